@@ -72,7 +72,9 @@ class Quests(Person):
             self.send('QuestActivate', quest.id, (*quest.at, PLANE), quest.map)
         done = [id for id, is_done in self.quests.items() if is_done]
         self.send('QuestsCompleted', [sum(1 << id for id in done)])
-        if self.place.map.greets and not self.quests:
+        character = self.ticket.character
+        if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
+            character.is_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
 
     def show_signs(self):

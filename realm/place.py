@@ -18,7 +18,7 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
-SHOT, FLIGHT = 900, 1500        # how far bows and staffs reach, and how far it flies in a second
+SHOT, FLIGHT = 900, 1000        # how far bows and staffs reach, and how far it flies in a second
 BOW, STAFF = 5, 26              # types of items
 SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
 

@@ -26,7 +26,7 @@ def experience(level):
 
 @dataclass
 class Character(Kept):
-    NEW = 'name',
+    NEW, FRESH = ('name',), ('is_greeted',)
 
     name: str
     map: int = 1
@@ -53,6 +53,7 @@ class Character(Kept):
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
         self.quests = {}             # True once they are done
+        self.is_greeted = False      # in this session
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id

@@ -147,12 +147,14 @@ TEST_F(PartyWindowTest, OnlyHeroesWhoCanComeAreOffered)
     m_server.Say(In::MercenaryDataAdd{.data = {.hero = ConstHeroGetMercenary(0)}});     // nobody is one yet
     Open(PtSearchProc, 0, {}, {356, 350});
     Turn();
+    EXPECT_TRUE(FrIsShown(At(u"Nobody"))) << "no player looks for a party";
     CtlPageShow(At(u"Pages"), HEROES);
     const FrameId list = CtlPageGet(At(u"Pages"), HEROES);
     EXPECT_EQ(FrSendMessage(list, CtlListGetCountMsg{}).count, 1u);
     CtlListSelect(list, 0);
     m_server.Say(In::HeroDisable{.hero = HERO});
     Turn();
+    EXPECT_FALSE(FrIsShown(At(u"Nobody")));
     EXPECT_FALSE(FrIsEnabled(At(u"Join")));
     m_server.Say(In::HeroEnable{.hero = HERO});
     Turn();

@@ -180,7 +180,7 @@ class Places(unittest.TestCase):
         self.live(1)
         self.assertTrue(viewer.take("ProjectileLaunch"))
         self.assertEqual(wolf.health, 1)
-        self.live(0.7)
+        self.live(1)
         self.assertTrue(viewer.take("ProjectileAwait"))
         self.assertLess(wolf.health, 1)
         self.assertEqual(hero.at, (0.0, 0.0))

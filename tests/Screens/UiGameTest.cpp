@@ -12,6 +12,7 @@
 #include "Net/Client/GcGameCmd.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Screens/Create/CharCreate.h"
+#include "Ui/Screens/LdFrame.h"
 #include "Ui/Screens/UiScreens.h"
 #include "Ui/Shell/UiContext.h"
 #include "Ui/Shell/UiError.h"
@@ -123,6 +124,9 @@ TEST_F(UiGameTest, LeadsIntoTheGameAndBack)
     MapLoad(u"(null)");
     GamePost(WorldReported{});
     EXPECT_EQ(UiGetState(), UiScreen::GAME);
+    EXPECT_FALSE(IsUsable(VIEW)) << "nobody sees it yet";
+    Tell(LOADING, LdFades{});
+    EXPECT_TRUE(IsUsable(VIEW));
     GamePost(LeaveWanted{true, true});
     EXPECT_EQ(UiGetState(), UiScreen::LEAVING_GAME);
     Answer(GcGameClosed{GC_GAME_GIVEN_UP});

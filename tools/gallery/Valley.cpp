@@ -1,18 +1,13 @@
 // The valley, the town and the guild's rock as the archive has them, from above, on a flight, and as somebody sees them who
 // walks there.
-#include "Scene.h"
-
-#include "Engine/Map/Map.h"
-#include "Engine/Map/MapRecord.h"
-#include "Graphics/Core/PostProc.h"
+#include "MapScene.h"
 
 #include <cmath>
 
 namespace
 {
 constexpr ImgSize VALLEY_SIZE = {1000, 640};
-constexpr FileId VALLEY{410000}, TOWN{410001}, ROCK{410002};
-constexpr float FAR = 50000;     // beyond the sky
+constexpr FileId TOWN{410001}, ROCK{410002};
 
 // Heights count upward from the ground beneath.
 struct View
@@ -34,7 +29,7 @@ constexpr View TOWN_WALLS = {{-1900, -900, 330}, {400, 100, 60}, {30, 0, 0}, TOW
 constexpr View ROCK_FROM_SEA = {{-1500, -900, 260}, {100, 200, 60}, {12, 0, 0}, ROCK};
 constexpr View ROCK_ARRIVAL = {{-330, -190, 155}, {60, 60, 70}, {}, ROCK};
 
-class Landscape : public Scene
+class Landscape : public MapScene
 {
 public:
     explicit Landscape(const View& view) : m_view(view)
@@ -53,19 +48,7 @@ public:
     void Draw(HGrDevice, float seconds) override
     {
         m_seconds += seconds;
-        const Vec3 eye = PlaceOf(m_view.eye), target = PlaceOf(m_view.target);
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 1.309f, FAR);
-        GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
-        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
-        const Vec3 direction = MapUpdate(eye, target, seconds);
-        MapRender({}, seconds);
-        ModelAdvanceTime(seconds);
-        ModelViewChanged(eye, direction);
-        m_models.clear();
-        const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
-        PostProcRender(m_models, nullptr, true, background.argb);
+        Show(PlaceOf(m_view.eye), PlaceOf(m_view.target), seconds);
     }
 
 private:
@@ -89,10 +72,8 @@ private:
         return {place.x, place.y, std::min(ground, 0.0f) - place.z};
     }
 
-    const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
     const View& m_view;
     float m_seconds = 0;
-    std::vector<HGrModel> m_models;
 };
 
 const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Landscape, ARRIVAL>, VALLEY_SIZE);

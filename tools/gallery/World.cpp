@@ -1,21 +1,16 @@
 // The valley when its air has changed, what can be seen of it, where one can walk, and its water.
-#include "Scene.h"
+#include "MapScene.h"
 
 #include "Engine/Env/EnvInt.h"
-#include "Engine/Map/Map.h"
-#include "Engine/Map/MapRecord.h"
-#include "Graphics/Core/PostProc.h"
-#include "Model/ModelApi.h"
 
 namespace
 {
 constexpr ImgSize WORLD_SIZE = {1000, 640};
-constexpr FileId VALLEY{410000}, SPARK{410024};
+constexpr FileId SPARK{410024};
 constexpr uint32_t DUSK_TAG = 2, MIST_TAG = 3, DUSK_MIST_TAG = 4;
-constexpr float FAR = 50000;     // beyond the sky
 constexpr float EYE_HEIGHT = 200;
 
-class World : public Scene
+class World : public MapScene
 {
 public:
     explicit World(const Vec3& way, const Vec2& place = {-700, -300}) : m_way(way), m_place(place)
@@ -32,19 +27,8 @@ public:
 
     void Draw(HGrDevice, float seconds) override
     {
-        const Vec3 eye = {m_place.x, m_place.y, MapQueryTerrainAltitude(m_place) - EYE_HEIGHT}, target = eye + m_way;
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 1.3f, FAR);
-        GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
-        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
-        const Vec3 direction = MapUpdate(eye, target, seconds);
-        MapRender({}, seconds);
-        ModelAdvanceTime(seconds);
-        ModelViewChanged(eye, direction);
-        m_models.clear();
-        const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
-        PostProcRender(m_models, nullptr, true, background.argb);
+        const Vec3 eye = {m_place.x, m_place.y, MapQueryTerrainAltitude(m_place) - EYE_HEIGHT};
+        Show(eye, eye + m_way, seconds);
     }
 
 protected:
@@ -55,10 +39,8 @@ protected:
     }
 
 private:
-    const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
     Vec3 m_way;
     Vec2 m_place;
-    std::vector<HGrModel> m_models;
 };
 
 class Dusk : public World

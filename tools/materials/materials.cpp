@@ -36,7 +36,7 @@ A file has programs, which passes name, and materials. Words are separated by bl
     order 2                       sort order
     cubes 1                       numbers of the textures that are cubes
     flags lit translucent         also bump, frame, normals, bias, tinted, depth
-    layer 13 1 coordinates=1 transform=0 flags=0x800
+    layer 13 1 coordinates=1 transform=0 flags=0x400
                                   operation and texture of a layer, for devices that run none of the techniques;
                                   the flags are those of material files
     technique high                or medium, low; the first pass starts one by itself

@@ -141,9 +141,12 @@ private:
 
     void ReadModel()
     {
+        const std::string name = Word();
+        if (std::ranges::count(m_models, name, &Description::name))
+            Refuse("two models are called " + name);
         m_model = m_models.size();
         Description& model = m_models.emplace_back();
-        model.name = Word();
+        model.name = name;
         model.id = Number();
         Expect("radius");
         model.radius = Value();

@@ -394,6 +394,19 @@ private:
     uint8_t m_links = 0;
 };
 
+// The camera looks past whatever is thin, such as a trunk, which fades instead.
+uint32_t KindOfObstacle(const Block& block)
+{
+    constexpr uint32_t BLOCKS_ALL = 0, BUT_THE_CAMERA = 4;
+    constexpr float THIN = 30;
+    const auto isThin = [&block](float Vec2::*axis)
+    {
+        const auto [least, most] = std::ranges::minmax(block.corners, {}, axis);
+        return most.*axis - least.*axis <= THIN;
+    };
+    return isThin(&Vec2::x) && isThin(&Vec2::y) ? BUT_THE_CAMERA : BLOCKS_ALL;
+}
+
 Bytes MakeObstacles(const std::vector<Block>& blocks)
 {
     const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, &Block::IsSolid));
@@ -407,8 +420,8 @@ Bytes MakeObstacles(const std::vector<Block>& blocks)
     {
         if (!block.IsSolid())
             continue;
+        out.U32(KindOfObstacle(block));
         // All planes look outwards.
-        out.U32(0);
         out.U32(static_cast<uint32_t>(block.corners.size()) + 2);
         out.Write(std::array<float, 4>{0, 0, -1, -block.height});
         out.Write(std::array<float, 4>{0, 0, 1, 0});

@@ -53,6 +53,7 @@ public:
     }
     float Number() { return Numbers<1>()[0]; }
     FileId File() { return FileId{static_cast<uint32_t>(Number())}; }
+    FileId File(const char* name) { return FileId{static_cast<uint32_t>(Number(name))}; }
     Vec2 Point()
     {
         const auto [x, y] = Numbers<2>();
@@ -173,7 +174,7 @@ void ReadSky(Line& line, WorldDescription& world)
     const auto [picture, wisps] = line.Numbers<2>();
     sky.picture = FileId{static_cast<uint32_t>(picture)};
     sky.wisps = FileId{static_cast<uint32_t>(wisps)};
-    sky.sun = FileId{static_cast<uint32_t>(line.Number("sun"))};
+    sky.sun = line.File("sun");
     world.skies.push_back(sky);
 }
 
@@ -218,8 +219,8 @@ void ReadWater(Line& line, WorldDescription& world)
     world.water.color = ReadColor(line, world.palette);
     if (line.MoveTo("shine"))
         world.water.shine = ReadColor(line, world.palette);
-    world.water.base = FileId{static_cast<uint32_t>(line.Number("base"))};
-    world.water.waves = FileId{static_cast<uint32_t>(line.Number("waves"))};
+    world.water.base = line.File("base");
+    world.water.waves = line.File("waves");
 }
 
 const ModelEntry* ReadModel(Line& line, const WorldDescription& world)
@@ -242,6 +243,12 @@ void ReadProp(Line& line, WorldDescription& world)
         prop.id = static_cast<uint16_t>(*id);
     if (line.MoveTo("at"))
         prop.place = line.Point();
+    if (line.MoveTo("light"))
+    {
+        const float over = line.Number();
+        const Color color = line.ColorOf(world.palette);
+        world.lights.push_back({prop.place, over, color, line.Point()});
+    }
     world.props.push_back(prop);
 }
 
@@ -360,7 +367,7 @@ void ReadSound(Line& line, WorldDescription& world)
 
 void ReadMap(Line& line, WorldDescription& world)
 {
-    world.file = FileId{static_cast<uint32_t>(line.Number("file"))};
+    world.file = line.File("file");
     if (line.MoveTo("blocks"))
     {
         const Vec2 blocks = line.Point();

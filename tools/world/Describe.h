@@ -24,6 +24,7 @@
 //     reflection 296939                                  # a file of that sky, for shining things where there is no map
 //     prop      house at 700,500  turn 30  id 1  level 190    # by its name in data/models; the ground around is levelled
 //     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
+//     prop      lamp at 230,100  light 84 amber 40,260        # shines from over the ground, up to the second distance
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
 //     row       fence  along 300,700 500,760  every 122       # one beside the other, so far apart
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour

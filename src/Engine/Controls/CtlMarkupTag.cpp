@@ -3,6 +3,7 @@
 #include "Base/rtl/Char.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/TokenTable.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Ui/Frame/FrFont.h"
 
 #include <optional>
@@ -77,7 +78,7 @@ constexpr NamedColor COLORS[] = {
     {u"CinName", 0xFFFFD373},       {u"ItemBonus", 0xFFA0F5F8},    {u"ItemCommon", 0xFFFFFFFF},
     {u"ItemAssign", 0xFF6CC16D},    {u"ItemEnhance", 0xFFA0F5F8},  {u"ItemCustom", 0xFFA0A0A0},
     {u"ItemUncommon", 0xFFB38AEC},  {u"ItemRestrict", 0xFFF67D4D}, {u"ItemRare", 0xFFFFD24F},
-    {u"ItemSell", 0xFFFFFF00},      {u"ItemUnique", 0xFF00FF00},   {u"Label", 0xFFFFEAB8},
+    {u"ItemSell", 0xFFFFFF00},      {u"ItemUnique", 0xFF00FF00},   {u"Label", CTL_COLOR_LABEL},
     {u"ItemUniquePvp", 0xFFED1C24}, {u"Quest", 0xFF00FF00},        {u"ItemDull", 0xFFA0A0A0},
     {u"SkillDull", 0xFFA0A0A0},     {u"ItemBasic", 0xFFFFFFFF},    {u"Warning", 0xFFED0002},
 };

@@ -14,10 +14,10 @@ constexpr float CELLS_PER_UNIT = 1 / MAP_CELL;
 
 // Of a cell: the north-west half, then the south-east one.
 using CellTriangles = std::array<TrnTriangleCorners, 2>;
-CellTriangles TrianglesOf(const Terrain& terrain, uint32_t column, uint32_t row, const Vec2& origin = {})
+CellTriangles TrianglesOf(const Terrain& terrain, uint32_t column, uint32_t row)
 {
-    const float left = terrain.rect.x0 + MAP_CELL * static_cast<float>(column) - origin.x, right = left + MAP_CELL;
-    const float top = terrain.rect.y1 - MAP_CELL * static_cast<float>(row) - origin.y, bottom = top - MAP_CELL;
+    const float left = terrain.rect.x0 + MAP_CELL * static_cast<float>(column), right = left + MAP_CELL;
+    const float top = terrain.rect.y1 - MAP_CELL * static_cast<float>(row), bottom = top - MAP_CELL;
     const float* north = &terrain.heights.At(column, row);
     const float* south = &terrain.heights.At(column, row + 1);
     const Vec3 northEast = {right, top, north[1]}, southWest = {left, bottom, south[0]};

@@ -61,6 +61,8 @@ constexpr TextId SKILL_TYPES[] = {
     TEXT_SKILL_MASK,
 };
 
+constexpr uint32_t KIT_TO_OPEN = 7;     // all other kits are used on something
+
 enum class Line : uint32_t
 {
     MAIN,
@@ -284,6 +286,8 @@ private:
             return TEXT_HINT_READ;
         case 34:
             return TEXT_HINT_OPEN;
+        case ITEM_TYPE_KIT:
+            return m_kitHint;
         default:
             return TEXT_NONE;
         }
@@ -497,6 +501,9 @@ private:
             return true;
         case 603:
             AddTarget(a);
+            return true;
+        case 606:
+            m_kitHint = a == KIT_TO_OPEN ? TEXT_HINT_OPEN : TEXT_HINT_USE_ON;
             return true;
         default:
             return false;
@@ -726,6 +733,7 @@ private:
     CodedText m_inscription = nullptr;
     uint32_t m_skillAttribute = ATTRIB_COUNT;
     uint32_t m_skillValue = 0;
+    TextId m_kitHint = TEXT_NONE;
 };
 }
 

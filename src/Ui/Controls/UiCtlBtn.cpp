@@ -1,12 +1,13 @@
 #include "Ui/Controls/UiCtlBtn.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiSkin.h"
 
 namespace
 {
-constexpr uint32_t WHITE = 0xFFFFFFFF, GREY = 0xFFA0A0A0;
+constexpr uint32_t WHITE = 0xFFFFFFFF;
 constexpr UiLook NOTHING[] = {{0, ART_NONE}};
 constexpr UiPartLook NO_BOX[] = {{CTL_BTN_PART_BOX, NOTHING}};
 
@@ -23,8 +24,9 @@ constexpr std::array<UiLook, 6> Boxes(UiArt art)
 }
 constexpr std::array CHECK_BOXES = Boxes(ART_CHECK_BOXES), RADIO_BOXES = Boxes(ART_RADIO_BOXES);
 constexpr UiPartLook BOX_PART[] = {{CTL_BTN_PART_BOX, CHECK_BOXES}}, RADIO_PART[] = {{CTL_BTN_PART_BOX, RADIO_BOXES}};
-constexpr UiTextLook TEXT[] = {
-    {CTL_DISABLED, GREY, FNT_EFFECT_GLOW}, {CTL_FLASHING, GREY, FNT_EFFECT_GLOW}, {0, WHITE, FNT_EFFECT_GLOW}};
+constexpr UiTextLook TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED, FNT_EFFECT_GLOW},
+                               {CTL_FLASHING, CTL_COLOR_DISABLED, FNT_EFFECT_GLOW},
+                               {0, WHITE, FNT_EFFECT_GLOW}};
 constexpr CtlBtnBoxMsg BOX_SIZE = {18, 18, 4};
 constexpr UiAnswer BOX_ANSWER[] = {BOX_SIZE};
 
@@ -138,7 +140,7 @@ constexpr FrRow<Turn<SIGN>> TURN_ROWS[] = {FrOn<FrCreateMsg, &Turn<SIGN>::Create
 // The page hides the lowest pixels of the tabs behind it: the tails of letters stay above them.
 constexpr UiLook TAB_BACK[] = {{CTL_CHECKED, ART_TAB_FRONT}, {0, ART_TAB}};
 constexpr UiShift TAB_FRONT[] = {{CTL_CHECKED, {0, 1, 0, -1}}};
-constexpr UiTextLook TAB_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_GLOW}, {0, WHITE, FNT_EFFECT_GLOW}};
+constexpr UiTextLook TAB_TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED, FNT_EFFECT_GLOW}, {0, WHITE, FNT_EFFECT_GLOW}};
 constexpr UiSkin TAB = {
     .margins = Rect{16, 4, 16, 12}, .shifts = TAB_FRONT, .back = TAB_BACK, .parts = NO_BOX, .text = TAB_TEXT};
 

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlDropMenu.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlText.h"
 #include "Graphics/Image/Font/FntConv.h"
 #include "Ui/Controls/UiArt.h"
@@ -40,7 +41,7 @@ public:
     void ChangeLook()
     {
         const bool isEnabled = FrIsEnabled(Frame()), isHovered = IsLit();
-        const uint32_t color = !isEnabled ? 0xFFA0A0A0 : isHovered ? 0xFFFFEAB8 : 0xFFF0F0F0;
+        const uint32_t color = !isEnabled ? CTL_COLOR_DISABLED : isHovered ? CTL_COLOR_LABEL : CTL_COLOR_TEXT;
         FrSendMessage(Child(LABEL), CtlTextColorMsg{color});
         FrSendMessage(Child(ICON), UiCtlMenuToggleHoverMsg{isEnabled && isHovered});
         FrInvalidate(Frame());

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlEdit.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlPaint.h"
 #include "Engine/Controls/CtlText.h"
 #include "Platform/Evt/EvtOs.h"
@@ -15,10 +16,10 @@ namespace
 {
 // --- Text boxes ---
 
-constexpr uint32_t TEXT_COLOR = 0xFFF0F0F0, SELECTION_COLOR = 0x60A096DC;
+constexpr uint32_t SELECTION_COLOR = 0x60A096DC;
 
 constexpr UiLook BACK[] = {{CTL_READ_ONLY, ART_ENTRY}, {CTL_FOCUSED, ART_ENTRY_ACTIVE}, {0, ART_ENTRY}};
-constexpr UiTextLook TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0}, {CTL_HINT, 0xFF9BA3A8}, {0, TEXT_COLOR}};
+constexpr UiTextLook TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED}, {CTL_HINT, 0xFF9BA3A8}, {0, CTL_COLOR_TEXT}};
 constexpr CtlEditWindowsMsg WINDOWS = {&UiCtlImeCandProc, &UiCtlImeReadingProc, &UiCtlScrollProc};
 constexpr UiAnswer ANSWERS[] = {WINDOWS};
 constexpr UiSkin SKIN = {.margins = Rect{6, 3, 6, 3}, .back = BACK, .text = TEXT, .answers = ANSWERS};
@@ -43,7 +44,7 @@ FrFlow EditBox::PaintPart(FrPaintMsg& in)
     switch (in.part)
     {
     case CTL_EDIT_CARET:
-        CtlPaintColor(Frame(), in, TEXT_COLOR);
+        CtlPaintColor(Frame(), in, CTL_COLOR_TEXT);
         return FrFlow::STOP;
     case CTL_EDIT_SELECTION:
         CtlPaintColor(Frame(), in, SELECTION_COLOR);

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlGroupHeader.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlProgress.h"
 #include "Graphics/Core/GrFont.h"
 #include "Ui/ArtNames.h"
@@ -44,11 +45,10 @@ public:
 
 void GroupHeader::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF;
     FrCreateChildren(Frame(), CHILDREN, u"UiCtlGroupHeader");
     const FrameId name = Child(NAME);
-    FrSendMessage(name, CtlTextBtnColorMsg{COLOR});
-    FrSendMessage(name, CtlTextBtnHoverColorMsg{HOVER_COLOR});
+    FrSendMessage(name, CtlTextBtnColorMsg{CTL_COLOR_LABEL});
+    FrSendMessage(name, CtlTextBtnHoverColorMsg{CTL_COLOR_HOVER});
     FrSendMessage(name, CtlTextBtnEffectsMsg{FNT_EFFECT_SHADOW});
     FrSetFont(name, TXT_HEADER_2);
     if (in.Text())

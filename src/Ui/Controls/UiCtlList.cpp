@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlList.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiSkin.h"
@@ -8,7 +9,7 @@
 
 namespace
 {
-constexpr uint32_t WHITE = 0xFFFFFFFF, GREY = 0xFFA0A0A0;
+constexpr uint32_t WHITE = 0xFFFFFFFF;
 
 // --- What scrolls ---
 
@@ -53,9 +54,9 @@ constexpr UiSkin VIEW = {.answers = VIEW_ANSWERS};
 
 constexpr CtlListLookMsg LIST_LOOK = {{&UiCtlScrollProc, {4, 2, 4, 2}, 2, 2}};
 constexpr UiAnswer LIST_ANSWERS[] = {LIST_LOOK};
-constexpr UiTextLook LIST_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_SHADOW},
-                                    {CTL_SELECTED, 0xFFFFEAB8, FNT_EFFECT_SHADOW},
-                                    {0, 0xFFF0F0F0, FNT_EFFECT_SHADOW}};
+constexpr UiTextLook LIST_TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED, FNT_EFFECT_SHADOW},
+                                    {CTL_SELECTED, CTL_COLOR_LABEL, FNT_EFFECT_SHADOW},
+                                    {0, CTL_COLOR_TEXT, FNT_EFFECT_SHADOW}};
 constexpr UiSkin LIST = {.text = LIST_TEXT, .answers = LIST_ANSWERS};
 
 class List : public UiSkinOf<LIST>
@@ -76,7 +77,8 @@ constexpr FrRow<List> LIST_ROWS[] = {FrOn<FrPaintMsg, &List::PaintPart>};
 
 constexpr UiLook CHOICE_BACK[] = {
     {CTL_OPEN, ART_DROP_LIST_OPEN}, {CTL_DISABLED, ART_DROP_LIST_OFF}, {0, ART_DROP_LIST}};
-constexpr UiTextLook CHOICE_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_SHADOW}, {0, WHITE, FNT_EFFECT_SHADOW}};
+constexpr UiTextLook CHOICE_TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED, FNT_EFFECT_SHADOW},
+                                      {0, WHITE, FNT_EFFECT_SHADOW}};
 constexpr CtlDropListLookMsg CHOICE_LOOK = {{&UiCtlDropListBtnProc, 4, -4, 5, -5}};
 constexpr UiAnswer CHOICE_ANSWERS[] = {CHOICE_LOOK};
 constexpr UiSkin CHOICE = {.margins = Rect{14, 9, 36, 11},

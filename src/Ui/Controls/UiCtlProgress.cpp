@@ -1,6 +1,7 @@
 #include "Ui/Controls/UiProgressInt.h"
 
 #include "Base/rtl/Math.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
@@ -66,7 +67,6 @@ HGrModel UiProgressCanvas::AddArt(UiArt art, const Rect& beyond, uint32_t layer)
 
 FrContentText UiProgressCanvas::AddText(const Text& text) const
 {
-    constexpr uint32_t COLOR = 0xFFF0F0F0;
     const float pixel = FrGetPixelSize();
     const FrContentText drawn =
         FrContentAddText(m_frame,
@@ -74,7 +74,7 @@ FrContentText UiProgressCanvas::AddText(const Text& text) const
                           .rect = {rect.x0 - text.beyond, rect.y0 - pixel, rect.x1 + text.beyond, rect.y1 - pixel},
                           .flags = FR_TEXT_CENTRE | FR_TEXT_MIDDLE | FR_TEXT_SINGLE_LINE,
                           .effects = text.effects,
-                          .color = COLOR},
+                          .color = CTL_COLOR_TEXT},
                          text.layer);
     for (const Owned<HGrModel>& line : drawn.models)
         Finish(line.get());

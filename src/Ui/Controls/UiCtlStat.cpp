@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlStat.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
@@ -17,10 +18,9 @@ class Stat : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
         const FrameId name =
             FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
-        CtlTextSetLook(name, {.color = NAME_COLOR});
+        CtlTextSetLook(name, {.color = CTL_COLOR_LABEL});
         FrCreate(Frame(), {.id = VALUE, .proc = &UiCtlStatValueProc, .style = FR_STYLE_ARRANGED});
     }
     FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
@@ -70,8 +70,7 @@ class StatValue : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t COLOR = 0xFFF0F0F0;
-        CtlTextSetLook(Frame(), {.effects = FNT_EFFECT_GLOW, .color = COLOR});
+        CtlTextSetLook(Frame(), {.effects = FNT_EFFECT_GLOW, .color = CTL_COLOR_TEXT});
         FrHandlerPush(Frame(), &UiCtlFrameArtProc);
         FrHandlerPush(Frame(), &STAT_BORDER);
     }

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlText.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiSkin.h"
 
@@ -36,9 +37,9 @@ constexpr FrRow<Label> LABEL_ROWS[] = {FrOn<FrCreateMsg, &Label::Create>};
 
 // --- Items of lists ---
 
-constexpr UiTextLook ITEM_TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0, FNT_EFFECT_SHADOW},
-                                    {CTL_SELECTED, 0xFFFFEAB8, FNT_EFFECT_SHADOW},
-                                    {0, 0xFFF0F0F0, FNT_EFFECT_SHADOW}};
+constexpr UiTextLook ITEM_TEXT[] = {{CTL_DISABLED, CTL_COLOR_DISABLED, FNT_EFFECT_SHADOW},
+                                    {CTL_SELECTED, CTL_COLOR_LABEL, FNT_EFFECT_SHADOW},
+                                    {0, CTL_COLOR_TEXT, FNT_EFFECT_SHADOW}};
 constexpr UiSkin ITEM = {.margins = Rect{1, 0, 1, 2}, .text = ITEM_TEXT, .textFlags = FR_TEXT_MIDDLE};
 
 class Selectable : public UiSkinOf<ITEM>

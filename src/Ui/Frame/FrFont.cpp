@@ -165,6 +165,7 @@ void FrFontDefine(uint32_t table, uint32_t step, uint32_t font, const FrFontDefi
     slot.cell = {definition.width, definition.height};
     for (const FrFontRange& range : definition.ranges)
         slot.ranges.push_back({range.first, range.end, range.file ? range.file : u""});
+    GetModule().fonts.clear();     // another one may have stood in for it
 }
 
 void FrTextStyleDefine(uint32_t index, const FrTextStyle& style)

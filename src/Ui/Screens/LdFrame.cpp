@@ -174,7 +174,7 @@ private:
     bool m_hasToldWorld = false;
     float m_waited = 0;          // seconds since the world may be seen
     uint32_t m_calmFrames = 0;     // in which nothing was missing
-    uint32_t m_mostMissing = 0;
+    uint32_t m_mostMissing = 1, m_worldPercent = 0;
 
     TimeMs m_refreshed = 0;
     DnProgress m_shown = {.state = DnState::CONNECTING, .percent = 0};
@@ -239,9 +239,8 @@ void LdFrame::ShowProgress()
     if (isThere && !DnIsBusy())
     {
         // Nothing has to arrive from afar: the bar tells how much of the world is there.
-        m_mostMissing = std::max({m_mostMissing, ModelCountArriving(), 1u});
         progress = {.state = MsCliIsGameConnected() ? DnState::LOADING : DnState::CONNECTING,
-                    .percent = m_isClosing ? 100 - 100 * ModelCountArriving() / m_mostMissing : 0};
+                    .percent = m_worldPercent};
     }
     if (std::exchange(m_shown, progress) == progress)
         return;
@@ -255,9 +254,13 @@ void LdFrame::ShowProgress()
 bool LdFrame::IsWorldThere(float seconds)
 {
     constexpr float LONGEST = 20, LONGEST_FRAME = 0.25f;     // a map is loaded within one frame
-    constexpr uint32_t CALM_FRAMES = 5;
+    constexpr uint32_t CALM_FRAMES = 5, CALM_FRAME_PERCENT = 4, MODELS_PERCENT = 100 - CALM_FRAMES * CALM_FRAME_PERCENT;
+    const uint32_t missing = ModelCountArriving();
     m_waited += std::min(seconds, LONGEST_FRAME);
-    m_calmFrames = ModelCountArriving() == 0 ? m_calmFrames + 1 : 0;
+    m_calmFrames = missing == 0 ? m_calmFrames + 1 : 0;
+    m_mostMissing = std::max(m_mostMissing, missing);
+    const uint32_t models = MODELS_PERCENT * (m_mostMissing - missing) / m_mostMissing;
+    m_worldPercent = std::max(m_worldPercent, models + CALM_FRAME_PERCENT * m_calmFrames);
     return m_calmFrames >= CALM_FRAMES || m_waited >= LONGEST;
 }
 
@@ -281,6 +284,7 @@ void LdFrame::Hear(const FrAppMsg& in)
     m_isFading = true;
     Hurry(false);
     FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
+    FrNotifyParent(Frame(), LdFades{});
 }
 
 constexpr FrRow<LdFrame> ROWS[] = {

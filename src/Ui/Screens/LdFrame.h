@@ -13,3 +13,4 @@ struct LdParam
 extern const FrClass LdFrameProc;
 
 FR_MESSAGE(64, LdCloseMsg);     // the world may be seen: fades away once it stands
+FR_MESSAGE(6, LdFades);         // now

@@ -530,6 +530,7 @@ void UiGame::Enter()
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
     Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene}, -1);
+    FrEnable(Child(VIEW), Alive(LOADING) == FrameId{});     // nobody acts blindly
     if (!m_opensWithScene)
         FrSendMessage(Child(LOADING), LdCloseMsg{});
     DnStatEnable(true);
@@ -659,6 +660,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<WorldReported, &UiGame::Enter>,
     FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
     FrHear<CinematicStarted, &UiGame::BeginScene>,
+    FrFrom<LOADING, LdFades, &UiGame::Enable>,
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,

@@ -106,6 +106,8 @@ TEST_F(ItemName, TellWhatModifiersDo)
         {{Word(620, 0, 5)}, {.type = ITEM_TYPE_COAT}, {{TEXT_STAT_MORE, Str1(TEXT_STAT_HEALTH), Num1(15)}}},
         {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, {TEXT_PLAIN_DYE, TEXT_LIST_COMMA, TEXT_BLUE_DYE}},
         {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, {{TEXT_ONLY_FOR, Str1(TEXT_SHIELD)}}},
+        {{Word(606, 2)}, {.type = ITEM_TYPE_KIT, .options = ITEM_NAME_USE_HINT}, {TEXT_HINT_USE_ON}},
+        {{Word(606, 7)}, {.type = ITEM_TYPE_KIT, .options = ITEM_NAME_USE_HINT}, {TEXT_HINT_OPEN}},
         {{},
          {.options = ITEM_NAME_VALUE, .flags = ITEM_HAS_VALUE, .value = 1500},
          {{TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_VALUE), Str2({TEXT_PRICE_LONG, Num1(1), Num2(500)})}}},

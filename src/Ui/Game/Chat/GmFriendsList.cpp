@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/FriendEvents.h"
 #include "Events/WindowEvents.h"
 #include "Net/Client/GcApi.h"
@@ -22,7 +23,6 @@
 
 namespace
 {
-constexpr uint32_t BRIGHT = 0xFFFFF5DF, WHITE = 0xFFF0F0F0;
 
 // --- Groups ---
 
@@ -47,12 +47,14 @@ struct GroupRow
     uint32_t most = 0;     // that can be added
 };
 constexpr GroupRow GROUPS[] = {
-    {TEXT_FRIENDS_HERE, FriendKind::FRIEND, Bits({WHISPER, UNFRIEND, IGNORE}), 0xFFFFEAB8, true, true,
+    {TEXT_FRIENDS_HERE, FriendKind::FRIEND, Bits({WHISPER, UNFRIEND, IGNORE}), CTL_COLOR_LABEL, true, true,
      TEXT_ADD_A_FRIEND, 50},
-    {TEXT_FRIENDS_AWAY, FriendKind::FRIEND, Bits({UNFRIEND, IGNORE}), 0xFFA0A0A0, false, false, TEXT_NONE},
-    {TEXT_IGNORED, FriendKind::IGNORED, Bits({BEFRIEND, STOP_IGNORING}), WHITE, false, false, TEXT_IGNORE_A_PLAYER, 10},
-    {TEXT_LATELY_IN_PARTY, FriendKind::MET, Bits({WHISPER, BEFRIEND, IGNORE}), WHITE, true, true, TEXT_NONE},
-    {TEXT_LATELY_IN_TRADE, FriendKind::TRADED, Bits({WHISPER, BEFRIEND, IGNORE}), WHITE, true, true, TEXT_NONE},
+    {TEXT_FRIENDS_AWAY, FriendKind::FRIEND, Bits({UNFRIEND, IGNORE}), CTL_COLOR_DISABLED, false, false, TEXT_NONE},
+    {TEXT_IGNORED, FriendKind::IGNORED, Bits({BEFRIEND, STOP_IGNORING}), CTL_COLOR_TEXT, false, false,
+     TEXT_IGNORE_A_PLAYER, 10},
+    {TEXT_LATELY_IN_PARTY, FriendKind::MET, Bits({WHISPER, BEFRIEND, IGNORE}), CTL_COLOR_TEXT, true, true, TEXT_NONE},
+    {TEXT_LATELY_IN_TRADE, FriendKind::TRADED, Bits({WHISPER, BEFRIEND, IGNORE}), CTL_COLOR_TEXT, true, true,
+     TEXT_NONE},
 };
 constexpr uint32_t GROUP_COUNT = std::size(GROUPS), HERE = 0, AWAY = 1;
 
@@ -88,7 +90,7 @@ public:
     }
     void Hover(const FrHoverMsg& in)
     {
-        FrSendMessage(Child(NAME), CtlTextColorMsg{in.isOver ? BRIGHT : GROUPS[m_group].color});
+        FrSendMessage(Child(NAME), CtlTextColorMsg{in.isOver ? CTL_COLOR_HOVER : GROUPS[m_group].color});
     }
     void Press(const FrPressMsg& in)
     {
@@ -136,8 +138,8 @@ void Person::Set(const PersonMsg& in)
         for (const uint32_t label : {NAME, STATUS})
         {
             FrCreate(Frame(), {.id = label, .proc = &CtlTextProc, .style = LABEL});
-            CtlTextSetLook(Child(label),
-                           {.effects = FNT_EFFECT_SHADOW, .color = label == NAME ? GROUPS[m_group].color : WHITE});
+            CtlTextSetLook(Child(label), {.effects = FNT_EFFECT_SHADOW,
+                                          .color = label == NAME ? GROUPS[m_group].color : CTL_COLOR_TEXT});
         }
     CtlTextSetText(Child(NAME), Describe(entry));
     if (entry.status == FriendStatus::BUSY || entry.status == FriendStatus::AWAY)
@@ -356,7 +358,6 @@ constexpr FrChild STATUS_CHILDREN[] = {
 
 void Status::Create()
 {
-    constexpr uint32_t COLOR = 0xFFFFEAB8;
     struct Choice
     {
         TextId text;
@@ -367,7 +368,7 @@ void Status::Create()
                                   {TEXT_STATUS_BUSY, FriendStatus::BUSY},
                                   {TEXT_STATUS_OFFLINE, FriendStatus::OFFLINE}};
     FrCreateChildren(Frame(), STATUS_CHILDREN, u"FriendsListStatus");
-    CtlTextSetLook(Child(CHARACTER), {TXT_HEADER_2, FNT_EFFECT_SHADOW, COLOR});
+    CtlTextSetLook(Child(CHARACTER), {TXT_HEADER_2, FNT_EFFECT_SHADOW, CTL_COLOR_LABEL});
     if (const CodedText name = CharCliPlayerGetName(MsCliGetPlayerNumber()))
         CtlTextSetText(Child(CHARACTER), name);
     for (const Choice& choice : CHOICES)

@@ -69,13 +69,6 @@ bool IsWhole(uint32_t needs, uint32_t need, bool isThere)
     return !(needs & need) || isThere;
 }
 
-// Entries come with their windows.
-bool IsThere(uint32_t entry)
-{
-    const GmWindow window = Get(entry).window;
-    return window == OTHER || GmWindowExists(window);
-}
-
 bool HasScores()
 {
     constexpr uint32_t SCORED = 0x40000;     // of the map's flags
@@ -105,7 +98,7 @@ bool GmStartMenuIsVisible(uint32_t entry)
 {
     const Entry& row = Get(entry);
     const InstanceKind kind = MsCliGetInstanceKind();
-    return IsThere(entry) && IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
+    return IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
            IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
            IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
 }

@@ -1,5 +1,6 @@
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
@@ -93,8 +94,7 @@ void Entry::Create(const FrCreateMsg& in)
 
 void Entry::AddText(uint32_t id, CodedText text, bool isGrey)
 {
-    constexpr uint32_t USUAL = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
-    const uint32_t color = isGrey ? GREY : id == LABEL ? USUAL : 0;
+    const uint32_t color = isGrey ? CTL_COLOR_DISABLED : id == LABEL ? CTL_COLOR_LABEL : 0;
     const FrameId frame = FrCreate(Frame(), {.id = id,
                                              .proc = &CtlTextProc,
                                              .style = CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED,
@@ -369,14 +369,13 @@ FrFlow Bar::Paint(FrPaintMsg& in)
 FrFlow Bar::DrawText(CtlDrawTextMsg& in)
 {
     constexpr float OUTER = 9, MOST_INNER = 22;
-    constexpr uint32_t COLOR = 0xFFF0F0F0;
     const FrArea bar = FrGetSize(Frame());
     in.rect = {0, 0, bar.width, bar.height};
     const float inner = std::min(bar.width - OUTER - FrTextMeasure(Frame(), in).width, MOST_INNER);
     const bool isLeft = FindSide(Frame()).isLeft;
     in.rect.x0 = isLeft ? inner : OUTER;
     in.rect.x1 -= isLeft ? OUTER : inner;
-    in.color = COLOR;
+    in.color = CTL_COLOR_TEXT;
     in.drawn = FrContentAddText(Frame(), in, in.layer);
     return FrFlow::STOP;
 }

@@ -1,6 +1,7 @@
 #include "Ui/Game/Notice/GmNoticeBlurb.h"
 
 #include "Client/Character/ChCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Ui/Controls/UiControls.h"
@@ -26,7 +27,6 @@ class Line : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        constexpr uint32_t HEADING_COLOR = 0xFFFFEAB8;
         const auto& line = in.Get<ObjectiveTextAdded>();
         const bool isHeading = line.value & HEADING;
         FrIgnoreMouse(Frame());
@@ -36,7 +36,7 @@ public:
         FrIgnoreMouse(text);
         FrSetFont(text, isHeading ? TXT_HEADER_2 : TXT_HEADER_1);
         if (isHeading)
-            FrSendMessage(text, CtlTextMlColorMsg{HEADING_COLOR});
+            FrSendMessage(text, CtlTextMlColorMsg{CTL_COLOR_LABEL});
         else
             FrSendMessage(FrCreate(Frame(), {.id = BULLET, .proc = &UiCtlBulletProc, .style = FR_STYLE_ARRANGED}),
                           UiCtlBulletMsg{false});

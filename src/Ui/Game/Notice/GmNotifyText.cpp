@@ -1,5 +1,6 @@
 #include "Ui/Game/Notice/GmNotifyText.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Events/ChatEvents.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Ui/Controls/UiControls.h"
@@ -16,7 +17,6 @@ class NotifyText : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        constexpr uint32_t COLOR = 0xFFF0F0F0;
         const CodedText text(in.Get<NoticeLine>().text);
         if (!text || !*text)
             return FrDestroy(Frame());
@@ -24,7 +24,7 @@ public:
             FrCreate(Frame(), {.proc = &CtlTextProc,
                                .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_FILL | FR_STYLE_ARRANGED,
                                .parameter = text});
-        CtlTextSetLook(line, {TXT_HEADER_2, FNT_EFFECT_OUTLINE, COLOR});
+        CtlTextSetLook(line, {TXT_HEADER_2, FNT_EFFECT_OUTLINE, CTL_COLOR_TEXT});
         FrIgnoreMouse(Frame());
         FrHandlerPush(Frame(), &GmNoticeProc);
     }

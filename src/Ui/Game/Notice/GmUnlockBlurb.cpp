@@ -1,6 +1,7 @@
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
 
 #include "Client/Chat/CommCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/AccountEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
@@ -45,7 +46,6 @@ private:
         NAME,
         TEXT
     };
-    static constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
 
     void ShowHero(const HeroUnlocked& in);
     void ShowThing(const PvpItemUnlocked& in);
@@ -89,7 +89,7 @@ void UnlockBlurb::Say(TextId title, CodedText name, CodedText description, Coded
     if (FrIsValid(Child(PICTURE)))
         FrIgnoreMouse(Child(PICTURE));
     AddText(TITLE, title, TXT_BANNER_SUB);
-    AddText(NAME, name, TXT_HEADER_2, NAME_COLOR);
+    AddText(NAME, name, TXT_HEADER_2, CTL_COLOR_LABEL);
     AddText(TEXT, description && *description ? description : CodedText(TEXT_EMPTY), TXT_BODY);
 }
 

@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Gadget/GdCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/ChatEvents.h"
 #include "Events/ControlEvents.h"
 #include "Platform/Os/OsUrl.h"
@@ -226,14 +227,13 @@ class Body : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        constexpr uint32_t COLOR = 0xFFF0F0F0;
         const auto& conversation = in.Get<Conversation>();
         m_isCharacter = conversation.isCharacter;
         const FrameId text = FrCreate(Frame(), {.id = TEXT,
                                                 .proc = &CtlTextMlProc,
                                                 .style = CTL_TEXT_ML_TAKES_LINKS | FR_STYLE_ARRANGED,
                                                 .parameter = CodedText(conversation.text)});
-        FrSendMessage(text, CtlTextMlColorMsg{COLOR});
+        FrSendMessage(text, CtlTextMlColorMsg{CTL_COLOR_TEXT});
     }
     void Arrange(const FrLayoutMsg& in);
     void Measure(FrMeasureMsg& in);

@@ -217,11 +217,7 @@ private:
         }
         return Child(GmChild::UNLOCK);
     }
-    void ShowAll(bool isShown)
-    {
-        for (uint32_t child = uint32_t(GmChild::BOOK); child <= uint32_t(GmChild::WORLD_MAP); ++child)
-            GmViewShow(GmChild(child), isShown, GmHiddenBy::SCENE);
-    }
+    void ShowAll(bool isShown) { GmViewShowFrom(GmChild::BOOK, isShown, GmHiddenBy::SCENE); }
     // Once, as soon as everything that it says is known and nothing else is shown.
     void ShowMapName()
     {

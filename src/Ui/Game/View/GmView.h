@@ -11,7 +11,7 @@ struct GmViewParam
 };
 extern const FrClass GmViewProc;
 
-// The windows that the player opens and closes, in the order of their children.
+// The windows that the player opens and closes, in the order of their rows.
 enum class GmWindow : uint32_t
 {
     AGENT_COMMANDER,     // and those of six more heroes
@@ -61,72 +61,68 @@ enum class GmWindow : uint32_t
     VOTE,
     COUNT
 };
-static_assert(uint32_t(GmWindow::COUNT) == 57);
 
-// The other children of the view. Tags have numbers above these.
+// The other children of the view.
 enum class GmChild : uint32_t
 {
-    ANIMATION_MONITOR = 0,
-    CINEMATIC_EFFECTS = 1,
-    CREDITS = 2,
-    CREDITS_BY_REQUEST = 3,
-    ERROR_TEXT = 4,
-    PARTY_ERROR = 6,
-    PERFORMANCE = 7,
-    QUEST_COMPLETE = 8,
-    SCREEN_FLASH = 9,
-    BOOK = 10,
-    BUNDLE = 11,
-    CHAT = 12,
-    COMPASS = 13,
-    DAMAGE_MONITOR = 14,
-    DEV_SOUND = 15,
-    DEV_TEXT = 16,
-    FIRST_WINDOW = 17,     // GmWindow
-    EFFECTS = 74,
-    DISTRICT = 75,
-    DOWNLOAD_STATUS = 76,
-    LEVEL_PROGRESS = 78,
-    CONFIRM_DROP = 79,
-    CONFIRM_EQUIP = 80,
-    CONFIRM_MOVE = 81,
-    CONFIRM_SPLIT = 82,
-    MISSION_PROGRESS = 83,
-    MISSION_STATUS = 84,
-    OBSERVE_AUTO = 85,
-    OBSERVER_NOTICE = 86,
-    OBSERVED_PARTIES = 87,
-    PARTY = 88,
-    REDIRECT = 89,
-    CONFIRM_TRADE_DROP = 90,
-    SPEECH = 91,
-    SPEECH_2 = 92,
-    BLURB = 93,
-    HINT = 94,
-    NOTICE = 95,
-    UNLOCK = 96,
-    CONFIRM_SALVAGE = 97,
-    CONFIRM_SALVAGE_2 = 98,
-    SCORE_SUMMARY = 99,
-    SKILL_BAR = 100,
-    SKILL_MONITOR = 101,
-    SKILL_UPKEEP = 102,
-    SKILL_WARMUP = 103,
-    SPLIT_GOLD = 104,
-    SPLIT_DROP = 105,
-    SPLIT_MOVE = 106,
-    ENERGY = 107,
-    HEALTH = 108,
-    START_MENU = 109,
-    TARGET = 110,
-    TRADE_BUTTON = 111,
-    WEAPON_BAR = 112,
-    FIRST_START_BUTTON = 113,
-    WORLD_MAP = 132,
-    OBSERVED_PARTY = 133,     // several may have it
-    BANNER = 134,
-    LINE_UP = 135,
-    PROMOTION = 268
+    ANIMATION_MONITOR,
+    CINEMATIC_EFFECTS,
+    CREDITS,
+    CREDITS_BY_REQUEST,
+    ERROR_TEXT,
+    PARTY_ERROR,
+    PERFORMANCE,
+    QUEST_COMPLETE,
+    SCREEN_FLASH,
+    BANNER,
+    LINE_UP,
+    BOOK,     // from here on, all are hidden while a scene plays
+    WORLD_MAP,
+    BUNDLE,     // and from here on, while the world map covers the screen
+    CHAT,
+    COMPASS,
+    DAMAGE_MONITOR,
+    DEV_SOUND,
+    DEV_TEXT,
+    EFFECTS,
+    DISTRICT,
+    DOWNLOAD_STATUS,
+    LEVEL_PROGRESS,
+    CONFIRM_DROP,
+    CONFIRM_EQUIP,
+    CONFIRM_MOVE,
+    CONFIRM_SPLIT,
+    MISSION_PROGRESS,
+    MISSION_STATUS,
+    OBSERVE_AUTO,
+    OBSERVER_NOTICE,
+    PARTY,
+    REDIRECT,
+    CONFIRM_TRADE_DROP,
+    SPEECH,
+    SPEECH_2,
+    BLURB,
+    HINT,
+    NOTICE,
+    UNLOCK,
+    CONFIRM_SALVAGE,
+    CONFIRM_SALVAGE_2,
+    SCORE_SUMMARY,
+    SKILL_BAR,
+    SKILL_MONITOR,
+    SKILL_UPKEEP,
+    SKILL_WARMUP,
+    SPLIT_GOLD,
+    SPLIT_DROP,
+    SPLIT_MOVE,
+    ENERGY,
+    HEALTH,
+    START_MENU,
+    TARGET,
+    TRADE_BUTTON,
+    WEAPON_BAR,
+    FIRST_WINDOW,                                                     // GmWindow
+    FIRST_START_BUTTON = FIRST_WINDOW + uint32_t(GmWindow::COUNT)     // and entries of the start menu
 };
 
 constexpr uint32_t GmChildId(GmWindow window)
@@ -135,8 +131,6 @@ constexpr uint32_t GmChildId(GmWindow window)
 }
 
 // --- The player's windows ---
-
-bool GmWindowExists(GmWindow window);     // whether there is one of the kind at all
 
 // With a parameter, one that is open is made anew; else it only comes to the front.
 FrameId GmWindowOpen(GmWindow window);
@@ -151,7 +145,6 @@ FrameId GmWindowFind(GmWindow window);     // none while it is closed
 
 FrameId GmViewGetFrame();
 FrameId GmViewFind(GmChild child);
-FrArea GmViewGetSize();     // empty before the first layout
 
 // A child is seen while no reason hides it.
 enum class GmHiddenBy : uint32_t
@@ -162,4 +155,5 @@ enum class GmHiddenBy : uint32_t
     PLACEMENT      // the player wants it closed
 };
 void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason = GmHiddenBy::GAME);
+void GmViewShowFrom(GmChild first, bool isShown, GmHiddenBy reason);     // that one and all behind it
 bool GmViewIsHidden(GmChild child, GmHiddenBy reason);

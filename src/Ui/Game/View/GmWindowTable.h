@@ -1,10 +1,8 @@
-// The windows of the view as rows. Those whose class isn't there yet never open.
+// The windows of the view as rows.
 #pragma once
 
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/View/GmView.h"
-
-constexpr uint32_t GM_NO_START_SLOT = UINT32_MAX;
 
 enum GmWindowFlags : uint32_t
 {
@@ -19,8 +17,7 @@ struct GmWindowRow
     const FrClass* proc;
     uint32_t skin;     // UiCtlDlgFlags
     TextId title;
-    uint32_t key;           // the action that opens it, or 0
-    uint32_t startSlot;     // in the start menu
+    uint32_t key;     // the action that opens it, or 0
     PrWindow place;
     uint32_t flags = 0;
 };

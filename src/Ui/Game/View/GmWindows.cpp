@@ -27,14 +27,14 @@
 
 namespace
 {
-constexpr uint32_t HIDEABLE = 134;            // children below it
-std::array<uint8_t, HIDEABLE> s_hidden{};     // a bit for each reason
+constexpr uint32_t CHILDREN = uint32_t(GmChild::FIRST_START_BUTTON) + GM_START_ENTRIES;
+std::array<uint8_t, CHILDREN> s_hidden{};     // a bit for each reason
 
 bool IsWanted(const GmHudRow& row)
 {
     const bool isObserving = MsCliGetFlag4();
     const bool fits = row.when == GmHudWhen::ALWAYS || (row.when == GmHudWhen::OBSERVING) == isObserving;
-    return row.proc && fits && (!row.isWanted || row.isWanted());
+    return fits && (!row.isWanted || row.isWanted());
 }
 
 PrWindow PlaceOf(const GmHudRow& row)
@@ -149,11 +149,12 @@ public:
     // Those that were open when the player left. They lie above what the view itself shows.
     void OpenRemembered()
     {
-        for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
-            if (const GmWindowRow& row = GmWindowGetRow(GmWindow(i));
-                row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place) &&
-                GmStartMenuIsAvailable(row.startSlot))
-                GmWindowOpen(GmWindow(i));
+        for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
+            if (const GmWindow window = GmStartMenuGetWindow(entry);
+                window != GmWindow::COUNT && GmStartMenuIsAvailable(entry))
+                if (const GmWindowRow& row = GmWindowGetRow(window);
+                    row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
+                    GmWindowOpen(window);
     }
     void Place()
     {
@@ -303,11 +304,6 @@ void GmWindowRestorePlace(FrameId window, PrWindow place)
 
 // --- The player's windows ---
 
-bool GmWindowExists(GmWindow window)
-{
-    return GmWindowGetRow(window).proc;
-}
-
 FrameId GmWindowFind(GmWindow window)
 {
     return FrGetChild(GmViewGetFrame(), GmChildId(window));
@@ -315,7 +311,7 @@ FrameId GmWindowFind(GmWindow window)
 
 FrameId GmWindowOpen(GmWindow window)
 {
-    if (!GmWindowExists(window) || !FrIsValid(GmViewGetFrame()))
+    if (!FrIsValid(GmViewGetFrame()))
         return {};
     Remember(window, true);
     if (const FrameId open = GmWindowFind(window); FrIsValid(open))
@@ -328,7 +324,7 @@ FrameId GmWindowOpen(GmWindow window)
 
 FrameId GmWindowOpen(GmWindow window, const FrParam& parameter)
 {
-    if (!GmWindowExists(window) || !FrIsValid(GmViewGetFrame()))
+    if (!FrIsValid(GmViewGetFrame()))
         return {};
     Remember(window, true);
     FrDestroy(GmWindowFind(window));
@@ -372,18 +368,19 @@ FrameId GmViewFind(GmChild child)
     return FrGetChild(GmViewGetFrame(), uint32_t(child));
 }
 
-FrArea GmViewGetSize()
-{
-    return FrGetSize(GmViewGetFrame());
-}
-
 void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason)
 {
-    if (ED_CHECK(uint32_t(child) < HIDEABLE))
+    if (ED_CHECK(uint32_t(child) < CHILDREN))
         SetShown(GmViewGetFrame(), uint32_t(child), reason, isShown);
+}
+
+void GmViewShowFrom(GmChild first, bool isShown, GmHiddenBy reason)
+{
+    for (uint32_t child = uint32_t(first); child < CHILDREN; ++child)
+        GmViewShow(GmChild(child), isShown, reason);
 }
 
 bool GmViewIsHidden(GmChild child, GmHiddenBy reason)
 {
-    return ED_CHECK(uint32_t(child) < HIDEABLE) && s_hidden[uint32_t(child)] >> uint32_t(reason) & 1;
+    return ED_CHECK(uint32_t(child) < CHILDREN) && s_hidden[uint32_t(child)] >> uint32_t(reason) & 1;
 }

@@ -4,6 +4,7 @@
 #include "Base/rtl/Path.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
@@ -137,7 +138,7 @@ private:
 
 void DlgLogin::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF, SUPPORT_LINK = 13;
+    constexpr uint32_t SUPPORT_LINK = 13;
     constexpr float LIST_HEIGHT = 150;
     FrSetDrawOrder(
         FrCreate(
@@ -147,8 +148,8 @@ void DlgLogin::Create(const FrCreateMsg& in)
     FrCreateChildren(Frame(), CHILDREN);
     for (const uint32_t link : {CREATE, FORGOT, TEST, SUPPORT})
     {
-        FrSendMessage(Child(link), CtlTextBtnColorMsg{COLOR});
-        FrSendMessage(Child(link), CtlTextBtnHoverColorMsg{HOVER_COLOR});
+        FrSendMessage(Child(link), CtlTextBtnColorMsg{CTL_COLOR_LABEL});
+        FrSendMessage(Child(link), CtlTextBtnHoverColorMsg{CTL_COLOR_HOVER});
         FrHandlerPush(Child(link), &UiArtBulletProc);
     }
     FrSendMessage(Child(SUPPORT), UiCtlWebLinkPageMsg{SUPPORT_LINK});

@@ -1,5 +1,6 @@
 #include "Ui/Screens/Account/ActEmail.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
@@ -10,7 +11,6 @@
 
 namespace
 {
-constexpr uint32_t LINK_COLOR = 0xFFFFEAB8, LINK_HOVER_COLOR = 0xFFFFF5DF;
 
 // --- The notice ---
 
@@ -44,8 +44,8 @@ public:
         FrCreateChildren(Frame(), CHILDREN);
         for (const uint32_t link : {CHANGE, SEND_AGAIN, GO_ON})
         {
-            FrSendMessage(Child(link), CtlTextMlLinkColorMsg{LINK_COLOR});
-            FrSendMessage(Child(link), CtlTextMlLinkHoverColorMsg{LINK_HOVER_COLOR});
+            FrSendMessage(Child(link), CtlTextMlLinkColorMsg{CTL_COLOR_LABEL});
+            FrSendMessage(Child(link), CtlTextMlLinkHoverColorMsg{CTL_COLOR_HOVER});
         }
     }
     void Arrange(FrRoom& in)
@@ -161,7 +161,7 @@ void ChangeEmail::Create()
                        .name = u"TxtTitle"});
     FrCreateChildren(Frame(), EMAIL_CHILDREN, u"ActCtlChangeEmail");
     for (const uint32_t label : {EMAIL_LABEL, REPEATED_LABEL, PASSWORD_LABEL})
-        FrSendMessage(Child(label), CtlTextColorMsg{LINK_COLOR});
+        FrSendMessage(Child(label), CtlTextColorMsg{CTL_COLOR_LABEL});
     for (const uint32_t field : {EMAIL, REPEATED})
         FrSendMessage(Child(field), CtlEditLimitMsg{GC_ACCOUNT_NAME_SIZE});
     FrSendMessage(Child(PASSWORD), CtlEditLimitMsg{GC_PASSWORD_SIZE});

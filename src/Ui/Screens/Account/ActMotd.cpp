@@ -5,6 +5,7 @@
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcEvent.h"
 #include "Platform/Os/OsTime.h"
@@ -125,10 +126,9 @@ public:
             CtlTextMlSetText(frame, plain ? CodedText{TEXT_STRING, Lit1(plain)} : CodedText(text));
             return frame;
         };
-        constexpr uint32_t HEADER_COLOR = 0xFFF0F0F0;
         const FrameId header = add(HEADER, item.plainTitle, item.title);
         FrSetFont(header, TXT_HEADER_2);
-        FrSendMessage(header, CtlTextMlColorMsg{HEADER_COLOR});
+        FrSendMessage(header, CtlTextMlColorMsg{CTL_COLOR_TEXT});
         FrSetMouseMask(header, FR_MOUSE_LEFT | FR_MOUSE_HOVER);
         add(BODY, item.plainText, item.text);
         FrCreate(Frame(), {.id = EXPAND, .proc = &UiCtlBtnExpandProc});

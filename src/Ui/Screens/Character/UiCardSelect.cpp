@@ -1,5 +1,6 @@
 #include "Ui/Screens/Character/UiCardSelect.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlLabel.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrFont.h"
@@ -365,7 +366,7 @@ float UiCardSelect::MeasureWidestWord(std::u16string_view text) const
 
 void UiCardSelect::LayOutText(size_t index)
 {
-    constexpr uint32_t ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
+    constexpr uint32_t ENABLED = 0xFFFFFFFF;
     constexpr float FOOT = 0.46875f;     // of the face: so far below its middle the text stands
     Card& card = *m_cards[index];
     card.text.Clear();
@@ -381,7 +382,7 @@ void UiCardSelect::LayOutText(size_t index)
                                    .rect = {0, 0, box.width, box.height},
                                    .flags = card.isUpright ? 0u : uint32_t{FR_TEXT_CENTRE},
                                    .effects = FNT_EFFECT_OUTLINE,
-                                   .color = IsEnabled(index) ? ENABLED : DISABLED};
+                                   .color = IsEnabled(index) ? ENABLED : CTL_COLOR_DISABLED};
     if (!isStacked)
     {
         const Rect extents = FrTextLayout(Frame(), request, &card.text).extents;

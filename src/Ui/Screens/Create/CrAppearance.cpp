@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/Rules/CharData.h"
 #include "Text/TextNames.h"
@@ -208,11 +209,10 @@ private:
 
 void Picker::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t PALE = 0xFFFFEAB8, HIDDEN_PARTS = ~0xFu,
-                       CELL_STYLE = GM_DOLL_HALF_DETAIL | GM_DOLL_ONE_HEIGHT | GM_DOLL_CREATION;
+    constexpr uint32_t HIDDEN_PARTS = ~0xFu, CELL_STYLE = GM_DOLL_HALF_DETAIL | GM_DOLL_ONE_HEIGHT | GM_DOLL_CREATION;
     m_param = in.Get<PickerParam>();
     FrCreate(Frame(), {.id = LABEL, .proc = &CtlTextProc, .parameter = m_param.label});
-    CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, FNT_EFFECT_SHADOW, PALE});
+    CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, FNT_EFFECT_SHADOW, CTL_COLOR_LABEL});
     for (uint32_t i = 0; i < CELLS; ++i)
     {
         const FrameId cell = FrCreate(Frame(), {.id = FIRST_CELL + i,

@@ -1,5 +1,6 @@
 // The page on which a new character grows: a slider beside it, as high as its head can come.
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlSlider.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModel.h"
@@ -103,11 +104,10 @@ private:
 
 void BodyScalePage::Create()
 {
-    constexpr uint32_t PALE = 0xFFFFEAB8;
     FrIgnoreMouse(Frame());
     FrCreate(Frame(),
              {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_MIDDLE, .parameter = TEXT_HEIGHT, .name = u"Label"});
-    CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, FNT_EFFECT_SHADOW, PALE});
+    CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, FNT_EFFECT_SHADOW, CTL_COLOR_LABEL});
     FrCreate(Frame(), {.id = SLIDER, .proc = &HeightSliderProc, .parameter = HEIGHTS, .name = u"ScaleSlider"});
     FrCreate(Frame(), {.id = MARKER, .proc = &HeightGlowProc, .name = u"SliderMarker"});
     FrSetDrawOrder(Child(MARKER), 1);

@@ -1,6 +1,7 @@
 // The page on which the first clothes of a new character get their colours.
 
 #include "Client/Item/ItCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/MissionEvents.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
@@ -189,7 +190,6 @@ private:
 
 void ItemColorPage::Create()
 {
-    constexpr uint32_t PALE = 0xFFFFEAB8;
     FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL);
     for (uint32_t slot = 0; slot < CR_COLOR_SLOTS; ++slot)
     {
@@ -198,7 +198,7 @@ void ItemColorPage::Create()
         const FrameId label = FrCreate(
             Frame(),
             {.id = FIRST_LABEL + slot, .proc = &CtlTextProc, .parameter = SLOTS[slot].text, .name = SLOTS[slot].label});
-        CtlTextSetLook(label, {TXT_HEADER_2, FNT_EFFECT_SHADOW, PALE});
+        CtlTextSetLook(label, {TXT_HEADER_2, FNT_EFFECT_SHADOW, CTL_COLOR_LABEL});
         FrSetDrawOrder(label, 1);
     }
     Refresh();

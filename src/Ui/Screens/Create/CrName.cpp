@@ -1,3 +1,4 @@
+#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -19,11 +20,10 @@ class NamePage : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t PALE = 0xFFFFEAB8;
         FrCreate(
             Frame(),
             {.id = LABEL, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = TEXT_NAME_YOUR_CHARACTER});
-        CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, 0, PALE});
+        CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, 0, CTL_COLOR_LABEL});
         FrCreate(
             Frame(),
             {.id = NAME, .proc = &UiNameCreatorProc, .style = FR_STYLE_ARRANGED, .parameter = UiNameKind::CHARACTER});

@@ -1,5 +1,6 @@
 #include "Ui/Screens/Options/DlgGraphics.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrDev.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -114,13 +115,12 @@ private:
 
 void Graphics::Create()
 {
-    constexpr uint32_t LABEL_COLOR = 0xFFFFEAB8;
     FrSetLabel(Frame(), TEXT_GRAPHICS_OPTIONS);
     FrCreateChildren(Frame(), CHILDREN);
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     for (const uint32_t label :
          {TERRAIN_LABEL, REFLECTIONS_LABEL, TEXTURES_LABEL, SHADOWS_LABEL, SHADERS_LABEL, GAMMA_LABEL})
-        CtlTextSetLook(Child(label), {.color = LABEL_COLOR});
+        CtlTextSetLook(Child(label), {.color = CTL_COLOR_LABEL});
     for (const List& list : LISTS)
         for (const Entry& entry : list.entries)
             CtlDropListAddItem(Child(list.child), entry.text, entry.value);

@@ -1,5 +1,6 @@
 #include "Ui/Screens/Options/DlgKey.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
@@ -196,11 +197,10 @@ private:
 
 void Page::Create()
 {
-    constexpr uint32_t LABEL_COLOR = 0xFFFFEAB8;
     FrCreateChildren(Frame(), CHILDREN);
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     for (const uint32_t label : {HELP, CAPTURE_LABEL, CAPTURED, KEYS_LABEL})
-        CtlTextSetLook(Child(label), {.color = LABEL_COLOR});
+        CtlTextSetLook(Child(label), {.color = CTL_COLOR_LABEL});
 
     const FrameId actions = Child(ACTIONS);
     CtlViewSetContent(actions, {&CtlFrameListSelectProc});

@@ -1,5 +1,6 @@
 #include "Ui/Windows/Attrib/AttribEntry.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlText.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
@@ -23,14 +24,13 @@ constinit const FrRows AttribBarEntry::SHARED = ROWS;
 
 void AttribBarEntry::CreateParts(FrArea sign, CodedText name, uint32_t barKind)
 {
-    constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
     constexpr float PALE = 0.5f;
     m_sign = sign;
     const FrameId text = FrCreate(Frame(), {.id = ATTRIB_NAME,
                                             .proc = &CtlTextProc,
                                             .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED,
                                             .parameter = name});
-    FrSendMessage(text, CtlTextColorMsg{NAME_COLOR});
+    FrSendMessage(text, CtlTextColorMsg{CTL_COLOR_LABEL});
     const FrameId bar =
         FrCreate(Frame(), {.id = ATTRIB_BAR, .proc = &UiCtlProgressStatusProc, .style = FR_STYLE_ARRANGED});
     FrIgnoreMouse(bar);

@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlText.h"
 #include "Text/Const/ConstAttrib.h"
 #include "Text/TextNames.h"
@@ -24,8 +25,10 @@ constexpr UiLook LOWER_LOOKS[] = {{CTL_DISABLED, ART_POINT_BUTTONS, 3},
                                   {CTL_HOVERED, ART_POINT_BUTTONS, 5},
                                   {CTL_FOCUSED, ART_POINT_BUTTONS, 5},
                                   {0, ART_POINT_BUTTONS, 4}};
-constexpr UiTextLook TEXT_LOOKS[] = {
-    {CTL_DISABLED, 0xFFA0A0A0}, {CTL_HOVERED, 0xFFFFF5DF}, {CTL_FOCUSED, 0xFFFFF5DF}, {0, 0xFFF0F0F0}};
+constexpr UiTextLook TEXT_LOOKS[] = {{CTL_DISABLED, CTL_COLOR_DISABLED},
+                                     {CTL_HOVERED, CTL_COLOR_HOVER},
+                                     {CTL_FOCUSED, CTL_COLOR_HOVER},
+                                     {0, CTL_COLOR_TEXT}};
 constexpr uint32_t MIDDLE = FR_TEXT_CENTRE | FR_TEXT_MIDDLE;
 constexpr Rect BELOW_SIGN = {0, 2, 0, 13};
 constexpr UiSkin LOWER_SKIN = {.margins = BELOW_SIGN, .back = LOWER_LOOKS, .text = TEXT_LOOKS, .textFlags = MIDDLE},
@@ -79,7 +82,6 @@ private:
 
 void AttribRow::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
     constexpr std::pair<uint32_t, uint32_t> TIPS[] = {
         {NAME, 0}, {RANK, GM_TIP_ATTRIB_RANK}, {LOWER, GM_TIP_ATTRIB_LOWER}, {RAISE, GM_TIP_ATTRIB_RAISE}};
     m_param = in.Get<RowParam>();
@@ -87,7 +89,7 @@ void AttribRow::Create(const FrCreateMsg& in)
         return;
     FrCreateChildren(Frame(), CHILDREN, u"Attributes-ListItem");
     CtlTextSetText(Child(NAME), ConstAttribGetName(m_param.attribute));
-    FrSendMessage(Child(NAME), CtlTextColorMsg{NAME_COLOR});
+    FrSendMessage(Child(NAME), CtlTextColorMsg{CTL_COLOR_LABEL});
     for (const auto& [child, style] : TIPS)
     {
         FrSetMouseMask(Child(child), FR_MOUSE_HOVER);
@@ -100,7 +102,7 @@ void AttribRow::Create(const FrCreateMsg& in)
 void AttribRow::Refresh()
 {
     constexpr uint32_t FIXED_ATTRIBUTES = 0x40000;     // of maps
-    constexpr uint32_t WORSE = 0xFFE65046, BETTER = 0xFF4BB3F6, SAME = 0xFFF0F0F0;
+    constexpr uint32_t WORSE = 0xFFE65046, BETTER = 0xFF4BB3F6;
     const AttribEntry& entry = *CharCliAttribGet(m_param.agent, m_param.attribute);
     const bool isTown = MsCliGetInstanceKind() == InstanceKind::TOWN;
 
@@ -116,7 +118,7 @@ void AttribRow::Refresh()
     CtlTextSetText(Child(RANK), {TEXT_NUMBER, Num1(std::max(entry.effectiveRank, 0))});
     FrSendMessage(Child(RANK), CtlTextColorMsg{entry.effectiveRank < entry.rank   ? WORSE
                                                : entry.effectiveRank > entry.rank ? BETTER
-                                                                                  : SAME});
+                                                                                  : CTL_COLOR_TEXT});
 }
 
 constexpr FrRow<AttribRow> ROW_ROWS[] = {

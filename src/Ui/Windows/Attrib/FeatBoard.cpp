@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
 #include "Events/MissionEvents.h"
 #include "Text/Const/ConstFeat.h"
@@ -205,11 +206,10 @@ private:
     bool HasMedal() const { return m_place.position < MEDALS; }
     void AddText(uint32_t id, uint32_t style, CodedText text) const
     {
-        constexpr uint32_t WHITE = 0xFFF0F0F0;
         const FrameId frame = FrCreate(
             Frame(),
             {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED, .parameter = text});
-        CtlTextSetLook(frame, {.style = style, .color = WHITE});
+        CtlTextSetLook(frame, {.style = style, .color = CTL_COLOR_TEXT});
     }
 
     FeatPlace m_place;

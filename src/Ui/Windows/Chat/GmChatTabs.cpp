@@ -1,5 +1,6 @@
 #include "Ui/Windows/Chat/GmChatTabs.h"
 
+#include "Engine/Controls/CtlColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 
@@ -10,8 +11,8 @@ namespace
 constexpr UiLook TAB_BACK[] = {{CTL_CHECKED, ART_CHAT_TAB}, {0, ART_NONE}};
 constexpr UiPartLook TAB_PARTS[] = {{CTL_BTN_PART_BOX, {}}};
 constexpr UiTextLook TAB_TEXT[] = {{CTL_DISABLED, 0xFF808080, FNT_EFFECT_SHADOW},
-                                   {CTL_CHECKED, 0xFFFFEAB8, FNT_EFFECT_SHADOW},
-                                   {0, 0xFFF0F0F0, FNT_EFFECT_SHADOW}};
+                                   {CTL_CHECKED, CTL_COLOR_LABEL, FNT_EFFECT_SHADOW},
+                                   {0, CTL_COLOR_TEXT, FNT_EFFECT_SHADOW}};
 constexpr UiSkin TAB = {.margins = Rect{4, 2, 4, 2},
                         .back = TAB_BACK,
                         .lightsUp = true,

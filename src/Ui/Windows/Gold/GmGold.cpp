@@ -1,6 +1,7 @@
 #include "Ui/Windows/Gold/GmGold.h"
 
 #include "Client/Item/ItCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlText.h"
 #include "Events/ItemEvents.h"
 #include "Graphics/Image/Font/FntConv.h"
@@ -164,11 +165,11 @@ void Gold::Show(uint32_t gold)
 // Red is what the player can't pay.
 void Gold::UpdateColor() const
 {
-    constexpr uint32_t USUAL = 0xFFFFEAB8, TOO_MUCH = 0xFFFC423B;
+    constexpr uint32_t TOO_MUCH = 0xFFFC423B;
     const uint64_t own = uint64_t{ItCliGetGold()} + (Has(GM_GOLD_RED_ABOVE_ALL) ? ItCliGetStorageGold() : 0);
     const bool isTooMuch = Has(GM_GOLD_RED_ABOVE_CARRIED | GM_GOLD_RED_ABOVE_ALL) && own < m_gold;
     for (const uint32_t id : {LABEL, GOLD, PLATINUM})
-        CtlTextSetLook(Child(id), {TXT_BODY, FNT_EFFECT_SHADOW, isTooMuch ? TOO_MUCH : USUAL});
+        CtlTextSetLook(Child(id), {TXT_BODY, FNT_EFFECT_SHADOW, isTooMuch ? TOO_MUCH : CTL_COLOR_LABEL});
 }
 
 constexpr FrRow<Gold> ROWS[] = {

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Time.h"
 #include "Client/Guild/GuCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
@@ -11,7 +12,6 @@
 
 namespace
 {
-constexpr uint32_t NOT_HERE = 0xFFA0A0A0;
 constexpr uint32_t FACTIONS = 4;
 
 CodedText Literal(const std::u16string& text)
@@ -38,7 +38,7 @@ void GuListMembers(FrameId list)
         rows.Add(member->slot,
                  {Literal(member->name), Literal(member->displayName), RankName(member->rank),
                   member->valueU ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
-                 member->valueU ? 0 : NOT_HERE);
+                 member->valueU ? 0 : CTL_COLOR_DISABLED);
     }
 }
 

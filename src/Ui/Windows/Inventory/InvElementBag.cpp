@@ -2,6 +2,7 @@
 #include "Ui/Windows/Inventory/InvPane.h"
 
 #include "Client/Item/ItCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrModel.h"
 #include "Text/TextNames.h"
@@ -106,8 +107,10 @@ private:
     }
     void Refresh() const
     {
-        constexpr uint32_t LIT = 0xFFFFFFFF, HELD = 0xFFFFEAB8, EMPTY = 0xFFA0A0A0;
-        CtlTextSetLook(Child(COUNT), {.color = m_isLit ? LIT : m_item != ItemId{} ? HELD : EMPTY});
+        constexpr uint32_t LIT = 0xFFFFFFFF;
+        CtlTextSetLook(Child(COUNT), {.color = m_isLit              ? LIT
+                                               : m_item != ItemId{} ? CTL_COLOR_LABEL
+                                                                    : CTL_COLOR_DISABLED});
         FrInvalidate(Frame());
     }
 

@@ -15,7 +15,6 @@
 #include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/Controls/GmCell.h"
 #include "Ui/Game/Item/GmItemHelpers.h"
-#include "Ui/Game/View/GmView.h"
 #include "Ui/Windows/Doll/GmAgentDoll.h"
 #include "Ui/Windows/Gold/GmGold.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
@@ -129,8 +128,7 @@ void InvEquipment::Create()
         FrCreate(
             Frame(),
             {.id = toggle.child, .proc = &InvVisibilityStatusProc, .parameter = toggle.piece, .name = toggle.name});
-    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN &&
-        GmWindowExists(GmWindow::PVP_ITEM_CREATE))
+    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
         FrCreate(Frame(), {.id = PVP_ITEM,
                            .proc = &UiCtlBtnProc,
                            .style = CTL_BTN_ART,

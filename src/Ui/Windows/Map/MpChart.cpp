@@ -182,7 +182,8 @@ void Chart::Build(const FrBuildMsg& in)
         AddNames();
 }
 
-// Each stands below its place, or above it where another place or its name is in the way.
+// Each stands below its place, or on another side where a place or a name is in the way. Where there is no room at all, only
+// the place's tip tells it.
 void Chart::AddNames()
 {
     constexpr float WIDTH = 200, HALF = MP_PLACE_SIDE / 2;
@@ -211,13 +212,19 @@ void Chart::AddNames()
                                     .effects = FNT_EFFECT_SHADOW,
                                     .color = INK};
         const auto [width, height] = FrTextMeasure(Frame(), text);
-        const float left = at.x - width / 2, right = at.x + width / 2;
-        const Rect below = {left, at.y - HALF - height, right, at.y - HALF},
-                   above = {left, at.y + HALF, right, at.y + HALF + height};
-        const Rect& room = isFree(below) || !isFree(above) ? below : above;
-        taken.push_back(room);
-        text.rect = {at.x - WIDTH / 2, room.y0, at.x + WIDTH / 2, room.y1};
-        FrContentAddText(Frame(), text);
+        const float aside = HALF + width / 2, away = HALF + height / 2;
+        for (const Vec2& way : {Vec2{0, -away}, Vec2{0, away}, Vec2{aside, 0}, Vec2{-aside, 0}})
+        {
+            const Vec2 middle = at + way;
+            const Rect room = {middle.x - width / 2, middle.y - height / 2, middle.x + width / 2,
+                               middle.y + height / 2};
+            if (!isFree(room))
+                continue;
+            taken.push_back(room);
+            text.rect = {middle.x - WIDTH / 2, room.y0, middle.x + WIDTH / 2, room.y1};
+            FrContentAddText(Frame(), text);
+            break;
+        }
     }
 }
 

@@ -65,11 +65,7 @@ public:
     void Travel(const UiAnswered& in);
 
 private:
-    static void ShowOthers(bool isShown)
-    {
-        for (uint32_t child = uint32_t(GmChild::BUNDLE); child < uint32_t(GmChild::WORLD_MAP); ++child)
-            GmViewShow(GmChild(child), isShown, GmHiddenBy::WORLD_MAP);
-    }
+    static void ShowOthers(bool isShown) { GmViewShowFrom(GmChild::BUNDLE, isShown, GmHiddenBy::WORLD_MAP); }
 
     uint32_t m_world = 0;
     MapId m_goal{};
@@ -114,7 +110,7 @@ void World::ChoosePlace(const MpPlaceChosen& in)
     if (in.map == MsCliGetMapId() || !(TOWNS >> mission.kind & 1))
         return;
     m_goal = in.map;
-    UiAsk(Frame(), ASK, mission.name, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
+    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(mission.name)}, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 
 void World::Travel(const UiAnswered& in)

@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -190,7 +191,7 @@ public:
         FrCreate(
             Frame(),
             {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED});
-        CtlTextSetLook(Child(NAME), {.effects = FNT_EFFECT_SHADOW, .color = 0xFFFFEAB8});
+        CtlTextSetLook(Child(NAME), {.effects = FNT_EFFECT_SHADOW, .color = CTL_COLOR_LABEL});
         for (const uint32_t button : {YES, NO})
             FrCreate(Frame(), {.id = button, .proc = &SMALL_BUTTON});
         CtlBtnSetText(Child(YES), TEXT_ACCEPT);

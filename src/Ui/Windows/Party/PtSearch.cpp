@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Party/PyCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
 #include "Events/PartyEvents.h"
 #include "Text/Const/ConstHero.h"
@@ -24,21 +25,22 @@ enum Page : uint32_t
     PAGE_COUNT
 };
 constexpr TextId PAGE_NAMES[] = {TEXT_SEARCH_PLAYERS, TEXT_HEROES, TEXT_SEARCH_HENCHMEN};
+constexpr TextId EMPTY_PAGES[] = {TEXT_NOBODY_SEARCHES, TEXT_NO_HEROES, TEXT_NO_HENCHMEN};
 
 enum : uint32_t
 {
     PAGES,
     JOIN,
     TEXT,
-    ANNOUNCE
+    ANNOUNCE,
+    NOBODY
 };
 constexpr FrChild CHILDREN[] = {
-    {PAGES, u"Pages", &UiCtlPageProc},
-    {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
-    {TEXT, u"EditText", &GmEditFieldProc},
-    {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
+    {PAGES, u"Pages", &UiCtlPageProc},     {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
+    {TEXT, u"EditText", &GmEditFieldProc}, {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
+    {NOBODY, u"Nobody", &CtlTextProc},
 };
-constexpr uint32_t TEXT_SIZE = 32, NOT_NOW = 0xFFA0A0A0;
+constexpr uint32_t TEXT_SIZE = 32;
 
 CodedText Literal(const std::u16string& text)
 {
@@ -91,12 +93,12 @@ class PtSearch : public GmPlain
 public:
     void Create();
     void Refresh() override;
-    void LimitJoin();
+    void ShowPage();
 
     void ChoosePage(const CtlChanged& in)
     {
         GmContextGet().partySearchTab = static_cast<uint32_t>(in.value);
-        LimitJoin();
+        ShowPage();
     }
     void Join();
     void Announce()
@@ -132,6 +134,7 @@ void PtSearch::Create()
                     .proc = &UiCtlListProc,
                     .parameter = page == PLAYERS ? CtlListColumns{ENTRIES} : CtlListColumns{OTHERS}});
     FrFormApply(Frame(), u"PtSearch");
+    FrSetDrawOrder(Child(NOBODY), 1);     // over the empty list
     FrSendMessage(Child(TEXT), CtlEditHintMsg{TEXT_SEARCH_WHAT_FOR});
     FrSendMessage(Child(TEXT), CtlEditLimitMsg{TEXT_SIZE});
     CtlPageShow(Child(PAGES), static_cast<int32_t>(GmContextGet().partySearchTab % PAGE_COUNT));
@@ -150,26 +153,28 @@ void PtSearch::Refresh()
         for (const HeroData& hero : CharCliHeroPoolEnum())
             if (!IsEmptyPlace(hero))
                 heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},
-                           hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? NOT_NOW : 0);
+                           hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? CTL_COLOR_DISABLED : 0);
         for (const AgentId agent : CharCliHenchmanEnum())
             henchmen.Add(IdNumber(agent),
                          {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetDefinitionValue(agent))}},
-                         PyCliPartyFindHenchman({}, agent) ? NOT_NOW : 0);
+                         PyCliPartyFindHenchman({}, agent) ? CTL_COLOR_DISABLED : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
     FrEnable(Child(ANNOUNCE), PyCliGetFlag80());
     FrEnable(Child(TEXT), PyCliGetFlag80() && !isAnnounced);
-    LimitJoin();
+    ShowPage();
 }
 
-void PtSearch::LimitJoin()
+void PtSearch::ShowPage()
 {
     const std::optional<uint32_t> chosen = GmRowsGetChosen(List(ShownPage()));
     const TextId deed = ShownPage() != PLAYERS ? TextId(TEXT_ADD_TO_PARTY)
                         : chosen               ? GetRelation(*chosen).deed
                                                : TextId(TEXT_SEARCH_ASK);
     CtlBtnSetText(Child(JOIN), deed);
+    CtlTextSetText(Child(NOBODY), EMPTY_PAGES[ShownPage()]);
+    FrShow(Child(NOBODY), FrSendMessage(List(ShownPage()), CtlListGetCountMsg{}).count == 0);
     FrEnable(Child(JOIN), chosen && CanJoin(*chosen));
 }
 
@@ -196,7 +201,7 @@ constexpr FrRow<PtSearch> ROWS[] = {
     FrOn<FrCreateMsg, &PtSearch::Create>,
     // the player
     FrFrom<PAGES, CtlChanged, &PtSearch::ChoosePage>,
-    FrFrom<PAGES, CtlListSelected, &PtSearch::LimitJoin>,
+    FrFrom<PAGES, CtlListSelected, &PtSearch::ShowPage>,
     FrFrom<PAGES, CtlListDoubleClicked, &PtSearch::Join>,
     FrFrom<JOIN, CtlClicked, &PtSearch::Join>,
     FrFrom<ANNOUNCE, CtlClicked, &PtSearch::Announce>,

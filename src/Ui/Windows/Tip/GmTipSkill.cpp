@@ -1,6 +1,7 @@
 #include "Ui/Windows/Tip/GmTipSkill.h"
 
 #include "Client/Character/ChCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Events/PrefEvents.h"
 #include "Text/Const/ConstKey.h"
@@ -20,7 +21,6 @@ enum : uint32_t
     DESCRIPTION = 11,
     NAME = 12
 };
-constexpr uint32_t NAME_COLOR = 0xFFFFEAB8, TEXT_COLOR = 0xFFF0F0F0;
 
 constexpr float STAT_WIDTH = 35;      // at least
 constexpr float STAT_OVERLAP = 4;     // they reach above the first line
@@ -43,8 +43,8 @@ public:
                                                  .proc = &GmCtlSkStatProc,
                                                  .style = FR_STYLE_ARRANGED,
                                                  .parameter = GmSkStatParam{m_about.skill, stat}}));
-        AddText(NAME, NAME_COLOR, ConstSkillGet(m_about.skill).name);
-        AddText(DESCRIPTION, TEXT_COLOR, Describe());
+        AddText(NAME, CTL_COLOR_LABEL, ConstSkillGet(m_about.skill).name);
+        AddText(DESCRIPTION, CTL_COLOR_TEXT, Describe());
     }
 
     void HearAttribute(const AttributeChanged& in)
