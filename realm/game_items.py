@@ -11,12 +11,14 @@ from place import ITEM
 STORAGE_FEATURE = 100
 OPENS, SALVAGES, MATERIALS_ONLY, PARTS_ONLY = 7, 2, 3, 6        # kinds of kits
 MOST_MATERIALS = 4                                             # of one item
-PAGES, STORIES, BOOK_SOUND = 18, 6, 332785
+PAGES, BOOK_SOUND = 18, 332785
+TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
+                            for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
 
 def page_texts(page):
     """A title, what a missing page shows, the story, and its riddle."""
-    title, story, riddle = (coded.text(first + page % STORIES) for first in (46600, 46610, 46620))
+    title, story, riddle = (coded.text(texts[page]) for texts in (TITLES, STORIES, RIDDLES))
     return title, title, story, riddle
 
 

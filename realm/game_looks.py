@@ -29,8 +29,8 @@ STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the a
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
 APPEARANCE, WEARS, COLOR = 0, 14, 15         # events
-FEATS, STYLIST, ROSTER = 2, 3, 4       # services
-OFFICES = {'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}     # and who has them
+TOURNAMENTS, FEATS, STYLIST, ROSTER = 1, 2, 3, 4       # services, and who has them
+OFFICES = {'herald': TOURNAMENTS, 'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}
 
 EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
 HIGHEST_LEVEL = 20

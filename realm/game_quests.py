@@ -88,12 +88,17 @@ class Quests(Person):
 
     # ------------------------------------------------------------------------------------------------- talks
 
+    @property
+    def quests_here(self):
+        """People with the same name live elsewhere, too."""
+        return [quest for quest in QUESTS.values() if quest.map == self.place.map.id]
+
     def has_something_to_say(self, other):
-        return any(other.name in (quest.giver, quest.ends_with) for quest in QUESTS.values())
+        return any(other.name in (quest.giver, quest.ends_with) for quest in self.quests_here)
 
     def find_news(self, other):
         """The quest that somebody offers now, or that ends with him; or None."""
-        for quest in QUESTS.values():
+        for quest in self.quests_here:
             state = self.quests.get(quest.id)
             if state is False and other.name == quest.ends_with and self.can_end(quest):
                 return quest
@@ -106,7 +111,7 @@ class Quests(Person):
             if quest.id in self.quests:
                 return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
             return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
-        taken = [quest for quest in QUESTS.values() if self.quests.get(quest.id) is False and other.name == quest.giver]
+        taken = [quest for quest in self.quests_here if self.quests.get(quest.id) is False and other.name == quest.giver]
         if taken:
             return self.converse(other, taken[0].taken)
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':

@@ -25,9 +25,12 @@ public:
         m_layer.answer = [this](uint32_t device, const DdiPacket& packet) { return Answer(device, packet); };
     }
 
-    // Until the display would take the next picture. That is no work, so whoever measures calls it between two frames.
+    // After a picture, until the display would take the next one. That is no work, so whoever measures calls it between
+    // two frames.
     void WaitForDisplay()
     {
+        if (!std::exchange(m_hasPicture, false))
+            return;
         const Clock::time_point now = Clock::now();
         m_due = std::max(m_due + m_period, now);
         std::this_thread::sleep_until(m_due);
@@ -103,6 +106,7 @@ private:
             break;
         case DdiOp::PRESENT:
             ++m_frame;
+            m_hasPicture = true;
             OsInputCompact(0);
             break;
         default:
@@ -303,6 +307,7 @@ private:
     uint32_t m_frame = 0;
     Clock::duration m_period{};
     Clock::time_point m_due{};
+    bool m_hasPicture = false;                               // that the display hasn't taken yet
     std::vector<Copy> m_textures, m_indices, m_vertices;     // by their ids
     Buffer m_pixels, m_made, m_madeIndices;
 };

@@ -1,7 +1,7 @@
 // Events of the game: what happened, for whoever wants to hear it.
 //
-// Client modules, windows and preferences post records; the frame system broadcasts them to its frames. Game thread
-// only.
+// Client modules and windows post records; the frame system broadcasts them to its frames. Game thread only. Whatever had
+// to wait for a text, a model or a file is told by GameShow.h instead.
 #pragma once
 
 #include "Events/FrType.h"

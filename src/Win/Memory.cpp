@@ -1,20 +1,24 @@
 #include "Win/Memory.h"
 
+#include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <malloc.h>
+#include <sys/mman.h>
+#include <thread>
 
 namespace
 {
 constexpr ULONGLONG USER_ADDRESS_SPACE = 1ULL << 47;
 
-// Textures pass through buffers of some megabytes, one after the other. Left to itself, the host's heap gives their
-// pages back each time, and getting them again takes a third of a texture's time.
-[[maybe_unused]] const bool s_isHeapSet = []
-{
-    constexpr int LARGEST_BLOCK = 16 << 20, MOST_KEPT = 32 << 20;     // bytes; larger blocks are given back at once
-    return mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) && mallopt(M_TRIM_THRESHOLD, MOST_KEPT);
-}();
+// What is loaded passes through many megabytes, and the host hands out memory page by page: that can take more time than
+// all that is done with it. So the heap is one, with room that WinWarmHeap can fill, and keeps what it had until _heapmin.
+constexpr int ROOM = 256 << 20;             // bytes
+constexpr int LARGEST_BLOCK = 16 << 20;     // larger ones lie by themselves, and are given back at once
+
+[[maybe_unused]] const bool s_isHeapSet = mallopt(M_ARENA_MAX, 1) && mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) &&
+                                          mallopt(M_TRIM_THRESHOLD, 2 * ROOM) && mallopt(M_TOP_PAD, ROOM);
 
 // The value of a line such as "MemTotal:  16303428 kB", in bytes; 0 when the text lacks it.
 ULONGLONG FindKilobytes(const char* text, const char* label)
@@ -41,6 +45,23 @@ int _heapmin()
 {
     malloc_trim(0);
     return 0;
+}
+
+void WinWarmHeap()
+{
+    constexpr size_t WARM = 96 << 20, STEP = 1 << 20;     // others who change the address space wait for a step
+    void* volatile const block = std::malloc(LARGEST_BLOCK / 2);     // where the room begins
+    char* const start = static_cast<char*>(block);
+    std::free(block);
+    std::thread(
+        [start]
+        {
+            const uintptr_t page = reinterpret_cast<uintptr_t>(start) & ~uintptr_t{4095};
+            for (size_t done = 0; done < WARM; done += STEP)
+                if (madvise(reinterpret_cast<void*>(page + done), STEP, MADV_POPULATE_WRITE) != 0)
+                    return;
+        })
+        .detach();
 }
 
 size_t _msize(void* block)

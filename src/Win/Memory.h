@@ -14,6 +14,9 @@ void* _expand(void* block, size_t size);
 // Gives free memory of the heap back to the system. 0: it could.
 int _heapmin();
 
+// Has memory ready for what a program is about to load. It returns at once.
+void WinWarmHeap();
+
 struct MEMORYSTATUSEX
 {
     DWORD dwLength;

@@ -217,6 +217,12 @@ TEST_F(FrKeyTest, ModalFramesKeepTheKeys)
     FrDestroy(upper);
     EXPECT_EQ(TakeTrace(), "u- f+");
     EXPECT_EQ(Press(KEY_A), "f");
+
+    // Unless its answer has given them to somebody else.
+    const FrameId question = Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    FrSetKeyFocus(below);
+    FrDestroy(question);
+    EXPECT_EQ(FrGetKeyFocus(), below);
 }
 
 TEST_F(FrKeyTest, InputMethodsReachTheFocus)

@@ -107,6 +107,19 @@ TEST_F(FrLoopTest, TheTimeWithoutAPictureGoesToTheNextOne)
     EXPECT_EQ(Step(250), "tick:250 update place render:60000 build end");
 }
 
+TEST_F(FrLoopTest, StepsDontWaitForRarePictures)
+{
+    Send(EvtType::WINDOW_SIZE, EvtPair{800, 600});
+    Step(250);
+    FrLimitPictures(2);
+    EXPECT_EQ(Step(250), "tick:250 update");
+    EXPECT_EQ(Step(250), "tick:250 update render:500 end");
+    EXPECT_EQ(Step(250), "tick:250 update");
+    FrLimitPictures(0);
+    EXPECT_EQ(Step(250), "tick:250 update render:500 end");
+    EXPECT_EQ(Step(250), "tick:250 update render:250 end");
+}
+
 // So a playback notices that it went another way.
 TEST_F(FrLoopTest, GameEventsCountInTheCheckOfAFrame)
 {

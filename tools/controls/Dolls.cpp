@@ -13,14 +13,17 @@ uint32_t Appearance(uint32_t profession, uint32_t sex)
 
 void BuildDolls(Board& board)
 {
-    constexpr uint32_t DARK = 0xFF100060, CHOSEN = 0xFFF0D050, GREY = 0xFF808080;
+    constexpr uint32_t STEEL = 0xFF4C5A68;
     BoardServer(board).Enter(InstanceKind::TOWN);
     board.Row(u"Everything that the camera can look at");
     for (uint32_t preset = 0; preset < uint32_t(GmDollPreset::NONE); ++preset)
     {
         const FrameId doll = board.Add(GmDollProc, {120, 160}, GM_DOLL_BACKDROP);
         FrSendMessage(doll, GmDollAppearanceMsg{Appearance(1 + preset % 10, preset % 2)});
-        FrSendMessage(doll, GmDollColorMsg{preset % 3 == 0 ? GREY : preset % 3 == 1 ? DARK : CHOSEN, true});
+        FrSendMessage(doll, GmDollColorMsg{preset % 3 == 0   ? STEEL
+                                           : preset % 3 == 1 ? GM_PORTRAIT_COLOR
+                                                             : GM_PORTRAIT_CHOSEN_COLOR,
+                                           true});
         FrSendMessage(doll, GmDollFocusMsg{GmDollPreset(preset), true});
     }
     board.Row(u"Portraits; half faded; without a backdrop");
@@ -30,7 +33,7 @@ void BuildDolls(Board& board)
             GmDollProc, {45, 68}, GM_DOLL_HALF_DETAIL | GM_DOLL_ONE_HEIGHT | (i < 7 ? uint32_t{GM_DOLL_BACKDROP} : 0));
         FrSendMessage(doll, GmDollAppearanceMsg{Appearance(1 + i, i % 2)});
         if (i < 7)
-            FrSendMessage(doll, GmDollColorMsg{DARK, true});
+            FrSendMessage(doll, GmDollColorMsg{GM_PORTRAIT_COLOR, true});
         FrSendMessage(doll, GmDollFocusMsg{GmDollPreset::HEAD, true});
         if (i == 6)
             FrSetAlpha(doll, 0.5f);

@@ -39,6 +39,3 @@ constexpr bool ED_VALIDATES = false;
 #else
 constexpr bool ED_VALIDATES = true;
 #endif
-
-// For a declared function whose code is still to come.
-#define ED_NOT_IMPLEMENTED() ED_FAIL("Not implemented")

@@ -289,10 +289,11 @@ void ComposeRows(const Terrain& terrain, const TrnChunk& chunk, TerrainTextures&
             for (uint32_t i = 0; i < layers.overlayCount; ++i)
                 overlays[i] = look.SourceOf(layers.overlays[i].texture).Tile(detail, layers.overlays[i].corners);
             uint64_t* to = image + size_t{row} * side * pitch + column * side;
-            for (uint32_t i = 0; i < side * side; ++i)
-                to[i / side * pitch + i % side] =
-                    TrnBlendBlocks(base[i], layers.overlayCount > 0 ? overlays[0][i] : NOTHING,
-                                   layers.overlayCount > 1 ? overlays[1][i] : NOTHING);
+            for (uint32_t y = 0, i = 0; y < side; ++y, to += pitch)
+                for (uint32_t x = 0; x < side; ++x, ++i)
+                    to[x] = layers.overlayCount ? TrnBlendBlocks(base[i], overlays[0][i],
+                                                                 layers.overlayCount > 1 ? overlays[1][i] : NOTHING)
+                                                : base[i].color;
         }
 }
 

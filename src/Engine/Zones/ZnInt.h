@@ -175,6 +175,7 @@ float ZnInstanceFade(const ZoneContent& content,
 
 constexpr int32_t ZN_CLUSTER_SHIFT = 2;
 constexpr int32_t ZN_CLUSTER_CELLS = 1 << ZN_CLUSTER_SHIFT;     // a side
+constexpr float ZN_CLUSTER_SIZE = ZN_CLUSTER_CELLS * MAP_CELL;
 
 struct ZoneCluster
 {

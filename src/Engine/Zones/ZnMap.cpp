@@ -29,12 +29,11 @@ void MoveClusters(ZoneContent::Planted& planted, const PartitionRange& cells)
         [](ZoneCluster& cluster, int32_t, int32_t) { cluster = {}; }, [](ZoneCluster&, int32_t, int32_t) {});
 }
 
-// What is hardly seen yet may wait: whoever runs would notice if a whole row were built at once.
-bool IsNear(const ZoneContent& content, int32_t x, int32_t y)
+float DistanceOfCluster(const ZoneContent& content, int32_t x, int32_t y)
 {
-    constexpr float SIZE = ZN_CLUSTER_CELLS * MAP_CELL;
-    const Vec2 centre = {(static_cast<float>(x) + 0.5f) * SIZE, (static_cast<float>(y) + 0.5f) * SIZE};
-    return std::hypot(centre.x - content.view.eye.x, centre.y - content.view.eye.y) < ZnSeenRadius(0) - SIZE;
+    const Vec2 centre = {(static_cast<float>(x) + 0.5f) * ZN_CLUSTER_SIZE,
+                         (static_cast<float>(y) + 0.5f) * ZN_CLUSTER_SIZE};
+    return std::hypot(centre.x - content.view.eye.x, centre.y - content.view.eye.y);
 }
 
 void ZnMapMoveWindow(ZoneSet& zones, uint32_t level, int32_t x, int32_t y)
@@ -117,13 +116,17 @@ void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
         {
             const uint32_t views = MapVisViews(CLUSTER_LEVEL, x - (bounds.x0 >> ZN_CLUSTER_SHIFT),
                                                (bounds.y1 >> ZN_CLUSTER_SHIFT) - 1 - y);
-            const bool isWanted = views && (isFirst || IsNear(*zones.content, x, y));
-            if (!cluster.isLit && (isWanted || (!isFirst && built < EACH_FRAME)))
+            // What is hardly seen yet may wait, as who runs would notice if a whole row were built at once. The corners of
+            // the window never show.
+            const float distance = DistanceOfCluster(*zones.content, x, y);
+            const bool isWanted = views && (isFirst || distance < ZnSeenRadius(0) - ZN_CLUSTER_SIZE);
+            const bool mayCome = distance < ZnSeenRadius(0) + ZN_CLUSTER_SIZE;
+            if (!cluster.isLit && mayCome && (isWanted || (!isFirst && built < EACH_FRAME)))
             {
                 ZnClusterBuild(zones, x, y, cluster);
                 built += !isWanted && cluster.isLit;
             }
-            planted.awaitsClusters |= !cluster.isLit;
+            planted.awaitsClusters |= !cluster.isLit && mayCome;
             if (cluster.model)
                 AddTo(planted.seenClusters, views, cluster);
         });

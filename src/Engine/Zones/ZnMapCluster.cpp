@@ -21,7 +21,6 @@ namespace
 constexpr uint32_t CATEGORY = 8;
 constexpr uint32_t TEXTURE_CODES = 17;
 constexpr uint32_t LARGEST = TEXTURE_CODES - 1;     // of atlases
-constexpr float CLUSTER_SIZE = ZN_CLUSTER_CELLS * MAP_CELL;
 constexpr float FADE_WIDTH = 768;
 
 // Shaders know how far a vertex gives way to the wind by the second set of coordinates, and where its plant stands by the
@@ -169,7 +168,8 @@ void ZnClusterBuild(ZoneSet& zones, int32_t x, int32_t y, ZoneCluster& cluster)
     const ZoneLevel& level = content.planted->levels[0];
     const int32_t firstColumn = x * ZN_CLUSTER_CELLS, firstRow = y * ZN_CLUSTER_CELLS;
     cluster = {};
-    cluster.centre = {(static_cast<float>(x) + 0.5f) * CLUSTER_SIZE, (static_cast<float>(y) + 0.5f) * CLUSTER_SIZE};
+    cluster.centre = {(static_cast<float>(x) + 0.5f) * ZN_CLUSTER_SIZE,
+                      (static_cast<float>(y) + 0.5f) * ZN_CLUSTER_SIZE};
 
     // The first ones may begin outside of the map.
     const auto cellColumn = static_cast<uint32_t>(std::max(firstColumn - level.bounds.x0, 0));

@@ -233,7 +233,7 @@ private:
     }
 };
 
-// Whether a colour part of a format with an alpha part would have transparent pixels in DXT1.
+// Whether a colour part has transparent pixels in DXT1, or would have them there.
 bool HasHoles(ImgDxtColorPart part)
 {
     return !part.IsFourColor() && part.indices & part.indices >> 1 & 0x55555555;
@@ -272,29 +272,35 @@ void ForBlocks(const ImgBltArea& area, Merge&& merge)
         }
 }
 
+// Nearly all blocks are opaque or clear all over, so those needn't be decoded.
+template <ImgPixelFormat TO, ImgDxtAlphaPart ENCODE(const ImgDxtPixels&)>
+void GiveAlpha(Block<TO>& to, const Block<IMG_DXT1>& from, ImgDxtAlphaPart opaque)
+{
+    static const ImgDxtAlphaPart s_clear = ENCODE({});
+    to.color = from.color;
+    if (!HasHoles(from.color))
+        to.alpha = opaque;
+    else if (from.IsClear())
+        to.alpha = s_clear;
+    else
+    {
+        ImgDxtPixels pixels;
+        from.DecodeStored(pixels);
+        to.alpha = ENCODE(pixels);
+    }
+}
+
 void Dxt1ToDxt3(const ImgBltArea& area)
 {
-    ForBlocks<IMG_DXT3, IMG_DXT1>(area,
-                                  [](Block<IMG_DXT3>& to, const Block<IMG_DXT1>& from)
-                                  {
-                                      ImgDxtPixels pixels;
-                                      from.DecodeStored(pixels);
-                                      to.alpha = from.IsOpaque() ? IMG_DXT_ALPHA4_OPAQUE : ImgDxtEncodeAlpha4(pixels);
-                                      to.color = from.color;
-                                  });
+    ForBlocks<IMG_DXT3, IMG_DXT1>(area, [](Block<IMG_DXT3>& to, const Block<IMG_DXT1>& from)
+                                  { GiveAlpha<IMG_DXT3, ImgDxtEncodeAlpha4>(to, from, IMG_DXT_ALPHA4_OPAQUE); });
 }
 
 void Dxt1ToDxt5(const ImgBltArea& area)
 {
     static constexpr ImgDxtAlphaPart OPAQUE = ~0ull;     // code 7 between 255 and 255
-    ForBlocks<IMG_DXT5, IMG_DXT1>(area,
-                                  [](Block<IMG_DXT5>& to, const Block<IMG_DXT1>& from)
-                                  {
-                                      ImgDxtPixels pixels;
-                                      from.DecodeStored(pixels);
-                                      to.alpha = from.IsOpaque() ? OPAQUE : ImgDxtEncodeAlpha8(pixels);
-                                      to.color = from.color;
-                                  });
+    ForBlocks<IMG_DXT5, IMG_DXT1>(area, [](Block<IMG_DXT5>& to, const Block<IMG_DXT1>& from)
+                                  { GiveAlpha<IMG_DXT5, ImgDxtEncodeAlpha8>(to, from, OPAQUE); });
 }
 
 void Dxt3ToDxt1(const ImgBltArea& area)

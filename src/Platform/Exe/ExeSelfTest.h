@@ -11,7 +11,7 @@
 // False once a fault was found; then always, and at once.
 bool ExeSelfTestRunFor(uint32_t ms);
 
-// Gives the test's 4 MB back, at the end of the process.
+// Gives the test's 4 MB back. It would begin anew.
 void ExeSelfTestRelease();
 
 // The calculation itself, over memory that its owner provides.

@@ -26,6 +26,7 @@
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Win/File.h"
+#include "Win/Memory.h"
 #include "Win/Shell.h"
 #include "Win/System.h"
 #include "Win/Window.h"
@@ -402,6 +403,7 @@ int ExeMain()
     constexpr uint32_t TIMER_PERIOD_MS = 1;
     if (EdShowHandedReport())
         return 0;
+    WinWarmHeap();
     ExeTimePeriodBegin(TIMER_PERIOD_MS);
     if (!MainStartup())
         EvtRequestQuit();

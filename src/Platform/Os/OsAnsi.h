@@ -7,12 +7,6 @@
 #include "Win/File.h"
 #include "Win/Window.h"
 
-// Whether the system has 8-bit calls only. No system that the client runs on does.
-inline bool OsAnsiIsNarrowSystem()
-{
-    return false;
-}
-
 inline DWORD OsAnsiGetModuleFileName(HANDLE module, char16_t* buffer, DWORD size)
 {
     return GetModuleFileNameW(module, buffer, size);

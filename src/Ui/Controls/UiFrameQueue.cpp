@@ -31,7 +31,6 @@ void MoveToEnd(FrameId popup)
     FrMoveInSiblings(popup, FrPlace::BEFORE);
 }
 
-// Past what recordings compare: popups wait for their texts, which needn't be there in the same frame again.
 void Tell(bool isShown)
 {
     FrBroadcast(QueueShown{isShown});

@@ -175,6 +175,7 @@ void Character(const EvtChar& event)
 
 // --- Modal frames ---
 
+// Whoever has got the focus outside of it meanwhile keeps it: an answer may have led to another screen.
 void CloseModal(const FrFrame& frame)
 {
     for (size_t i = 0; i < s_keys.modals.Count(); ++i)
@@ -184,7 +185,7 @@ void CloseModal(const FrFrame& frame)
             s_keys.modals.Remove(i);
             if (i < s_keys.modals.Count())
                 s_keys.modals[i].focusBefore = focus;     // the one above it still has the keys
-            else
+            else if (s_keys.focus == FrameId{} || FrIsAncestor(frame.id, s_keys.focus))
                 FrSetKeyFocus(focus);
             return;
         }

@@ -10,6 +10,7 @@
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
 #include "Platform/Evt/EvtOs.h"
+#include "Platform/Exe/ExeThread.h"
 #include "Platform/Os/OsPath.h"
 
 // --- Pictures of a playback ---
@@ -69,6 +70,8 @@ struct
     bool hasWindow = false;      // one with a size
     bool wasResized = false;     // since the last picture
     float unseen = 0;            // seconds that went by without a picture
+    float sincePicture = 0;      // seconds
+    float period = 0;            // of pictures, at least
 
     Capture capture;
 } s_loop;
@@ -89,6 +92,7 @@ void OnTick(const EvtInfo&, const void* payload)
 
 void OnFrame(const EvtInfo& info, const void*)
 {
+    constexpr uint32_t STEP_MS = 4;     // between pictures
     // A playback notices here when it goes another way. Those who hear of the update may add what they know.
     if (info.frame)
         info.frame->check = uint64_t{RandomNext()} << 32 | s_loop.checksum;
@@ -96,10 +100,20 @@ void OnFrame(const EvtInfo& info, const void*)
         return;
     FrBroadcast(FrUpdateMsg{s_loop.step, s_loop.realStep, info.frame});
     FrTimerAdvance(s_loop.realStep);
-    if (s_loop.hasWindow)
-        return FrRender(s_loop.unseen > 0 ? std::exchange(s_loop.unseen, 0.0f) : s_loop.step);
-    s_loop.unseen += s_loop.step;
-    GrDeviceEndFrame(nullptr);     // keeps the pace, and frees what was released
+    if (!s_loop.hasWindow)
+    {
+        s_loop.unseen += s_loop.step;
+        return GrDeviceEndFrame(nullptr);     // keeps the pace, and frees what was released
+    }
+    s_loop.sincePicture += s_loop.step;
+    if (s_loop.sincePicture < s_loop.period)
+    {
+        if (!s_loop.isPlayback)
+            ExeSleep(STEP_MS);
+        return;
+    }
+    const float seconds = std::exchange(s_loop.sincePicture, 0.0f);
+    FrRender(s_loop.unseen > 0 ? std::exchange(s_loop.unseen, 0.0f) : seconds);
 }
 
 // What the mouse points at depends on the picture's shape, so a playback draws in the size that was recorded.
@@ -243,6 +257,11 @@ void FrShutdown()
 }
 
 // --- One picture ---
+
+void FrLimitPictures(uint32_t perSecond)
+{
+    s_loop.period = perSecond ? 1 / static_cast<float>(perSecond) : 0;
+}
 
 void FrRender(float seconds)
 {

@@ -11,5 +11,8 @@ void FrShutdown();
 
 void FrHandleEvent(const EvtInfo& info, const void* payload);
 
+// At most so many pictures a second; 0 for one with each step. Steps go on between them, so that events don't wait.
+void FrLimitPictures(uint32_t perSecond);
+
 // Lays out, builds and draws whatever has changed, and shows the picture. The event FRAME does it, too.
 void FrRender(float seconds);

@@ -14,6 +14,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Frame/FrLoop.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Win/Memory.h"
 
@@ -82,6 +83,7 @@ public:
         FrIgnoreMouse(Frame());
         m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
         SetFrameRate(FRAMES_PER_SECOND);
+        FrLimitPictures(FRAMES_PER_SECOND);     // else each answer of a server would wait for the next one
         Hurry(true);
         m_material = DrawMap(m_to);
         DnReleaseRequests();
@@ -105,6 +107,7 @@ public:
     void End()
     {
         SetFrameRate(m_frameRate);
+        FrLimitPictures(0);
         Hurry(false);
         DnTrackEnd();
         _heapmin();     // loading takes much that playing doesn't need
@@ -125,7 +128,8 @@ public:
     }
     void Arrange(const FrLayoutMsg& in);
 
-    void Tick(const FrTickMsg& in);
+    void Tick();
+    void LookAtWorld(const FrRenderMsg& in);
     void Hear(const FrAppMsg& in);
     void Close()
     {
@@ -264,7 +268,7 @@ bool LdFrame::IsWorldThere(float seconds)
     return m_calmFrames >= CALM_FRAMES || m_waited >= LONGEST;
 }
 
-void LdFrame::Tick(const FrTickMsg& in)
+void LdFrame::Tick()
 {
     if (m_isClosing)
         FrActivate(Frame());     // windows of the game open behind it
@@ -272,7 +276,11 @@ void LdFrame::Tick(const FrTickMsg& in)
         return;
     ShowServer();
     ShowProgress();
-    if (m_isClosing && !m_hasToldWorld && IsWorldThere(in.realSeconds))
+}
+
+void LdFrame::LookAtWorld(const FrRenderMsg& in)
+{
+    if (m_isClosing && !m_hasToldWorld && IsWorldThere(in.seconds))
         m_hasToldWorld = EvtPost(EvtGetContext(), 0, WORLD_IS_THERE, nullptr, 0);
 }
 
@@ -288,9 +296,9 @@ void LdFrame::Hear(const FrAppMsg& in)
 }
 
 constexpr FrRow<LdFrame> ROWS[] = {
-    FrOn<FrCreateMsg, &LdFrame::Create>,  FrOn<FrDestroyMsg, &LdFrame::End>, FrOn<FrBuildMsg, &LdFrame::Draw>,
-    FrOn<FrLayoutMsg, &LdFrame::Arrange>, FrHear<FrTickMsg, &LdFrame::Tick>, FrHear<FrAppMsg, &LdFrame::Hear>,
-    FrOn<LdCloseMsg, &LdFrame::Close>,
+    FrOn<FrCreateMsg, &LdFrame::Create>,  FrOn<FrDestroyMsg, &LdFrame::End>,          FrOn<FrBuildMsg, &LdFrame::Draw>,
+    FrOn<FrLayoutMsg, &LdFrame::Arrange>, FrHear<FrTickMsg, &LdFrame::Tick>,          FrHear<FrAppMsg, &LdFrame::Hear>,
+    FrOn<LdCloseMsg, &LdFrame::Close>,    FrHear<FrRenderMsg, &LdFrame::LookAtWorld>,
 };
 }
 

@@ -211,6 +211,7 @@ public:
 
     // --- Each picture ---
     void Update(const FrUpdateMsg& in);
+    void TestMachine();
     void EndPicture()
     {
         FrMsgUnsubscribe<FrRenderEndMsg>(*this);
@@ -332,18 +333,24 @@ void Root::End()
 
 void Root::Update(const FrUpdateMsg& in)
 {
-    constexpr uint32_t SELF_TEST_MS = 5;
     DnUpdate();
     TextUpdate(static_cast<uint32_t>(in.realSeconds * 1000 + 0.5f));
     TextReleaseScratch();
     SndUpdate();
-    const bool isFirst = !std::exchange(m_hasShown, true);     // nothing holds up the first picture
-    if (!isFirst && GmViewGetFrame() == FrameId{} && !EvtIsPlayback() && !ExeSelfTestRunFor(SELF_TEST_MS))
-        EndForFault();
 
     // What a replay must come to in the same frame.
     const uint32_t state[] = {uint32_t(UiGetState()), MsCliIsGameConnected(), IdNumber(MsCliGetMapId())};
     in.frame->check ^= CrcCompute(0, state, sizeof state);
+}
+
+// Before each picture until the player is in the game. Nothing holds up the first one.
+void Root::TestMachine()
+{
+    constexpr uint32_t MS = 5;
+    if (GmViewGetFrame() != FrameId{})
+        return ExeSelfTestRelease();
+    if (std::exchange(m_hasShown, true) && !EvtIsPlayback() && !ExeSelfTestRunFor(MS))
+        EndForFault();
 }
 
 // --- The window ---
@@ -490,6 +497,7 @@ constexpr FrRow<Root> ROWS[] = {
     FrOn<FrCreateMsg, &Root::Create>,
     FrOn<FrDestroyMsg, &Root::End>,
     FrHear<FrUpdateMsg, &Root::Update>,
+    FrHear<FrRenderMsg, &Root::TestMachine>,
     FrHearWhile<FrRenderEndMsg, &Root::EndPicture>,
     // the window
     FrOn<FrLayoutMsg, &Root::Arrange>,

@@ -12,5 +12,5 @@ constexpr uint32_t GM_SLOT_HELMET = 1 << 4, GM_SLOTS_HANDS = 0x3;
 // One field of a data word.
 uint32_t GmLookWith(uint32_t look, uint32_t field, uint32_t value);
 
-constexpr uint32_t GM_PORTRAIT_COLOR = 0xFF100060, GM_PORTRAIT_CHOSEN_COLOR = 0xFFF0D050, GM_PREVIEW_COLOR = 0xFF808080;
+constexpr uint32_t GM_PREVIEW_COLOR = 0xFF4C5A68;
 constexpr float GM_LOOK_FADE_SECONDS = 1;     // in which a new look appears

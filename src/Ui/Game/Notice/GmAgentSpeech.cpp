@@ -29,7 +29,6 @@ public:
         constexpr uint32_t SPEECH = 11;
         constexpr FileId SOUND{175322};
         UiPlaySound(SOUND);
-        // Past what recordings compare, as it waits for a text.
         FrBroadcast(SpeakerLine{SPEECH, m_text.c_str(), m_name.c_str(), m_agent, true});
     }
 

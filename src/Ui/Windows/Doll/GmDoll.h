@@ -57,6 +57,9 @@ struct GmDollMouse
     GmDollPreset zoom = GmDollPreset::NONE;     // what the wheel comes closer to
 };
 
+// Backdrops of portraits: slate, and brass for the chosen one.
+constexpr uint32_t GM_PORTRAIT_COLOR = 0xFF323B46, GM_PORTRAIT_CHOSEN_COLOR = 0xFFB58F4E;
+
 FR_MESSAGE(64, GmDollHoldMsg, float seconds;);                      // before it begins to move
 FR_MESSAGE(65, GmDollAppearanceMsg, uint32_t appearance;);          // a character's data word; 0: the usual one
 FR_MESSAGE(66, GmDollColorMsg, uint32_t color; bool isAtOnce;);     // of the backdrop

@@ -15,7 +15,7 @@ namespace
 {
 constexpr uint32_t PLACES = 8;     // those without anybody have these numbers, and members theirs from here on:
 constexpr uint32_t FIRST_MEMBER = 0x1000000;
-constexpr uint32_t MEMBER_COLOR = 0xFF100060, CHOSEN_COLOR = 0xFFF0D050, EMPTY_COLOR = 0xFF000000;
+constexpr uint32_t EMPTY_COLOR = 0xFF000000;
 
 // The same in all rosters. Whoever has left counts as the own character.
 AgentId s_chosen{};
@@ -90,13 +90,13 @@ private:
                                         (agent != AgentId{} ? uint32_t{GM_AGENT_DOLL_NAME_TIP} : 0)});
         FrSendMessage(doll, GmAgentMsg{agent});
         FrSendMessage(doll, GmAgentDollMouseMsg{{.turns = false}});
-        FrSendMessage(doll, GmAgentDollColorMsg{agent != AgentId{} ? MEMBER_COLOR : EMPTY_COLOR, true});
+        FrSendMessage(doll, GmAgentDollColorMsg{agent != AgentId{} ? GM_PORTRAIT_COLOR : EMPTY_COLOR, true});
         FrSendMessage(doll, GmAgentDollFocusMsg{GmDollPreset::HEAD, true});
     }
     void Highlight(AgentId agent, bool isChosen)
     {
         const FrameId portrait = Child(FIRST_MEMBER + IdNumber(agent));
-        FrSendMessage(portrait, GmAgentDollColorMsg{isChosen ? CHOSEN_COLOR : MEMBER_COLOR, false});
+        FrSendMessage(portrait, GmAgentDollColorMsg{isChosen ? GM_PORTRAIT_CHOSEN_COLOR : GM_PORTRAIT_COLOR, false});
         FrSendMessage(portrait, GmAgentDollChosenMsg{isChosen});
     }
 

@@ -11,6 +11,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <vector>
 
 namespace
 {
@@ -33,33 +34,62 @@ Vec3 Mix(const Vec3& a, const Vec3& b, float part)
     return a + (b - a) * part;
 }
 
-// What a grid has between the middles of its cells. Beyond its edges it goes on as there.
-template <typename Get>
-auto Between(float column, float row, uint32_t columns, uint32_t rows, const Get& get)
+// What a grid has on a line between two of its rows, and there between the middles of its cells. Beyond its edges it goes on
+// as there. Its calls are most of what a picture costs.
+template <typename Value>
+class Line
 {
-    const float x = std::clamp(column, 0.0f, static_cast<float>(columns - 1)),
-                y = std::clamp(row, 0.0f, static_cast<float>(rows - 1));
-    const auto left = static_cast<uint32_t>(x), top = static_cast<uint32_t>(y);
-    const uint32_t right = std::min(left + 1, columns - 1), bottom = std::min(top + 1, rows - 1);
-    const float across = x - static_cast<float>(left), down = y - static_cast<float>(top);
-    return (get(left, top) * (1 - across) + get(right, top) * across) * (1 - down) +
-           (get(left, bottom) * (1 - across) + get(right, bottom) * across) * down;
-}
+public:
+    template <typename Get>
+    Line(float row, uint32_t columns, uint32_t rows, const Get& get) : m_last(static_cast<float>(columns - 1))
+    {
+        const float y = std::clamp(row, 0.0f, static_cast<float>(rows - 1));
+        const auto top = static_cast<uint32_t>(y), bottom = std::min(top + 1, rows - 1);
+        const float down = y - static_cast<float>(top);
+        m_values.reserve(columns + 1);
+        for (uint32_t column = 0; column < columns; ++column)
+            m_values.push_back(get(column, top) * (1 - down) + get(column, bottom) * down);
+        m_values.push_back(m_values.back());
+    }
+    Value At(float column) const
+    {
+        const float x = std::clamp(column, 0.0f, m_last);
+        const auto left = static_cast<uint32_t>(x);
+        const float across = x - static_cast<float>(left);
+        return m_values[left] * (1 - across) + m_values[left + 1] * across;
+    }
+
+private:
+    std::vector<Value> m_values;
+    float m_last;
+};
 
 // The colours of the land, lit from the west.
 class Land
 {
 public:
-    Vec3 Look(const Vec2& at) const     // from the map's upper left corner
+    // Those of a line from west to east, so many pixels long; from the map's upper edge.
+    void Draw(float y, std::span<uint32_t> pixels) const
     {
         constexpr float SHALLOW = 6, DEEP = 160, STEP = 48, STRENGTH = 0.8f, BLOCKED = 0.74f;
-        const float depth = Depth(at);
-        const float isBlocked = m_walk.columns && m_walk.rows ? Blocked(at) : 0;
-        if (depth > SHALLOW)
-            return ColorOf(WATER) * (1.12f - 0.35f * std::min(depth / DEEP, 1.0f));
-        const float rise = (Depth({at.x - STEP, at.y}) - Depth({at.x + STEP, at.y})) / (2 * STEP);
-        const float light = std::clamp(1 + STRENGTH * rise, 0.62f, 1.25f);
-        return Surface(at) * light * (1 + (BLOCKED - 1) * isBlocked);
+        const Line<float> depths = Depths(y), blocked = Blocked(y);
+        const Line<Vec3> surface = Surface(y);
+        const float columns = static_cast<float>(m_walk.columns) / m_size.x;
+        for (size_t i = 0; i < pixels.size(); ++i)
+        {
+            const float x = (static_cast<float>(i) + 0.5f) * m_size.x / static_cast<float>(pixels.size());
+            const auto depthAt = [&](float at) { return depths.At(at / m_cell.x); };
+            const float depth = depthAt(x);
+            if (depth > SHALLOW)
+            {
+                pixels[i] = PixelOf(m_water * (1.12f - 0.35f * std::min(depth / DEEP, 1.0f)));
+                continue;
+            }
+            const float rise = (depthAt(x - STEP) - depthAt(x + STEP)) / (2 * STEP);
+            const float light = std::clamp(1 + STRENGTH * rise, 0.62f, 1.25f);
+            pixels[i] =
+                PixelOf(surface.At(x / m_cell.x) * light * (1 + (BLOCKED - 1) * blocked.At(x * columns - 0.5f)));
+        }
     }
 
 private:
@@ -67,54 +97,54 @@ private:
                                            std::numeric_limits<int32_t>::max()};
 
     // Below the water's surface.
-    float Depth(const Vec2& at) const
+    Line<float> Depths(float y) const
     {
         if (m_heights.IsEmpty())
-            return 0;
-        return Between(at.x / m_cell.x, at.y / m_cell.y, m_heights.Columns(), m_heights.Rows(),
-                       [this](uint32_t column, uint32_t row) { return m_heights.At(column, row); }) -
-               m_water;
+            return {0, 1, 1, [](uint32_t, uint32_t) { return 0.0f; }};
+        return {y / m_cell.y, m_heights.Columns(), m_heights.Rows(),
+                [this](uint32_t column, uint32_t row) { return m_heights.At(column, row) - m_waterLevel; }};
     }
-    Vec3 Surface(const Vec2& at) const
+    Line<Vec3> Surface(float y) const
     {
         constexpr uint32_t STONE = 12, GROWN = 16;     // as sounds know them
         if (m_textures.IsEmpty())
-            return ColorOf(SAND);
-        return Between(at.x / m_cell.x, at.y / m_cell.y, m_textures.Columns(), m_textures.Rows(),
-                       [this](uint32_t column, uint32_t row)
-                       {
-                           const size_t texture = m_textures.At(column, row);
-                           const uint32_t kind = texture < m_surfaces.size() ? m_surfaces[texture] : 0;
-                           return ColorOf(kind == GROWN ? GRASS : kind == STONE ? ROCK : SAND);
-                       });
+            return {0, 1, 1, [this](uint32_t, uint32_t) { return m_sand; }};
+        return {y / m_cell.y, m_textures.Columns(), m_textures.Rows(),
+                [this](uint32_t column, uint32_t row)
+                {
+                    const size_t texture = m_textures.At(column, row);
+                    const uint32_t kind = texture < m_surfaces.size() ? m_surfaces[texture] : 0;
+                    return kind == GROWN ? m_grass : kind == STONE ? m_rock : m_sand;
+                }};
     }
-    float Blocked(const Vec2& at) const
+    Line<float> Blocked(float y) const
     {
-        const Vec2 cell = {m_size.x / static_cast<float>(m_walk.columns), m_size.y / static_cast<float>(m_walk.rows)};
-        return Between(at.x / cell.x - 0.5f, at.y / cell.y - 0.5f, m_walk.columns, m_walk.rows,
-                       [this](uint32_t column, uint32_t row)
-                       { return m_walk.cells[size_t(row) * m_walk.columns + column] ? 1.0f : 0.0f; });
+        if (!m_walk.columns || !m_walk.rows)
+            return {0, 1, 1, [](uint32_t, uint32_t) { return 0.0f; }};
+        return {y * static_cast<float>(m_walk.rows) / m_size.y - 0.5f, m_walk.columns, m_walk.rows,
+                [this](uint32_t column, uint32_t row)
+                { return m_walk.cells[size_t(row) * m_walk.columns + column] ? 1.0f : 0.0f; }};
     }
 
+    const Vec3 m_sand = ColorOf(SAND), m_rock = ColorOf(ROCK), m_grass = ColorOf(GRASS), m_water = ColorOf(WATER);
     Vec2 m_cell = MapGetCellSize(MapCellLevel::CELL);
     Vec2 m_size = {MapGetRect().x1 - MapGetRect().x0, MapGetRect().y1 - MapGetRect().y0};
     MsGridView<float> m_heights = MapGetHeights(ALL);
     MsGridView<uint8_t> m_textures = MapGetCellTextures(ALL);
     std::span<const uint8_t> m_surfaces = MapGetSevenBitList();
     PathWalkGrid m_walk = MapGetWalkGrid();
-    float m_water = MapGetWaterLevel();
+    float m_waterLevel = MapGetWaterLevel();
 };
 
-// From 0 to 1, so that what is known has no corners.
-float SeenAt(const CharCliExploreMap& map, float x, float y)
+// From 0 to 1, so that what is known has no corners. The place counts from 0 to 1 as well.
+Line<float> SeenAt(const CharCliExploreMap& map, float y)
 {
-    return Between(x * static_cast<float>(map.columns) - 0.5f, y * static_cast<float>(map.rows) - 0.5f, map.columns,
-                   map.rows,
-                   [&map](uint32_t column, uint32_t row)
-                   {
-                       const size_t cell = size_t(row) * map.columns + column;
-                       return cell / 32 >= map.words.Count() || map.words[cell / 32] >> cell % 32 & 1 ? 1.0f : 0.0f;
-                   });
+    return {y * static_cast<float>(map.rows) - 0.5f, map.columns, map.rows,
+            [&map](uint32_t column, uint32_t row)
+            {
+                const size_t cell = size_t(row) * map.columns + column;
+                return cell / 32 >= map.words.Count() || map.words[cell / 32] >> cell % 32 & 1 ? 1.0f : 0.0f;
+            }};
 }
 }
 
@@ -149,12 +179,14 @@ void MpGround::Draw()
     m_image = MakeImage();
     const std::span<uint32_t> drawn = PixelsOf(m_image);
     for (uint32_t row = 0; row < m_size.height; ++row)
-        for (uint32_t column = 0; column < m_size.width; ++column)
-            drawn[size_t(row) * m_size.width + column] =
-                column < columns && row < rows
-                    ? PixelOf(land.Look({(static_cast<float>(column) + 0.5f) * size.x / static_cast<float>(columns),
-                                         (static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows)}))
-                    : drawn[size_t(std::min(row, rows - 1)) * m_size.width + std::min(column, columns - 1)];
+    {
+        const std::span<uint32_t> line = drawn.subspan(size_t(row) * m_size.width, m_size.width);
+        if (row < rows)
+            land.Draw((static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows), line.first(columns));
+        else
+            std::ranges::copy(drawn.subspan(size_t(rows - 1) * m_size.width, columns), line.begin());
+        std::ranges::fill(line.subspan(columns), line[columns - 1]);
+    }
 }
 
 HGrTexture MpGround::Show(bool hidesUnseen)
@@ -175,12 +207,16 @@ HGrTexture MpGround::Show(bool hidesUnseen)
         const std::span<uint32_t> pixels = PixelsOf(image);
         constexpr float DARK = 0.78f;     // one makes out where land and water are
         const Vec2 known = {m_part.x * static_cast<float>(m_size.width), m_part.y * static_cast<float>(m_size.height)};
-        for (size_t i = 0; i < pixels.size(); ++i)
+        for (uint32_t row = 0; row < m_size.height; ++row)
         {
-            const auto column = static_cast<float>(i % m_size.width) + 0.5f,
-                       row = static_cast<float>(i / m_size.width) + 0.5f;
-            if (const float isSeen = SeenAt(seen, column / known.x, row / known.y); isSeen < 1)
-                pixels[i] = PixelOf(Mix(ColorOf(pixels[i]), ColorOf(UNSEEN), DARK * (1 - isSeen)));
+            const Line<float> line = SeenAt(seen, (static_cast<float>(row) + 0.5f) / known.y);
+            for (uint32_t column = 0; column < m_size.width; ++column)
+            {
+                uint32_t& pixel = pixels[size_t(row) * m_size.width + column];
+                const float at = (static_cast<float>(column) + 0.5f) / known.x;
+                if (const float isSeen = line.At(at * static_cast<float>(seen.columns) - 0.5f); isSeen < 1)
+                    pixel = PixelOf(Mix(ColorOf(pixel), ColorOf(UNSEEN), DARK * (1 - isSeen)));
+            }
         }
     }
     m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_size, 1, nullptr},
