@@ -135,6 +135,8 @@ public:
     {
         m_isClosing = true;
         Hurry(true);     // there is a map now
+        if (m_isFading)     // the map was changed meanwhile
+            FrNotifyParent(Frame(), LdFades{});
     }
 
 private:
