@@ -10,8 +10,10 @@ struct Pace
 {
     uint32_t passes;     // between two looks at the same file
     size_t mostBytes;
+    bool
+        waits;     // for what is being read: that takes its turn behind a disk that is busy writing, but who waits doesn't
 };
-constexpr Pace USUAL = {10, 0xFFFF}, HURRIED = {1, 0x200000};
+constexpr Pace USUAL = {10, 0xFFFF, false}, HURRIED = {1, 0x200000, true};
 constinit Pace s_pace = USUAL;
 
 constexpr FileRetry RETRY = {.archiveFilesCome = true};
@@ -81,7 +83,7 @@ void GrTextureCache::Poll()
             return;
         loader->m_lastPoll = m_pass;
         m_loading.Append(*loader);
-        loader->Load(false, &bytes);
+        loader->Load(s_pace.waits && loader->HasOpenFile(), &bytes);
     }
 }
 

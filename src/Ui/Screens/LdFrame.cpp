@@ -166,6 +166,7 @@ private:
     {
         MapSetTerrainRange(static_cast<uint32_t>(on ? TrnBudget::ALL : TrnBudget::PLAY));
         GrTextureSetWorkBudget(!on);
+        ModelSetUnseen(on);
     }
 
     void ShowServer();
