@@ -73,7 +73,8 @@ void Gather(GameServer& server, const std::vector<Person>& people)
     }
 }
 
-// The same people, animated and drawn without windows, each with a place and a camera of its own.
+// The same people, animated and drawn without windows. Each has a place, a camera and light of its own, as in the window: a
+// single view without light would be another picture, in which nobody's face is seen.
 class BareFigures
 {
 public:

@@ -115,23 +115,28 @@ void CharView::OnAllShown()
         data.meters[i].adjusted = std::min(record.meters[i].adjusted, record.meters[i].value);
 }
 
-std::optional<float> CharView::MatchesFilter(uint32_t filter) const
+bool CharView::IsChosenBy(uint32_t filter) const
 {
     const CharDefinition& is = Definition();
     if (is.flags & CHAR_NEVER_SELECTABLE)
-        return std::nullopt;
+        return false;
     const auto index = static_cast<uint32_t>(allegiance);
     const AllegianceBits& bits = ALLEGIANCES[index < std::size(ALLEGIANCES) ? index : 0];
     const bool isNamed = (filter & FILTER_PLAYERS && player != PlayerId{}) ||
                          (filter & FILTER_HENCHMEN && is.flags & CHAR_HENCHMAN) || (filter & FILTER_BANG && hasBang);
     if (!isNamed && !(filter & bits.wanted))
-        return std::nullopt;
+        return false;
     if (filter & FILTER_NOT_VIEW_AGENT && isViewAgent)
-        return std::nullopt;
-    if (!isDead && filter & bits.notLiving)
-        return std::nullopt;
-    if (isDead && (!(is.flags & CHAR_SELECTABLE_DEAD) || filter & bits.notDead ||
-                   (filter & FILTER_NOT_MARKED_DEAD && data.stateFlags & CHAR_MARKED)))
+        return false;
+    if (!isDead)
+        return !(filter & bits.notLiving);
+    return is.flags & CHAR_SELECTABLE_DEAD && !(filter & bits.notDead) &&
+           !(filter & FILTER_NOT_MARKED_DEAD && data.stateFlags & CHAR_MARKED);
+}
+
+std::optional<float> CharView::MatchesFilter(uint32_t filter) const
+{
+    if (!IsChosenBy(filter))
         return std::nullopt;
     const bool isLast =
         (isDead && filter & FILTER_DEAD_LAST) || (allegiance == Allegiance::NPC && filter & FILTER_NPCS_LAST);

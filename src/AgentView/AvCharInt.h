@@ -130,6 +130,7 @@ public:
     bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override;
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
     std::optional<float> MatchesFilter(uint32_t filter) const override;
+    bool IsChosenBy(uint32_t filter) const;     // the same, without how much less
     void OnAllShown() override;
 
     // --- What it does, and what happens to it (AvCharAction.cpp, AvCharEvent.cpp) ---

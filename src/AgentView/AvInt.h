@@ -122,7 +122,6 @@ public:
     // For the manager.
     PartitionEntry place;
     ListLink inList, inCycle;
-    size_t firstModel = 0, modelCount = 0;     // in the frame's list
 
 protected:
     void PlaceModel();
@@ -168,7 +167,6 @@ IAgentView* AvManagerFindView(AgentId agent);     // or null
 IAgentView* AvManagerFindKind(AgentId agent, AvKind kind);
 void AvManagerUpdate(float seconds);
 AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds);
-std::span<const Owned<HGrModel>> AvManagerGetModels(const IAgentView& view);     // those of the last frame
 void AvManagerReleaseLater(Owned<HModel> model);
 
 // Walks all views by the ids of their agents. What is added or removed on the way is no trouble.

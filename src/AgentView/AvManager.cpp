@@ -1,4 +1,5 @@
 #include "AgentView/AvCharInt.h"
+#include "AgentView/AvPeople.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Map/Map.h"
@@ -7,6 +8,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/ModelPick.h"
 
 #include <bit>
 #include <cmath>
@@ -35,7 +37,8 @@ struct State
     std::vector<Owned<HGrModel>> models;     // of the last frame
     std::vector<Owned<HModel>> released;     // closed with the next update
     std::vector<AgentId> nearCursor;
-    std::vector<AgentId> found;     // by the last question: maps ask in each frame
+    std::vector<AgentId> found;          // by the last question
+    std::vector<AvMapPerson> people;     // likewise: maps ask in each frame
     AgentId viewAgent{};
     uint32_t viewMarker = 0;
     Vec3 viewPoint;
@@ -81,7 +84,7 @@ void FindVisible()
                                 tag.entry->markers[view] = pass;
 }
 
-// For picking until the next frame, which mostly has the same ones.
+// Until the next frame, which mostly has the same ones, since they are drawn later.
 void KeepModels(std::span<const HGrModel> models)
 {
     const auto objectOf = [](HGrModel model) { return HandleGetRecObject(HandleToRec(model), HANDLE_ANY_KEY); };
@@ -92,12 +95,10 @@ void KeepModels(std::span<const HGrModel> models)
             kept[i].reset(HandleDuplicate(models[i]));
 }
 
-void Collect(IAgentView& view, std::vector<HGrModel>& models, size_t first, float seconds)
+void Collect(IAgentView& view, std::vector<HGrModel>& models, float seconds)
 {
     view.flags &= ~AV_DRAWN;
-    view.firstModel = models.size() - first;
     view.CollectModels(!AvManagerIsVisible(view), seconds, models);
-    view.modelCount = models.size() - first - view.firstModel;
 }
 
 CharView* ViewAgentView()
@@ -215,24 +216,17 @@ AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
         GrTransPush(GR_TRANS_VIEW);
         GrTransPush(GR_TRANS_PROJECTION);
         for (IAgentView& view : s_state->characters)
-            Collect(view, models, first, seconds);
+            Collect(view, models, seconds);
         constexpr uint32_t BACK_BUFFER = 1;
         GrDeviceSetRenderTarget(nullptr, nullptr, BACK_BUFFER);
         GrTransPop(GR_TRANS_PROJECTION);
         GrTransPop(GR_TRANS_VIEW);
     }
     for (IAgentView& view : s_state->others)
-        Collect(view, models, first, seconds);
+        Collect(view, models, seconds);
     AvMannequinCollect(models, seconds);
     KeepModels(std::span(models).subspan(first));
     return {first, models.size() - first};
-}
-
-std::span<const Owned<HGrModel>> AvManagerGetModels(const IAgentView& view)
-{
-    if (view.firstModel + view.modelCount > s_state->models.size())
-        return {};
-    return std::span(s_state->models).subspan(view.firstModel, view.modelCount);
 }
 
 void AvManagerReleaseLater(Owned<HModel> model)
@@ -270,6 +264,26 @@ std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter)
                                             agents.push_back(view.agent);
                                     });
     return agents;
+}
+
+std::span<const AvMapPerson> AvQueryPeople(const Rect& area, uint32_t filter)
+{
+    std::vector<AvMapPerson>& people = s_state->people;
+    people.clear();
+    s_state->partition.QueryObjects(
+        s_state->partition.RectToCells(area),
+        [&](const IAgentView& view)
+        {
+            const Vec2 place = {view.position.x, view.position.y};
+            const bool isThere = place.x >= area.x0 && place.x < area.x1 && place.y >= area.y0 && place.y < area.y1;
+            if (!isThere || view.kind != AV_KIND_CHARACTER)
+                return;
+            const auto& person = static_cast<const CharView&>(view);
+            if (person.IsChosenBy(filter))
+                people.push_back({person.agent, person.player, place, person.GetNameColour(false),
+                                  (person.data.stateFlags & CHAR_DEAD) != 0});
+        });
+    return people;
 }
 
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
@@ -345,13 +359,16 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
     return best;
 }
 
+// What is far may be drawn as a picture or whole, and so its body's cylinder, which holds both, is met in any case.
 bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance) const
 {
-    bool isHit = false;
-    if (opacity && HasFlag(AV_DRAWN))
-        for (const Owned<HGrModel>& drawn : AvManagerGetModels(*this))
-            isHit |= GrModelIntersectRay(drawn.get(), origin, direction, MODEL_SPREAD, distance, 0);
-    return isHit;
+    if (!model || !opacity || !HasFlag(AV_DRAWN))
+        return false;
+    if (!ModelIsFar(model.get()))
+        return ModelIntersectSurface(model.get(), origin, direction, MODEL_SPREAD, distance);
+    const Vec2& body = cylinders[MODEL_CYLINDER_BODY];
+    const float slack = MODEL_SPREAD * std::sqrt(Vec3LengthSquared(position - origin));
+    return HitCylinder(origin, direction, {body.x + slack, position.z - body.y - slack, position.z + slack}, distance);
 }
 
 // --- What one looks at ---

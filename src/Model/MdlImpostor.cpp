@@ -448,6 +448,11 @@ bool MdlImpostorsAreActive()
     return !State().sheets.empty();
 }
 
+bool MdlIsBeyondImpostor(const MdlInstance& instance)
+{
+    return Vec3LengthSquared(instance.position - MdlGetView().eye) >= instance.impostorDistance;
+}
+
 void MdlImpostorUpkeep(int64_t clock)
 {
     Set& set = State();
@@ -524,7 +529,7 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
         return false;
     const int64_t clock = MdlGetClock();
     const Vec3 way = registration->position - MdlGetView().eye;
-    const bool isBeyond = Vec3LengthSquared(way) >= instance.impostorDistance;
+    const bool isBeyond = MdlIsBeyondImpostor(instance);
     if (isBeyond && LookOf(instance) != registration->entry->first.look)
         ChangeEntry(*registration, instance);
     EntryState& entry = registration->entry->second;

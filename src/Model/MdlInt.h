@@ -480,6 +480,7 @@ void MdlImpostorUnregister(uint32_t index);
 void MdlImpostorMove(const MdlInstance& instance);
 void MdlImpostorUpkeep(int64_t clock);
 bool MdlImpostorsAreActive();
+bool MdlIsBeyondImpostor(const MdlInstance& instance);     // from the eye of the current view
 
 // Whether the picture alone stands for the model. While one gives way to the other, both are drawn.
 bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint32_t animateFlags);

@@ -1,5 +1,7 @@
 #include "AgentView/AvRun.h"
+#include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/ModelFile.h"
 
 namespace
 {
@@ -9,10 +11,12 @@ int s_ended;
 class TestView : public IAgentView
 {
 public:
-    explicit TestView(AgentId agent, AvKind kind = AV_KIND_GADGET) : IAgentView(agent, kind)
+    explicit TestView(AgentId agent, AvKind kind = AV_KIND_GADGET, const char16_t* file = nullptr)
+        : IAgentView(agent, kind)
     {
-        const Owned<HModel> prism(ModelCreate(FileId{1}, position, MODEL_READY_AT_ONCE));
-        SetModel(prism.get());
+        const Owned<HModel> made(file ? ModelCreate(file, position, MODEL_READY_AT_ONCE)
+                                      : ModelCreate(FileId{1}, position, MODEL_READY_AT_ONCE));
+        SetModel(made.get());
     }
     ~TestView() override { ++s_ended; }
 
@@ -115,6 +119,60 @@ TEST_F(AvTest, PicksWhatIsUnderTheMouse)
     Add(LATER, {middle.x, middle.y + 1000});
     AvCollectModels(models, 0.01f);
     EXPECT_EQ(AvPickAgent(ANY, {0, 0}), LATER);
+}
+
+// A picture that stands for a far model is larger than that, but not all machines draw any.
+TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
+{
+    SkeletonFile skeleton;
+    skeleton.header.flags = MDL_FILE_IMPOSTOR;
+    skeleton.header.impostorDistance = 1500;
+    skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 300, 100, 0}));
+    skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_SELECTION, 5, 10, 0}));
+    GeometryFile geometry;
+    geometry.header.geosetCount = 2;
+    Append(geometry.geosets, GeometryFile::Triangle());
+    ChunkedFile file;
+    file.Add(MDL_SKELETON, skeleton.Chunk());
+    file.Add(MDL_GEOMETRY, geometry.Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    m_root.Write("wolf.mdl", file.Save());
+    m_device.layer.Callbacks()->deviceSetSetting(GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED),
+                                                 GR_SET_CAPS, DDI_CAP_TARGETS | DDI_CAP_ALPHA_TARGETS, false);
+    ModelImpostorsCreate();
+
+    const Rect map = MapGetRect();
+    const Vec2 middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
+    AgSetMapBounds(map);
+    Receive(Standing(AGENT, {middle.x, middle.y + 2000}));
+    const IAgentView& wolf = AvManagerAddView(std::make_unique<TestView>(AGENT, AV_KIND_GADGET, u"C:\\wolf.mdl"));
+    ASSERT_TRUE(ModelIsLoaded(wolf.model.get()));
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 8000);
+    // From afar, and from near while the picture still fades.
+    for (const float distance : {2000.0f, 1000.0f})
+        for (const bool hasPictures : {true, false})
+        {
+            if (!hasPictures)
+                ModelSuspendImpostors(true);
+            const Vec3 eye = wolf.position + Vec3{0, -distance, -50};
+            GrTransLoadIdentity(GR_TRANS_VIEW);
+            GrTransLookAt(GR_TRANS_VIEW, eye, eye + Vec3{0, 100, 0}, {0, 0, -1});
+            AvSetCamera(eye, eye + Vec3{0, 100, 0});
+            ModelAdvanceTime(0.1f);
+            ModelViewChanged(eye, {0, 1, 0});
+            std::vector<HGrModel> models;
+            AvCollectModels(models, 0.1f);
+            EXPECT_EQ(models.size() > 1, hasPictures && distance < 1500);
+            Vec3 beside[] = {wolf.Centre() + Vec3{200, 0, -45}};
+            GrTransTransformPoints(GR_TRANS_VIEW, false, beside);
+            GrTransTransformPoints(GR_TRANS_PROJECTION, false, beside);
+            const Vec2 point = {beside[0].x / beside[0].z, beside[0].y / beside[0].z};
+            EXPECT_EQ(AvPickAgent(AV_KIND_GADGET, point), distance > 1500 ? AGENT : AgentId{}) << hasPictures;
+            if (!hasPictures)
+                ModelSuspendImpostors(false);
+        }
+    ModelImpostorsRelease();
 }
 
 TEST_F(AvTest, StraightDownNothingIsNearTheRay)

@@ -198,6 +198,12 @@ TEST(GrDev, KeepsFogOnAStack)
     EXPECT_EQ(fog->inFrame, 1);
     EXPECT_EQ(packets[1].As<DdiHaze>()->b, 0.25f);
 
+    GrDevicePushFog(test.device);
+    GrDeviceSetFog(test.device, 0, 0, 0);
+    GrDevicePopFog(test.device);
+    GrDeviceFlush(test.device);
+    EXPECT_TRUE(test.layer.Take().empty()) << "nothing was drawn meanwhile";
+
     CheckRecorder checks;
     GrDevicePopFog(test.device);
     GrDeviceSetViewport(test.device, {0.5f, 0, 0.4f, 1});

@@ -83,6 +83,9 @@ public:
             FrSetPositionFromTop(pane, Vec2{100 + 400 * float(i), 100} * pixel);
             FrSetSize(pane, {200 * pixel, 150 * pixel});
         }
+        // A playback may have something in the way that wasn't there, or came later.
+        if (EvtIsPlayback() && !FrIsValid(Child(2)))
+            FrCreate(Frame(), {.id = 2, .proc = &FrColorFillProc, .style = FR_STYLE_WINDOW | FR_STYLE_FILL});
     }
     void Update(const FrUpdateMsg& in)
     {

@@ -4,6 +4,7 @@
 #include "Engine/Map/Map.h"
 #include "Events/CinematicEvents.h"
 #include "Events/ControlEvents.h"
+#include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Text/Const/ConstMission.h"
 #include "Ui/Game/GmContext.h"
@@ -130,6 +131,44 @@ TEST_F(MapWindowsTest, FlagsAreLookedForAfterAScene)
     GamePost(CinematicEnded{});
     NextFrame();
     EXPECT_TRUE(FrIsShown(At(u"Flag1")));
+}
+
+namespace
+{
+struct Listener : CtlInstance
+{
+    void Hear(const AgentChosen& in) { s_chosen = in.agent; }
+    static inline AgentId s_chosen{};
+};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<AgentChosen, &Listener::Hear>};
+constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+TEST_F(MapWindowsTest, AClickChoosesWhoStandsThere)
+{
+    constexpr float WAY = 1300, PIXELS = 50;
+    const auto join = [&](PlayerId player, AgentId agent, float x)
+    {
+        m_server.Say(In::PlayerJoin{.player = player, .agent = agent, .name = u"Ana"});
+        m_server.Say(In::AgentSpawn{.agent = agent,
+                                    .spawnValue = IdNumber(CharCliPlayerDefinition(player)),
+                                    .type = 1,
+                                    .place = PathPos{x, 100, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1});
+    };
+    constexpr AgentId OWN{7}, MIRA{8};
+    join(PlayerId(1), OWN, 100);
+    join(PlayerId(2), MIRA, 100 + WAY);
+    FrCreate(FR_ROOT, {.proc = &LISTENER});
+    const FrameId view = Open(MpViewProc, 0, {}, {200, 200});
+    FrBroadcast(FrTickMsg{});
+
+    m_user.Click(view);
+    EXPECT_EQ(Listener::s_chosen, AgentId{}) << "the player stands in the middle";
+    m_user.Move(view, {100 + PIXELS, 100});
+    m_user.Click();
+    EXPECT_EQ(Listener::s_chosen, MIRA);
 }
 
 // Servers and other players send anything.

@@ -93,14 +93,13 @@ TEST_F(MapArchive, AMapThatDoesNotLoadLeavesTheOneBefore)
 
 TEST_F(MapArchive, EachMapLooksAsIfItWereAlone)
 {
-    const auto fog = [&]
+    auto fog = [&, range = std::pair(0.0f, 0.0f)]() mutable
     {
         MapUpdate({0, 0, -100}, {0, 100, -100}, 0.1f);
         GrDeviceEndFrame(m_device.device);
-        std::vector<std::pair<float, float>> ranges;
-        for (const auto& packet : m_device.layer.Take(DdiOp::FOG))
-            ranges.emplace_back(packet.As<DdiFog>()->start, packet.As<DdiFog>()->end);
-        return ranges.empty() ? std::pair(0.0f, 0.0f) : ranges.back();
+        for (const auto& packet : m_device.layer.Take(DdiOp::FOG))     // told when it changes
+            range = {packet.As<DdiFog>()->start, packet.As<DdiFog>()->end};
+        return range;
     };
     ASSERT_TRUE(MapLoad(u"(null)"));
     const auto first = fog();

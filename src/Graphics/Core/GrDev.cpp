@@ -45,6 +45,8 @@ struct Fog
     uint32_t color;
     float start, end;
     float hazeA, hazeB;
+
+    bool operator==(const Fog&) const = default;
 };
 
 class PacketBuffer
@@ -160,8 +162,7 @@ public:
             dirty |= dirtyBit;
         return isFrameOpen;
     }
-    void QueueFog(const Fog& fog);
-    void QueueHaze(const Fog& fog);
+    void TellFog();
 
     const GrApi api;
     HandleObject* debug = nullptr;
@@ -169,6 +170,7 @@ public:
     bool wasReset = false;     // since the last present
     uint32_t resetCount = 0;
     Array<Fog> fogs{Fog{}};     // the last one holds; never empty
+    Fog toldFog{};              // to the layer
     bool isFrameOpen = false;
     bool isBatchOpen = false;
     Array<GrVector4> constants;     // by constant id
@@ -235,21 +237,22 @@ void GrDevice::SelectBank(GrBank wanted, bool markDirty)
         dirty = DDI_DIRTY_ALL;
 }
 
-void GrDevice::QueueFog(const Fog& fog)
+// Before something is drawn: many change it for a moment, and often one after the other to the same.
+void GrDevice::TellFog()
 {
+    const Fog& fog = fogs.Last();
+    if (fog == toldFog)
+        return;
+    toldFog = fog;
     auto* packet = Queue<DdiFog>();
     packet->color = fog.color;
     packet->start = fog.start;
     packet->end = fog.end;
-    packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
-}
-
-void GrDevice::QueueHaze(const Fog& fog)
-{
-    auto* packet = Queue<DdiHaze>();
-    packet->a = fog.hazeA;
-    packet->b = fog.hazeB;
-    packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
+    packet->inFrame = true;
+    auto* haze = Queue<DdiHaze>();
+    haze->a = fog.hazeA;
+    haze->b = fog.hazeB;
+    haze->inFrame = true;
 }
 
 // --- Packets ---
@@ -331,10 +334,12 @@ uint32_t GrDeviceGetCount()
 void GrDeviceBeginBatch(GrDevice& device)
 {
     device.isFrameOpen = true;
-    if (device.isBatchOpen)
-        return;
-    GrDeviceSendSettings(device);
-    device.isBatchOpen = true;
+    if (!device.isBatchOpen)
+    {
+        GrDeviceSendSettings(device);
+        device.isBatchOpen = true;
+    }
+    device.TellFog();
 }
 
 bool GrDeviceEndBatch(GrDevice& device)
@@ -610,7 +615,6 @@ void GrDeviceSetFog(HGrDevice device, uint32_t argb, float start, float end)
     fog.color = argb;
     fog.start = start;
     fog.end = end;
-    object->QueueFog(fog);
 }
 
 void GrDeviceSetHaze(HGrDevice device, float a, float b)
@@ -621,7 +625,6 @@ void GrDeviceSetHaze(HGrDevice device, float a, float b)
     Fog& fog = object->fogs.Last();
     fog.hazeA = a;
     fog.hazeB = b;
-    object->QueueHaze(fog);
 }
 
 uint32_t GrDevicePushFog(HGrDevice device)
@@ -639,8 +642,6 @@ void GrDevicePopFog(HGrDevice device)
     if (!object || !ED_CHECK(object->fogs.Count() > 1))
         return;
     object->fogs.Pop();
-    object->QueueFog(object->fogs.Last());
-    object->QueueHaze(object->fogs.Last());
 }
 
 void GrDeviceSetClipPlanes(HGrDevice device, std::span<const GrPlane> planes)

@@ -130,6 +130,14 @@ void EvtHideTyped(bool isHidden)
         context->hidesTyped = isHidden;
 }
 
+void EvtRecordNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool live)
+{
+    if (!context.recording || Record(context, type, payload, size, live))
+        return;
+    context.recording.reset();
+    context.recordFile[0] = 0;
+}
+
 void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live)
 {
     // What is pressed during a playback isn't part of it.
@@ -139,11 +147,7 @@ void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint
     if (type == EvtType::CHECK)
         CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);
 
-    if (context.recording && !Record(context, type, payload, size, live))
-    {
-        context.recording.reset();
-        context.recordFile[0] = 0;
-    }
+    EvtRecordNow(context, type, payload, size, live);
     ToHandlers(context, type, payload, size, replayed, live);
 }
 

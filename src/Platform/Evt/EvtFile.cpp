@@ -123,7 +123,7 @@ bool EvtReplay(EvtContext& context)
     while (const EvtQueued* event = reader.Next())
     {
         const EvtType type = event->Type();
-        if (type == EvtType::START_DATA || type == EvtType::PLAYBACK_END)
+        if (type == EvtType::START_DATA || type == EvtType::PLAYBACK_END || EvtIsAnswer(type, event->Payload()))
             continue;
         if (!IsInOrder(context, *event))
         {
@@ -152,7 +152,10 @@ bool EvtReplay(EvtContext& context)
             reader.PutBack();
             return true;
         }
+        context.replay = &reader;
+        context.recalled = 0;
         EvtDispatchNow(context, type, event->Payload(), event->size, true, event->live);
+        context.replay = nullptr;
         if (type == EvtType::FRAME)
             return true;
     }

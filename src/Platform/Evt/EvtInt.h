@@ -76,6 +76,8 @@ struct EvtContext
     TimeMs time = 0;          // the context's own clock, after the last tick
     TimeMs startTime = 0;     // that clock at START
     std::unique_ptr<EvtFile> source;
+    const EvtReader* replay = nullptr;     // while an event from there is handled
+    size_t recalled = 0;                   // answers that stand behind it
     std::unique_ptr<EvtRec> recording;
     char16_t recordFile[PATH_SIZE] = u"";
     bool hidesTyped = false;
@@ -100,6 +102,10 @@ struct EvtContext
 
 // Handles one event, at once. Recorded when the context records.
 void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live);
+
+// Writes it into the recording, if there is one. A recording that can't go on is dropped.
+void EvtRecordNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool live);
+bool EvtIsAnswer(EvtType type, const void* payload);     // of EvtRecall
 
 // Handles what was posted before this call.
 void EvtDispatchQueued(EvtContext& context);

@@ -196,6 +196,19 @@ void EvtReader::PutBack()
     m_block->read = reinterpret_cast<char*>(std::exchange(m_last, nullptr));
 }
 
+const EvtQueued* EvtReader::LookAhead(size_t skipped) const
+{
+    for (const EvtBlock* block = m_block; block; block = m_blocks.Next(*block))
+        for (const char* place = block->read; place != block->end;)
+        {
+            const auto* event = reinterpret_cast<const EvtQueued*>(place);
+            if (!skipped--)
+                return event;
+            place += RoomFor(event->size);
+        }
+    return nullptr;
+}
+
 void EvtReader::DropLast()
 {
     const EvtQueued* const read = std::exchange(m_last, nullptr);

@@ -92,6 +92,9 @@ public:
     const EvtQueued* Next();     // null at the end; valid until the next call
     void PutBack();              // the event that Next answered last
 
+    // What Next will answer after so many others, while the last one stays valid. Null beyond the end.
+    const EvtQueued* LookAhead(size_t skipped) const;
+
 private:
     void DropLast();
 

@@ -106,12 +106,14 @@ Array<Owned<HGrModel>> s_released;
 class Builder
 {
 public:
-    void Add(FrFrame& frame);
+    void Add(std::span<FrFrame* const> frames);     // of one depth
     void Finish();
 
 private:
+    void Add(FrFrame& frame, const FrLayerGroup& group);
     void Emit();
     void SetViewport(const Rect& rect);
+    void UseViewport();
     void AddLayers(const FrFrame& frame, const FrLayerGroup& group);
     Array<HGrModel>& GetBatch()
     {
@@ -122,14 +124,15 @@ private:
 
     static inline Array<Array<HGrModel>> s_batches;     // they keep their room
 
-    Rect m_viewport{};
+    Rect m_viewport{}, m_used{};
     uint32_t m_depth = 0;
     uint32_t m_batch = 0;     // that the frame's next layer goes to
     uint32_t m_lists = 0;     // used so far
 };
 
-void Builder::Add(FrFrame& frame)
+void Builder::Add(std::span<FrFrame* const> frames)
 {
+    const FrFrame& frame = *frames.front();
     if (std::exchange(m_depth, frame.depth) != frame.depth)
         Emit();
     m_batch = 0;
@@ -143,17 +146,31 @@ void Builder::Add(FrFrame& frame)
     }
     for (const FrLayerGroup& group : FR_LAYER_GROUPS)
     {
-        const Rect rect = group.isInside ? FrGetSeenRect(frame) : FrGetClipRect(frame);
-        if (rect.x0 >= rect.x1 || rect.y0 >= rect.y1)
-            continue;
-        SetViewport(rect);
-        if (group.isInside && frame.style & FR_STYLE_VIEWPORT)
+        const uint32_t first = m_batch;
+        uint32_t end = first;
+        for (FrFrame* one : frames)
         {
-            Emit();
-            s_list.commands.Append({Command::MESSAGE, {}, 0, &frame});
+            m_batch = first;
+            Add(*one, group);
+            end = std::max(end, m_batch);
         }
-        AddLayers(frame, group);
+        m_batch = end;
     }
+}
+
+void Builder::Add(FrFrame& frame, const FrLayerGroup& group)
+{
+    const Rect rect = group.isInside ? FrGetSeenRect(frame) : FrGetClipRect(frame);
+    if (rect.x0 >= rect.x1 || rect.y0 >= rect.y1)
+        return;
+    SetViewport(rect);
+    if (group.isInside && frame.style & FR_STYLE_VIEWPORT)
+    {
+        Emit();
+        UseViewport();
+        s_list.commands.Append({Command::MESSAGE, {}, 0, &frame});
+    }
+    AddLayers(frame, group);
 }
 
 void Builder::SetViewport(const Rect& rect)
@@ -162,6 +179,14 @@ void Builder::SetViewport(const Rect& rect)
         return;
     Emit();
     m_viewport = rect;
+}
+
+// Before something is drawn in it: many frames have nothing to show.
+void Builder::UseViewport()
+{
+    if (std::exchange(m_used, m_viewport) == m_viewport)
+        return;
+    const Rect& rect = m_viewport;
     const auto [width, height] = FrGetScreenSize();
     s_list.commands.Append(
         {Command::VIEWPORT,
@@ -189,6 +214,7 @@ void Builder::Emit()
     {
         if (batch.IsEmpty())
             continue;
+        UseViewport();
         if (m_lists == s_list.lists.Count())
             s_list.lists.Append(Owned<HGrModelList>(GrModelListCreate()));
         GrModelListSet(s_list.lists[m_lists].get(), batch);
@@ -207,9 +233,18 @@ void Builder::Finish()
 
 void BuildCommands()
 {
+    // Neighbours that draw by themselves, such as portraits, show all that lies behind them at once.
+    const auto areNeighbors = [](const FrFrame* a, const FrFrame* b)
+    { return a->style & b->style & FR_STYLE_VIEWPORT && a->depth == b->depth && !FrGetBackdrop(*b); };
     Builder builder;
-    for (FrFrame* frame : s_order)
-        builder.Add(*frame);
+    for (std::span<FrFrame* const> rest(s_order); !rest.empty();)
+    {
+        size_t count = 1;
+        while (count < rest.size() && areNeighbors(rest[count - 1], rest[count]))
+            ++count;
+        builder.Add(rest.first(count));
+        rest = rest.subspan(count);
+    }
     builder.Finish();
     GrModelCacheAddRef(s_list.models);
 }

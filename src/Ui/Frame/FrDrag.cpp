@@ -1,5 +1,7 @@
 #include "Ui/Frame/FrInt.h"
 
+#include "Platform/Evt/EvtRecall.h"
+
 namespace
 {
 struct Drag
@@ -34,6 +36,8 @@ uint32_t Tell(FrameId to, Drag& drag, const EvtMouse& event)
 
 void SetTarget(FrFrame* frame)
 {
+    if (frame && !FrCanBeUsed(*frame))
+        frame = nullptr;
     if (s_target != (frame ? frame->id : FrameId{}))
         FrPassRole<FrDropTargetMsg>(s_target, FR_STATE_DROP_TARGET, frame);
 }
@@ -118,7 +122,7 @@ void FrDragMove(const EvtMouse& event)
     FrFrame* target = FrMouseFind(event, FR_MOUSE_DROP).frame;
     FrTipShowFor(target);
     if (s_drag == drag)
-        SetTarget(target && FrCanBeUsed(*target) ? target : nullptr);
+        SetTarget(target);
     if (s_drag == drag)
         Ask(*drag, event);
     if (s_drag == drag)
@@ -135,7 +139,10 @@ bool FrDragDrop(EvtType type, const EvtMouse& event)
     if (drag->mode == FrDragMode::RELEASE ? event.held >> button & 1 : !isPressed)
         return false;
 
-    Ask(*drag, event);
+    SetTarget(FrMouseMeet(event, FR_MOUSE_DROP).frame);
+    if (s_drag == drag)
+        Ask(*drag, event);
+    drag->answer = EvtRecall(drag->answer);
     if (s_drag == drag && drag->answer)
         drag->answer = Tell<FrDropMsg>(s_target, *drag, event);
     if (s_drag == drag)

@@ -1,6 +1,8 @@
 #include "Ui/Frame/FrInt.h"
 
+#include "Base/rtl/Crc.h"
 #include "Platform/Evt/EvtOs.h"
+#include "Platform/Evt/EvtRecall.h"
 
 #include <cmath>
 #include <limits>
@@ -146,7 +148,7 @@ void Update()
 // While another button is down, presses go where that one went.
 void Down(const EvtMouse& event)
 {
-    FrMouseHit hit = FrMouseFind(event, 1u << event.button);
+    FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
     if (hit.frame)
         FrActivate(hit.frame->id);
     ClosePopups(hit.frame);
@@ -163,7 +165,7 @@ void Down(const EvtMouse& event)
 
 void Up(const EvtMouse& event)
 {
-    const FrMouseHit hit = FrMouseFind(event, 1u << event.button);
+    const FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
     FrNcRelease(event, ZoneOfBorders(hit));
     Release(event, event.button, hit.frame);
     s_mouse.isDirty = true;     // the hover has waited for this
@@ -224,7 +226,7 @@ void FrMouseEvent(EvtType type, const EvtMouse& event)
                       });
         break;
     case EvtType::MOUSE_WHEEL:
-        if (const FrFrame* frame = IfUsable(FrMouseFind(event, FR_MOUSE_WHEEL).frame))
+        if (const FrFrame* frame = IfUsable(FrMouseMeet(event, FR_MOUSE_WHEEL).frame))
             FrSendMessage(frame->id, FrWheelMsg{Describe(*frame, event, true), static_cast<int32_t>(event.button)});
         break;
     default:
@@ -289,6 +291,18 @@ void FrMouseOnDestroy(FrFrame& frame)
 
 // --- For other modules ---
 
+namespace
+{
+// The same in a playback, where ids may differ. 0 for none.
+uint32_t PathOf(const FrFrame* frame)
+{
+    uint32_t path = frame ? 1 : 0;
+    for (; frame; frame = frame->parent)
+        path = CrcCompute(path, &frame->childId, sizeof frame->childId);
+    return path;
+}
+}
+
 FrMouseHit FrMouseFind(const EvtMouse& event, uint32_t wanted)
 {
     if (!std::isfinite(event.x))
@@ -304,6 +318,27 @@ FrMouseHit FrMouseFind(const EvtMouse& event, uint32_t wanted)
             break;
     }
     return {};
+}
+
+// Names over heads stand where the camera shows them, and windows are as large as their texts, which may come later.
+FrMouseHit FrMouseMeet(const EvtMouse& event, uint32_t wanted)
+{
+    struct Met
+    {
+        uint32_t path;
+        FrZone zone;
+        bool operator==(const Met&) const = default;
+    };
+    const FrMouseHit hit = FrMouseFind(event, wanted);
+    const Met own = {PathOf(hit.frame), hit.zone}, met = EvtRecall(own);
+    if (met == own)
+        return hit;
+    if (!met.path)
+        return {};
+    for (FrFrame& frame : FrWalk(FrCacheGetHitList(), FrWalk::BACKWARD))
+        if (PathOf(&frame) == met.path)
+            return {&frame, met.zone};
+    return hit;
 }
 
 Vec2 FrMouseLocate(const FrFrame& frame, const EvtMouse& event)

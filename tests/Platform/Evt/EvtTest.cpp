@@ -4,6 +4,7 @@
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Evt/EvtOs.h"
 #include "Platform/Evt/EvtRec.h"
+#include "Platform/Evt/EvtRecall.h"
 #include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/ChildProcess.h"
@@ -601,6 +602,36 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             return 0;
         });
     EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
+}
+
+// Who asks more than the recorded run did gets its own answers, and handlers see none of them.
+TEST_F(Evt, APlaybackGetsTheAnswersThatWereRecorded)
+{
+    TestRoot root;
+    static uint32_t machine, questions;
+    const auto start = [](const EvtInfo&, const void*)
+    {
+        EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+        s_onEvent = [](const EvtInfo&, const void* payload)
+        {
+            s_seen += std::to_string(static_cast<const EvtApp*>(payload)->code) + ": ";
+            for (uint32_t i = 0; i < questions; ++i)
+                s_seen += std::to_string(EvtRecall(machine + i)) + " ";
+        };
+        EvtPost(EvtGetContext(), 0, 1, nullptr, 0);
+        const std::string large(3000, 'x');
+        EvtPost(EvtGetContext(), 0, 2, large.data(), 3000);
+        EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, 0);
+    };
+    machine = 10;
+    questions = 2;
+    Run(start, "", u"C:\\record");
+    End();
+    EXPECT_EQ(std::exchange(s_seen, ""), "1: 10 11 2: 10 11 ");
+    machine = 20;
+    questions = 3;
+    Replay(start);
+    EXPECT_EQ(s_seen, "1: 10 11 22 2: 10 11 22 ");
 }
 
 // ------------------------------------------------------------------------------------------------ ends

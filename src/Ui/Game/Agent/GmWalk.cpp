@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Platform/Evt/EvtRecall.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Agent/GmWalker.h"
 #include "Ui/Game/Camera/GmCam.h"
@@ -44,7 +45,14 @@ public:
         GmWorldAim();
         const Vec3 eye = GrTransUnproject(false, screen.x, screen.y);
         const auto hit = MapIntersectSegment(eye, Vec3NormalizeTo(GrTransUnproject(true, screen.x, screen.y) - eye));
-        return hit ? std::optional(PathPos{hit->point.x, hit->point.y, hit->plane}) : std::nullopt;
+        struct Ground
+        {
+            PathPos place;
+            uint32_t isThere;
+        };
+        const Ground ground =
+            EvtRecall(hit ? Ground{{hit->point.x, hit->point.y, hit->plane}, true} : Ground{{}, false});
+        return ground.isThere ? std::optional(ground.place) : std::nullopt;
     }
 
     void Face(const Vec2& direction) override { CharCliOwnSetFacing(direction); }

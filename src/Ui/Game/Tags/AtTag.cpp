@@ -1,6 +1,7 @@
 #include "Ui/Game/Tags/AtTag.h"
 
 #include "AgentView/AvApi.h"
+#include "Events/GameShow.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Ui/Game/View/GmView.h"
@@ -104,13 +105,13 @@ void AtTag::Press(const FrPressMsg& in)
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), m_agent});
 }
 
-// Everybody hears when the mouse leaves, also because the agent has gone.
+// Everybody hears when the mouse leaves, also because the agent has gone. Tags come and stand as this machine shows them.
 void AtTag::Hover(const FrHoverMsg& in)
 {
     if (!in.isOver)
-        GamePost(TagHovered{});
+        GameShow(TagHovered{});
     else if (m_isClickable && AvAgentIsValid(m_agent))
-        GamePost(TagHovered{m_agent});
+        GameShow(TagHovered{m_agent});
 }
 
 static constexpr FrRow<AtTag> ROWS[] = {

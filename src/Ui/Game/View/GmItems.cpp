@@ -13,6 +13,7 @@
 #include "Events/ItemEvents.h"
 #include "Events/TradeEvents.h"
 #include "Events/WindowEvents.h"
+#include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
 #include "Ui/Controls/UiCtlBtn.h"
@@ -264,7 +265,7 @@ void GmItems::Drop(const FrDropMsg& in)
                       &UiCtlDlgProc);
     }
     else if (const GmDragUse* use = in.As<GmDragUse>())
-        CharCliUseItemOnAgent(AvSelectGetHover(), use->item);
+        CharCliUseItemOnAgent(EvtRecall(AvSelectGetHover()), use->item);
 }
 
 // Who has just traded, or still does, may have been told to drop what he paid for.

@@ -6,7 +6,6 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
-#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/Const/ConstChar.h"
@@ -97,6 +96,7 @@ GmDollSight FindSight(HModel model, GmDollPreset preset)
 
 // --- What lies behind ---
 
+// Clouds, as flat content of the frame.
 class Backdrop
 {
 public:
@@ -109,24 +109,20 @@ public:
                 m_color[i].current = m_color[i].target;
         }
     }
-    void Draw(FrameId frame, float seconds, float opacity);
+    void Build(FrameId frame, const Rect& rect, uint32_t layer, float opacity);
+    void Update(float seconds, float opacity);
 
 private:
-    void Build();
-
     static constexpr float SOFT = 0.25f;
     std::array<SmoothValue, 3> m_color{SmoothValue{SOFT}, SmoothValue{SOFT}, SmoothValue{SOFT}};     // blue first
+    Owned<HGrMaterial> m_material;
     Owned<HGrModel> m_model;
-    Owned<HGrModelList> m_list;        // with only that
-    FrArea m_area{-1, -1};             // that its view is for
-    uint32_t m_shown = 0xFFFFFFFF;     // colour of the model, which is white at first
-    float m_way = 0;                   // of the clouds
+    uint32_t m_shown = 0;     // colour of the model, which is white at first
+    float m_way = 0;          // of the clouds
 };
 
-void Backdrop::Build()
+Owned<HGrMaterial> MakeClouds()
 {
-    constexpr uint32_t SEGMENTS = 32;
-    constexpr float RADIUS = 184.37f;
     constexpr uint32_t COLORED = GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA,
                        CLOUDS = COLORED | GR_LAYER_TRANSFORM;
     const auto load = [](const UiArt& art) { return Owned<HGrTexture>(GrTextureLoad(art.name, 0)); };
@@ -137,27 +133,30 @@ void Backdrop::Build()
         {near.get(), GR_OP_ADD_BY_ALPHA, CLOUDS, 0, 0},
         {far.get(), GR_OP_ADD_BY_ALPHA, CLOUDS, 0, 1},
     };
-    const Owned<HGrMaterial> material(GrMaterialCreate(layers, GR_MATERIAL_OVERLAY));
-    m_model.reset(GrBuildFlatDiscModel({}, SEGMENTS, RADIUS, GrBuildTexture::AROUND_CENTRE, material.get()));
-    GrTransLoadIdentity(GR_TRANS_MODEL);
-    if (!m_model)
-        return;
-    GrModelSetTransform(m_model.get(), 0);
-    const HGrModel model = m_model.get();
-    m_list.reset(GrModelListCreate());
-    GrModelListSet(m_list.get(), {&model, 1});
+    return Owned<HGrMaterial>(GrMaterialCreate(layers, GR_MATERIAL_OVERLAY));
 }
 
-// In a view of its own, so that it never moves with the camera.
-void Backdrop::Draw(FrameId frame, float seconds, float opacity)
+// Pictures of all sizes show as much of the clouds, from corner to corner.
+void Backdrop::Build(FrameId frame, const Rect& rect, uint32_t layer, float opacity)
 {
-    constexpr float DISTANCE = 220.22f, FAR = 48000, SPEED = 0.1f, END = 4096;
+    constexpr float TO_CORNER = 0.622f;
+    if (!m_material)
+        m_material = MakeClouds();
+    const float width = rect.x1 - rect.x0, height = rect.y1 - rect.y0, scale = TO_CORNER / std::hypot(width, height);
+    const HGrModel model = FrContentAddModel(frame, m_material.get(), rect, layer,
+                                             {width * scale, -height * scale, -width * scale, height * scale});
+    m_model.reset(model ? HandleDuplicate(model) : nullptr);
+    m_shown = 0xFFFFFFFF;
+    Update(0, opacity);
+}
+
+void Backdrop::Update(float seconds, float opacity)
+{
+    constexpr float SPEED = 0.1f, END = 4096;
     constexpr struct
     {
         float speed, scale;
     } CLOUDS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
-    if (!m_model)
-        Build();
     if (!m_model)
         return;
     m_way = std::fmod(m_way + seconds * SPEED, END);
@@ -176,16 +175,6 @@ void Backdrop::Draw(FrameId frame, float seconds, float opacity)
         GrTransLoadMatrix(GR_TRANS_TEXTURE, {{{scale, 0, 0, x}, {0, scale, 0, 0}, {0, 0, scale, 0}}, GR_MATRIX_SCALED});
         GrModelSetTextureTransform(m_model.get(), stage);
     }
-
-    const Rect seen = FrGetVisibleRect(frame);
-    if (const FrArea area = {seen.x1 - seen.x0, seen.y1 - seen.y0}; std::exchange(m_area, area) != area)
-    {
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransLookAt(GR_TRANS_VIEW, {0, 0, -DISTANCE}, {}, {0, -1, 0});
-        FrSetViewProjection(frame, GM_DOLL_WHOLE_ANGLE, FAR);
-        GrModelBindCurrentView(m_model.get());
-    }
-    GrModelListRender(nullptr, m_list.get());
 }
 
 // --- The light ---
@@ -333,6 +322,12 @@ public:
     }
 
     void SetAlpha(const FrAlphaMsg& in) { m_alpha = in.alpha; }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 0;
+        if (in.Has(LAYER) && FrTestStyle(Frame(), GM_DOLL_BACKDROP))
+            m_backdrop.Build(Frame(), in.rect, LAYER, m_alpha);
+    }
     void Draw(const FrDrawMsg& in);
 
 private:
@@ -514,7 +509,7 @@ void Doll::Draw(const FrDrawMsg& in)
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
     if (FrTestStyle(Frame(), GM_DOLL_BACKDROP))
-        m_backdrop.Draw(Frame(), in.seconds, m_alpha);
+        m_backdrop.Update(in.seconds, m_alpha);
 
     if (const HModel model = Model(); model && m_hiddenParts != GM_DOLL_HIDE_ALL)
     {
@@ -561,6 +556,7 @@ void Doll::Draw(const FrDrawMsg& in)
 
 constexpr FrRow<Doll> ROWS[] = {
     FrOn<FrCreateMsg, &Doll::Create>,
+    FrOn<FrBuildMsg, &Doll::Build>,
     FrOn<FrDrawMsg, &Doll::Draw>,
     FrOn<FrAlphaMsg, &Doll::SetAlpha>,
     // the player

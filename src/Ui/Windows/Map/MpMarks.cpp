@@ -1,6 +1,7 @@
 #include "Ui/Windows/Map/MpMarks.h"
 
 #include "AgentView/AvApi.h"
+#include "AgentView/AvPeople.h"
 #include "Base/rtl/Math.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
@@ -19,8 +20,15 @@ void AddTrail(MpSigns& signs, const MpScale& scale)
     constexpr uint32_t COLOR = 0xFF806A4C, BITS = 6, MASK = 63;
     const AvTrailGrid trail = AvGetTrailGrid();
     const Rect map = MapGetRect();
-    for (uint32_t row = 0; row < trail.rows; ++row)
-        for (uint32_t column = 0; column < trail.columns; ++column)
+    // From a cell before what is seen: marks at the end of a cell lie on the edge to the next one.
+    const auto cellAt = [](float way, uint32_t cells)
+    { return way > 0 ? static_cast<uint32_t>(std::min(way / CELL, static_cast<float>(cells))) : 0; };
+    const uint32_t firstColumn = cellAt(scale.world.x0 - map.x0 - CELL, trail.columns),
+                   firstRow = cellAt(scale.world.y0 - map.y0 - CELL, trail.rows),
+                   endColumn = cellAt(scale.world.x1 - map.x0 + CELL, trail.columns),
+                   endRow = cellAt(scale.world.y1 - map.y0 + CELL, trail.rows);
+    for (uint32_t row = firstRow; row < endRow; ++row)
+        for (uint32_t column = firstColumn; column < endColumn; ++column)
         {
             const uint32_t cell = trail.cells[row * trail.columns + column];
             const auto placeOf = [](uint32_t index, uint32_t part)
@@ -31,12 +39,32 @@ void AddTrail(MpSigns& signs, const MpScale& scale)
         }
 }
 
-bool IsIn(PartyId party, AgentId agent)
+// Everybody but the player, and where they are seen.
+template <typename Visit>
+void ForEachOther(const MpScale& scale, Visit&& visit)
 {
-    if (party == PartyId{})
-        return false;
-    const PlayerId player = AvCharGetPlayerNumber(agent);
-    return player != PlayerId{} ? PyCliRosterFindPlayer(party, player) : PyCliRosterFindAgent(party, agent);
+    constexpr uint32_t EVERYBODY = 0xDB;
+    const AgentId own = CharCliPlayerGetAgent();
+    for (const AvMapPerson& person : AvQueryPeople(scale.world, EVERYBODY))
+        if (person.agent != own)
+            visit(person, scale.ToScreen(person.place));
+}
+
+void AddPeople(MpSigns& signs, const MpScale& scale)
+{
+    constexpr float USUAL = 8, PARTY = 11;
+    const PartyId party = PyCliGetOwnPartyId();
+    const auto isMember = [party](const AvMapPerson& person)
+    {
+        return party != PartyId{} && (person.player != PlayerId{} ? PyCliRosterFindPlayer(party, person.player)
+                                                                  : PyCliRosterFindAgent(party, person.agent));
+    };
+    ForEachOther(scale,
+                 [&](const AvMapPerson& person, Vec2 place)
+                 {
+                     signs.Add(person.isDead ? MpSign::DEAD : MpSign::COLORED, place, isMember(person) ? PARTY : USUAL,
+                               person.isDead ? MpSigns::WHITE : person.color);
+                 });
 }
 
 MpSign SignOf(const CharCliMarker& marker)
@@ -72,7 +100,7 @@ void AddSelf(MpSigns& signs, const MpScale& scale)
 }
 }
 
-void MpMarks::Add(MpSigns& signs, const MpScale& scale)
+void MpMarksAdd(MpSigns& signs, const MpScale& scale)
 {
     AddTrail(signs, scale);
     AddPeople(signs, scale);
@@ -80,29 +108,19 @@ void MpMarks::Add(MpSigns& signs, const MpScale& scale)
     AddSelf(signs, scale);
 }
 
-void MpMarks::AddPeople(MpSigns& signs, const MpScale& scale)
-{
-    constexpr uint32_t EVERYBODY = 0xDB;
-    constexpr float USUAL = 8, PARTY = 11;
-    const AgentId own = CharCliPlayerGetAgent();
-    const PartyId party = PyCliGetOwnPartyId();
-    m_people.clear();
-    for (const AgentId agent : AvQueryRect(scale.world, EVERYBODY))
-    {
-        const Vec3 place = AvAgentGetPosition(agent);
-        if (agent == own || !scale.Shows({place.x, place.y}))
-            continue;
-        const bool isDead = AvCharGetFlags(agent) & CHAR_DEAD;
-        m_people.push_back({agent, scale.ToScreen({place.x, place.y})});
-        signs.Add(isDead ? MpSign::DEAD : MpSign::COLORED, m_people.back().place, IsIn(party, agent) ? PARTY : USUAL,
-                  isDead ? MpSigns::WHITE : AvCharGetNameColor(agent, false));
-    }
-}
-
-AgentId MpMarks::FindPerson(Vec2 screen) const
+AgentId MpMarksFindPerson(const MpScale& scale, Vec2 screen)
 {
     constexpr float NEAR = 7;
-    const auto distance = [screen](const Person& person) { return Vec2LengthSquared(person.place - screen); };
-    const auto nearest = std::ranges::min_element(m_people, {}, distance);
-    return nearest != m_people.end() && distance(*nearest) < NEAR * NEAR ? nearest->agent : AgentId{};
+    AgentId nearest{};
+    float least = NEAR * NEAR;
+    ForEachOther(scale,
+                 [&](const AvMapPerson& person, Vec2 place)
+                 {
+                     const float distance = Vec2LengthSquared(place - screen);
+                     if (distance >= least)
+                         return;
+                     least = distance;
+                     nearest = person.agent;
+                 });
+    return nearest;
 }

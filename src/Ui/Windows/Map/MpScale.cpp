@@ -3,22 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-Vec2 MpScale::ToScreen(Vec2 point) const
-{
-    return {screen.x0 + (point.x - world.x0) / (world.x1 - world.x0) * (screen.x1 - screen.x0),
-            screen.y0 + (point.y - world.y0) / (world.y1 - world.y0) * (screen.y1 - screen.y0)};
-}
-
-Vec2 MpScale::ToWorld(Vec2 point) const
-{
-    return MpScale{screen, world}.ToScreen(point);
-}
-
-bool MpScale::Shows(Vec2 point) const
-{
-    return point.x >= world.x0 && point.x < world.x1 && point.y >= world.y0 && point.y < world.y1;
-}
-
 MpScale MpScaleFit(const Rect& world, const Rect& screen)
 {
     const float width = screen.x1 - screen.x0, height = screen.y1 - screen.y0;

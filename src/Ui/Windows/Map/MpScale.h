@@ -7,9 +7,16 @@ struct MpScale
 {
     Rect world, screen;
 
-    Vec2 ToScreen(Vec2 point) const;
-    Vec2 ToWorld(Vec2 point) const;
-    bool Shows(Vec2 point) const;     // in the world
+    Vec2 ToScreen(Vec2 point) const
+    {
+        return {screen.x0 + (point.x - world.x0) / (world.x1 - world.x0) * (screen.x1 - screen.x0),
+                screen.y0 + (point.y - world.y0) / (world.y1 - world.y0) * (screen.y1 - screen.y0)};
+    }
+    Vec2 ToWorld(Vec2 point) const { return MpScale{screen, world}.ToScreen(point); }
+    bool Shows(Vec2 point) const     // in the world
+    {
+        return point.x >= world.x0 && point.x < world.x1 && point.y >= world.y0 && point.y < world.y1;
+    }
 };
 
 // As large as it fits, in the middle.

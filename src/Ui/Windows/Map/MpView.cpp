@@ -68,7 +68,6 @@ private:
     bool m_isGroundOld = false;
     MpQuads m_groundQuad;
     MpSigns m_signs;
-    MpMarks m_marks;
     MpDrawing m_drawing;
     std::vector<Label> m_labels;
 };
@@ -133,7 +132,7 @@ void View::Tick(const FrTickMsg& in)
 
     m_signs.Clear();
     m_drawing.Add(m_signs, m_scale);
-    m_marks.Add(m_signs, m_scale);
+    MpMarksAdd(m_signs, m_scale);
     m_signs.Show();
 }
 
@@ -200,7 +199,7 @@ void View::Press(const FrPressMsg& in)
         if (const auto nearest = std::ranges::min_element(markers, {}, distance); nearest != markers.end())
             CharCliMarkerSelect(nearest->marker);
     }
-    else if (const AgentId person = m_marks.FindPerson(mouse); person != AgentId{})
+    else if (const AgentId person = MpMarksFindPerson(m_scale, mouse); person != AgentId{})
         GamePost(AgentChosen{in.isDouble ? CHOSEN_BY_CLICK | CHOSEN_TWICE : CHOSEN_BY_CLICK, person});
     else
         m_drawing.Begin(m_scale, mouse);

@@ -1,0 +1,11 @@
+// What a ray meets of a model. It is the same on all machines, whether they draw far models whole or as pictures, and however
+// soon a model has faded in.
+#pragma once
+
+#include "Model/ModelApi.h"
+
+// Whether a picture may stand for it at this distance from the eye.
+bool ModelIsFar(HModel model);
+
+// Its surface as it was last animated, with all that hangs on it. As GrModelIntersectRay.
+bool ModelIntersectSurface(HModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance);
