@@ -99,8 +99,13 @@ class Heroes(Looks):
 
     # ---------------------------------------------------------------------------------------------- who comes along
 
+    def find_hero(self, number):
+        """None comes along with themselves."""
+        hero = self.realm.world.heroes.get(number) or self.find_mercenary(number)
+        return hero if hero and hero.character is not self.ticket.character else None
+
     def add(self, number):
-        hero = expect(self.realm.world.heroes.get(number) or self.find_mercenary(number), f'there is no hero {number}')
+        hero = expect(self.find_hero(number), f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         agent, copies = ally.agent.id, [0] * 8
@@ -122,8 +127,9 @@ class Heroes(Looks):
         ally.leave()
 
     def bring_company(self):
-        """Those who came along from another map."""
-        for number in sorted(self.ticket.character.company):
+        """Those who came along from another map, unless the player has deleted that mercenary since."""
+        company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
+        for number in sorted(company):
             self.add(number)
 
     def leave_allies(self):

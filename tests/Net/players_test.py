@@ -15,7 +15,8 @@ from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
 from game_equipment import Equipment
 from game_guild import ALLIANCE, LEADER, PERSON, Guilds
-from game_looks import TITLES, Looks
+from game_heroes import Heroes
+from game_looks import FIRST_MERCENARY, TITLES
 from game_quests import shorten
 from game_search import Searches
 from game_skills import Skills
@@ -32,13 +33,14 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, Skills, Looks, Talk, Searches, Trades, Merchants, Guilds):
+class Client(Equipment, Skills, Heroes, Talk, Searches, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
         self.ticket = Ticket(None, Character(name), place.map, party)
+        self.heroes, self.pets = [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
@@ -389,6 +391,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         beast.health, beast.skills = 1, [8]
         self.place.hurt(hero.agent, beast, 1, 0)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
+
+    async def test_mercenaries_come_along_until_they_are_deleted(self):
+        hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
+        character, account = hero.ticket.character, Account()
+        hero.ticket.account, account.characters = account, [character, Character("Sister")]
+        account.mercenaries = {gone: "Brother", stays: "Sister", stays + 1: character.name}
+        character.company = {gone, stays, stays + 1}
+        hero.bring_company()
+        self.assertEqual(([ally.hero.name for ally in hero.heroes], character.company), (["Sister"], {stays}))
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11

@@ -115,6 +115,7 @@ void Connect(MsConnect connect, bool isNewTransfer)
     GamePost(GameConnecting{connect.map, isSameMap, isNewTransfer});
     connect.guildValue = GuCliGetTravelValue();
     s_mission->connect = connect;
+    s_mission->transfer &= ~MS_CONNECTED;     // that of one that failed, or the server would hear twice from the client
     s_mission->transfer |= MS_CONNECTING;
     GcRequestGameConnect(connect.token, connect.map, connect.address, connect.connectValue, connect.guildValue,
                          connect.flag);

@@ -152,6 +152,17 @@ TEST_F(MsCliGame, AConnectThatIsOrderedMeanwhileComesNext)
     Sent<Out::Ready>();
 }
 
+// What it says first may come before the client knows that the connection is there.
+TEST_F(MsCliGame, AfterAFailureTheNextServerHearsOnceThatTheClientIsReady)
+{
+    Answer(GcGameConnectReply{.result = GC_GAME_CONNECT_FAILED});
+    Answer(GcTransferReply{.map = FindMap(2)});
+    Enter(1);
+    EXPECT_FALSE(IsAnythingSent());
+    Answer(GcGameConnectReply{});
+    Sent<Out::Ready>();
+}
+
 TEST_F(MsCliGame, WhereNobodyMayGoTheDefaultIsAskedFor)
 {
     constexpr uint32_t NO_SUCH_PLACE = 20;

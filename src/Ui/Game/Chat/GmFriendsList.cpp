@@ -23,7 +23,6 @@
 
 namespace
 {
-
 // --- Groups ---
 
 constexpr uint32_t Bits(std::initializer_list<GmCharActionKind> actions)
