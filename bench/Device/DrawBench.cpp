@@ -3,7 +3,6 @@
 #include "Graphics/Device/Dx9/Dx9Ddi.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Support/Figure.h"
-#include "Support/KeepMemory.h"
 #include "Support/PlainGl.h"
 
 #include <array>
@@ -293,7 +292,6 @@ void CompareDraws(const char* name, uint32_t triangles)
 
 BENCH(DrawsThroughPackets)
 {
-    const KeepMemory keep;
     CompareDraws("Draws through packets, 2,000 of 100 triangles", TRIANGLES);
     CompareDraws("Draws through packets, 2,000 of 1 triangle", 1);
 }
@@ -301,7 +299,6 @@ BENCH(DrawsThroughPackets)
 // Both versions draw the same.
 BENCH(DrawsThroughDirect3D8)
 {
-    const KeepMemory keep;
     OpenDevice(EDGE);
     OpenDevice(EDGE, Dx8DdiExecute);
     const Packets frame = MakeFrame(TRIANGLES);
@@ -323,7 +320,6 @@ BENCH(DrawsThroughDirect3D8)
 // A frame with performance graphs over it beside the same without.
 BENCH(FrameWithGraphs)
 {
-    const KeepMemory keep;
     OpenDevice(800);
     const Packets frame = MakeFrame(TRIANGLES);
     const auto draw = [&](uint32_t mode)

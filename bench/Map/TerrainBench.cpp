@@ -7,7 +7,6 @@
 #include "Graphics/Image/ImgDxt.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
-#include "Support/KeepMemory.h"
 
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
@@ -17,7 +16,6 @@
 
 BENCH(TerrainImport)
 {
-    const KeepMemory keep;
     Terrain made(BlockRect(64, 64), 0);
     ShapeHills(made);
     const std::vector<uint8_t> full = FullOf(made);

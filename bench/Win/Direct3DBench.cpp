@@ -1,9 +1,9 @@
 // Direct3D beside the same work written straight in OpenGL. Pixels are few, so that calls count and not the filling.
 #include "Support/Figure.h"
-#include "Support/KeepMemory.h"
 #include "Support/PlainGl.h"
 #include "Win/Direct3D9.h"
 #include "Win/Direct3DShader.h"
+#include "Win/Memory.h"
 
 #include <array>
 #include <cstdio>
@@ -284,6 +284,7 @@ size_t CountCompilations(Work&& work)
 
 size_t ResidentBytes()
 {
+    _heapmin();     // what is free doesn't count
     size_t all = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> all >> resident;
     return resident * static_cast<size_t>(sysconf(_SC_PAGESIZE));
@@ -292,7 +293,6 @@ size_t ResidentBytes()
 
 BENCH(Draws)
 {
-    const KeepMemory keep;
     CompareDraws("Direct3D, 2,000 draws of 100 triangles", TRIANGLES, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle", 1, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle, four materials in turn", 1, 4);

@@ -34,6 +34,7 @@ constinit Views s_views;
 
 constinit int64_t s_clock = 0;
 constinit uint32_t s_arriving = 0, s_wereArriving = 0;     // models that aren't there yet, in this frame and the last one
+constinit bool s_isUnseen = false;
 constinit MdlTime s_sinceCacheCheck = 0;
 constinit Vec3 s_wind;
 constinit int32_t s_impostorsSuspended = 0;
@@ -179,7 +180,8 @@ void FadeIn(MdlInstance& instance, uint8_t target)
     {
         if (!ModelMaterialsReady(instance))
         {
-            detail |= MDL_DETAIL_FADES_IN;
+            if (!s_isUnseen)
+                detail |= MDL_DETAIL_FADES_IN;
             instance.Set(MDL_DIRTY, true);     // asks again in the next frame
             ++s_arriving;
             return;
@@ -323,6 +325,11 @@ MdlTime MdlUnitsOf(float seconds)
 uint32_t ModelCountArriving()
 {
     return s_wereArriving;
+}
+
+void ModelSetUnseen(bool isUnseen)
+{
+    s_isUnseen = isUnseen;
 }
 
 void ModelAdvanceTime(float seconds)

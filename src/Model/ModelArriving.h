@@ -5,3 +5,6 @@
 
 // How many models of the last frame still waited for their textures, or faded in.
 uint32_t ModelCountArriving();
+
+// While nobody sees the world, what arrives is there at once; else it fades in.
+void ModelSetUnseen(bool isUnseen);

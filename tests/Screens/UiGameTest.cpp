@@ -162,6 +162,18 @@ TEST_F(UiGameTest, TellsWhyTravelFails)
     EXPECT_TRUE(IsUsable(PREGAME));
 }
 
+// A server may change the map while the loading screen still fades.
+TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
+{
+    EnterGame();
+    const EvtApp worldIsThere{0, FourCc("wrld"), 0};
+    FrBroadcast(FrAppMsg{&worldIsThere});
+    EXPECT_TRUE(IsUsable(VIEW));
+    GamePost(WorldReported{});
+    EXPECT_TRUE(Has(LOADING));
+    EXPECT_TRUE(IsUsable(VIEW));
+}
+
 // Whatever servers, windows and the player do, in any order: there is a screen that takes input, a dialog, or a transfer
 // under way.
 TEST_F(UiGameTest, NeverLeadsNowhere)

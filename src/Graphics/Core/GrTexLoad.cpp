@@ -10,8 +10,9 @@ struct Pace
 {
     uint32_t passes;     // between two looks at the same file
     size_t mostBytes;
+    bool waits;     // for what is being read, which then doesn't queue behind what is written
 };
-constexpr Pace USUAL = {10, 0xFFFF}, HURRIED = {1, 0x200000};
+constexpr Pace USUAL = {10, 0xFFFF, false}, HURRIED = {1, 0x200000, true};
 constinit Pace s_pace = USUAL;
 
 constexpr FileRetry RETRY = {.archiveFilesCome = true};
@@ -81,7 +82,7 @@ void GrTextureCache::Poll()
             return;
         loader->m_lastPoll = m_pass;
         m_loading.Append(*loader);
-        loader->Load(false, &bytes);
+        loader->Load(s_pace.waits && loader->HasOpenFile(), &bytes);
     }
 }
 

@@ -135,6 +135,8 @@ public:
     {
         m_isClosing = true;
         Hurry(true);     // there is a map now
+        if (m_isFading)     // the map was changed meanwhile
+            FrNotifyParent(Frame(), LdFades{});
     }
 
 private:
@@ -164,6 +166,7 @@ private:
     {
         MapSetTerrainRange(static_cast<uint32_t>(on ? TrnBudget::ALL : TrnBudget::PLAY));
         GrTextureSetWorkBudget(!on);
+        ModelSetUnseen(on);
     }
 
     void ShowServer();

@@ -11,7 +11,6 @@
 
 namespace
 {
-
 // --- The notice ---
 
 enum : uint32_t
