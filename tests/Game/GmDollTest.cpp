@@ -2,6 +2,7 @@
 
 #include "../../tools/Support/Server.h"
 #include "GameControls/WindowFixture.h"
+#include "Graphics/Core/GrDev.h"
 #include "Ui/Windows/Doll/GmDollCamera.h"
 #include "Ui/Windows/Doll/GmPosseRoster.h"
 
@@ -53,6 +54,25 @@ TEST(GmDollCamera, TheWheelComesCloserAndStopsThere)
     Pass(camera, 5);
     camera.Blend(HEAD, WHOLE);
     EXPECT_NEAR(camera.View().angle, GM_DOLL_WHOLE_ANGLE, 1e-3f);
+}
+
+// --- What lies behind ---
+
+using GmDollTest = WindowTest;
+
+TEST_F(GmDollTest, WhatLiesBehindFadesFromTheFirstPictureOn)
+{
+    const FrameId doll = Open(GmDollProc, GM_DOLL_BACKDROP, {}, {100, 100});
+    FrFade(doll, FR_FADE_JUMP, 0, 1, 1);
+    FrContentUpdate(0.5f);
+    GrDeviceFlush(nullptr);
+    m_device.layer.Take();
+    FrCacheRender(0);
+    GrDeviceFlush(nullptr);
+    std::vector<uint32_t> alphas;
+    for (const DdiRecorder::Packet& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
+        alphas.push_back(packet.Draw().color >> 24);
+    EXPECT_EQ(alphas, std::vector{127u});
 }
 
 // --- The roster ---

@@ -143,11 +143,11 @@ void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint
     // What is pressed during a playback isn't part of it.
     if (replayed || !context.isPlayback || context.hasEndedPlayback)
         EvtOsTrack(type, payload);
+    // Before the timers of a frame run, so that what they ask stands behind it.
+    EvtRecordNow(context, type, payload, size, live);
     Follow(context, type, payload);
     if (type == EvtType::CHECK)
         CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);
-
-    EvtRecordNow(context, type, payload, size, live);
     ToHandlers(context, type, payload, size, replayed, live);
 }
 

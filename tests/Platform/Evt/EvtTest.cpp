@@ -621,17 +621,23 @@ TEST_F(Evt, APlaybackGetsTheAnswersThatWereRecorded)
         EvtPost(EvtGetContext(), 0, 1, nullptr, 0);
         const std::string large(3000, 'x');
         EvtPost(EvtGetContext(), 0, 2, large.data(), 3000);
-        EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, 0);
+        EvtTimerAdd(
+            [](uintptr_t, float)
+            {
+                s_seen += "timer: " + std::to_string(EvtRecall(machine));
+                EvtPostQuit();
+            },
+            0, 0);
     };
     machine = 10;
     questions = 2;
     Run(start, "", u"C:\\record");
     End();
-    EXPECT_EQ(std::exchange(s_seen, ""), "1: 10 11 2: 10 11 ");
+    EXPECT_EQ(std::exchange(s_seen, ""), "1: 10 11 2: 10 11 timer: 10");
     machine = 20;
     questions = 3;
     Replay(start);
-    EXPECT_EQ(s_seen, "1: 10 11 22 2: 10 11 22 ");
+    EXPECT_EQ(s_seen, "1: 10 11 22 2: 10 11 22 timer: 10");
 }
 
 // ------------------------------------------------------------------------------------------------ ends

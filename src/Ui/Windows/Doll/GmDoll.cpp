@@ -321,7 +321,11 @@ public:
             m_camera.Zoom(static_cast<float>(in.delta) * SPEED);
     }
 
-    void SetAlpha(const FrAlphaMsg& in) { m_alpha = in.alpha; }
+    void SetAlpha(const FrAlphaMsg& in)
+    {
+        m_alpha = in.alpha;
+        m_backdrop.Update(0, m_alpha);     // it is drawn before the figure
+    }
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 0;
