@@ -177,7 +177,7 @@ TEST(FrWindow, DISABLED_OnADisplay)
         {Drag("502 200", "452 200"), "130 380 250 170 0 | 450 100 250 150 0"},     // the left edge
         {Drag("200 460", "600 180"), "130 380 250 170 0 | 450 100 250 150 7"},
         {"type ab", "130 380 250 170 ab0 | 450 100 250 150 7"},
-        {"windowminimize W sleep 0.3 windowactivate --sync W type c", "130 380 250 170 abc0 | 450 100 250 150 7"},
+        {"windowminimize --sync W windowactivate --sync W sleep 1 type c", "130 380 250 170 abc0 | 450 100 250 150 7"},
         {"windowsize W 800 540", "130 370 250 170 abc0 | 450 100 250 150 7"},     // it stays on the screen
     };
     const TestRoot root;
