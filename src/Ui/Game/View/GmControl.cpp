@@ -28,6 +28,7 @@
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmTools.h"
+#include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
 #include "Ui/Windows/Map/MpCompass.h"
@@ -83,12 +84,6 @@ public:
     {
         FrKeyUnbindAll(Frame());
         BindKeys();
-    }
-
-    template <GmWindow WINDOW>
-    void Toggle(const KeyPress&)
-    {
-        GmWindowToggle(WINDOW);
     }
 
     void ToggleObserving(const KeyPress&) { GmObservingToggle(); }
@@ -242,6 +237,7 @@ private:
     float m_repeats = 0;     // of clicks on a foe, less as time goes by
 };
 
+// All but those that only open and close a window: these stand in the table of windows.
 constexpr KeyRow KEYS[] = {
     {128, 128, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
     {129, 132, KeyWhen::PLAYING, &GmControl::TakeWeaponSet},
@@ -249,11 +245,7 @@ constexpr KeyRow KEYS[] = {
     {134, 134, KeyWhen::PLAYING, &GmControl::CycleWeaponSet},
     {136, 136, KeyWhen::ALWAYS, &GmControl::Write},
     {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
-    {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
-    {139, 139, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY>},
     {140, 140, KeyWhen::ALWAYS, &GmControl::ToggleWorldMap},
-    {142, 142, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::QUEST>},
-    {143, 143, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::DECK_BUILDER>},
     {144, 144, KeyWhen::ALWAYS, &GmControl::LookBack, &GmControl::LookAhead},
     {147, 147, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FOES>},
     {148, 148, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FOES>, &GmControl::HideNames<Group::FOES>},
@@ -267,12 +259,7 @@ constexpr KeyRow KEYS[] = {
     {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
     {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
     {178, 181, KeyWhen::PLAYING, &GmControl::OpenBag},
-    {182, 182, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::MAP>},
-    {184, 184, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY_AGGREGATE>},
-    {185, 185, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::FRIENDS>},
-    {186, 186, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::GUILD>},
     {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
-    {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
     {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
     {191, 191, KeyWhen::ALWAYS, &GmControl::ToggleParty},
     {194, 194, KeyWhen::ALWAYS, &GmControl::ToggleObserving},
@@ -295,9 +282,7 @@ constexpr KeyRow KEYS[] = {
     {223, 223, KeyWhen::ALWAYS, &GmControl::ToggleOwnPet},
     {224, 226, KeyWhen::ALWAYS, &GmControl::ToggleHeroPet},
     {227, 227, KeyWhen::ALWAYS, &GmControl::ChooseNobody},
-    {228, 228, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::HELP_GUIDE>},
     {229, 252, KeyWhen::PLAYING, &GmControl::UseHeroSkill},
-    {253, 253, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::PARTY_MINIONS>},
     {254, 257, KeyWhen::ALWAYS, &GmControl::ToggleLaterHeroPet},
     {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
 };
@@ -308,6 +293,14 @@ const KeyRow* FindKey(uint32_t action)
     return row != std::end(KEYS) && action >= row->first ? row : nullptr;
 }
 static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first));
+
+GmWindow FindWindow(uint32_t action)
+{
+    for (uint32_t window = 0; window < uint32_t(GmWindow::COUNT); ++window)
+        if (const uint32_t key = GmWindowGetRow(GmWindow(window)).key; key && key == action)
+            return GmWindow(window);
+    return GmWindow::COUNT;
+}
 
 // A key of the start menu does nothing while none of its entries can be chosen.
 bool IsOffered(uint32_t action)
@@ -396,6 +389,10 @@ void GmControl::BindKeys()
         if (row.when == KeyWhen::ALWAYS || !m_isObserving)
             for (uint32_t action = row.first; action <= row.last; ++action)
                 FrKeyBind(Frame(), action, FR_KEY_ANY);
+    for (uint32_t window = 0; window < uint32_t(GmWindow::COUNT); ++window)
+        if (const GmWindowRow& row = GmWindowGetRow(GmWindow(window));
+            row.key && !(row.flags & GM_WINDOW_OWN && m_isObserving))
+            FrKeyBind(Frame(), row.key, FR_KEY_ANY);
     GmToolsBindKeys(Frame());
     if (!m_isObserving)
         GmWalkBindKeys(Frame());
@@ -414,6 +411,8 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
         return GmWindowClosePersons();
     if (const KeyRow* row = FindKey(in.key))
         (this->*row->down)(PressOf(*row, in));
+    else if (const GmWindow window = FindWindow(in.key); window != GmWindow::COUNT)
+        GmWindowToggle(window);
 }
 
 void GmControl::KeyUp(const FrKeyUpMsg& in)

@@ -68,7 +68,7 @@ namespace
 constexpr uint32_t BARE = 0, PLAIN = UI_CTL_DLG_CLOSE, FIXED = PLAIN | UI_CTL_DLG_CAPTION, USUAL = UI_CTL_DLG_USUAL,
                    COMMANDER = FIXED | UI_CTL_DLG_NO_ESCAPE | UI_CTL_DLG_THIN;
 constexpr uint32_t NO_KEY = 0;
-constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL;
+constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL, OWN = GM_WINDOW_OWN;
 
 constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander0", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 220, PR_WINDOW_HERO_COMMANDER_0, REMEMBERED},
@@ -79,18 +79,18 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander5", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 260, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
     {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, PR_WINDOW_NONE},
-    {u"Attributes", &AttributesProc, USUAL, TEXT_ATTRIBUTES_TITLE, 138, PR_WINDOW_ATTRIBUTES, REMEMBERED},
+    {u"Attributes", &AttributesProc, USUAL, TEXT_ATTRIBUTES_TITLE, 138, PR_WINDOW_ATTRIBUTES, REMEMBERED | OWN},
     {u"AutoTourn", &AutoTournProc, USUAL, TEXT_PAGE_TOURNAMENTS, NO_KEY, PR_WINDOW_TOURNAMENT},
-    {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, PR_WINDOW_DECK_BUILDER, REMEMBERED},
+    {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, PR_WINDOW_DECK_BUILDER, REMEMBERED | OWN},
     {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, PR_WINDOW_DYE},
     {u"FeatBoard", &FeatBoardProc, USUAL, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", &GuRosterProc, USUAL, TEXT_GUILD, 186, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", &GmHairStyleProc, FIXED, TEXT_STYLIST, NO_KEY, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, PR_WINDOW_HELP_GUIDE, REMEMBERED},
-    {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, PR_WINDOW_INVENTORY, REMEMBERED},
+    {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, PR_WINDOW_INVENTORY, REMEMBERED | OWN},
     {u"InvAccount", &InvAccountProc, FIXED, TEXT_STORAGE, NO_KEY, PR_WINDOW_ACCOUNT_INVENTORY},
-    {u"InvAggregate", &InvAggregateProc, FIXED, TEXT_ALL_ITEMS, 184, PR_WINDOW_ALL_ITEMS, REMEMBERED},
+    {u"InvAggregate", &InvAggregateProc, FIXED, TEXT_ALL_ITEMS, 184, PR_WINDOW_ALL_ITEMS, REMEMBERED | OWN},
     {u"InvAuxiliary", &InvAuxProc, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, PR_WINDOW_AUXILIARY_INVENTORY},
     {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, PR_WINDOW_NONE},
     {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, PR_WINDOW_ITEM_UPGRADE, MODAL},
@@ -99,7 +99,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
     {u"ObserveSelect", &ObserveSelectProc, USUAL, TEXT_OBSERVE_A_MATCH, 194, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
     {u"PartyBattle", &PtBattleProc, USUAL, TEXT_BATTLES, NO_KEY, PR_WINDOW_PARTY_BATTLE},
-    {u"PartyMinions", &PtMinionsProc, USUAL, TEXT_MINIONS, 253, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
+    {u"PartyMinions", &PtMinionsProc, USUAL, TEXT_MINIONS, 253, PR_WINDOW_PARTY_MINIONS, REMEMBERED | OWN},
     {u"PartySearch", &PtSearchProc, USUAL, TEXT_PARTY_SEARCH, 191, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
     {u"PetCommanderPlayer", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 223, PR_WINDOW_PET_COMMANDER},
     {u"PetCommanderHero0", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 224, PR_WINDOW_HERO_PET_COMMANDER_0},
@@ -110,7 +110,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, PR_WINDOW_HERO_PET_COMMANDER_5},
     {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, PR_WINDOW_HERO_PET_COMMANDER_6},
     {u"PvpItemCreate", &PvpItemProc, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, PR_WINDOW_PVP_ITEM_CREATE},
-    {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, PR_WINDOW_QUEST, REMEMBERED},
+    {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, PR_WINDOW_QUEST, REMEMBERED | OWN},
     {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, PR_WINDOW_SALVAGE, MODAL},
     {u"ScoreChart", &ScoreChartProc, USUAL, TEXT_SCORE_CHART, 189, PR_WINDOW_SCORE_CHART, REMEMBERED},
     {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, PR_WINDOW_SELECT_MISSION},

@@ -7,7 +7,8 @@
 enum GmWindowFlags : uint32_t
 {
     GM_WINDOW_REMEMBERED = 1,     // whether it was open, on the next map, too
-    GM_WINDOW_MODAL = 2
+    GM_WINDOW_MODAL = 2,
+    GM_WINDOW_OWN = 4     // of the own character: its key does nothing while one only watches
 };
 
 // What the player opens and closes, by GmWindow.
@@ -17,7 +18,7 @@ struct GmWindowRow
     const FrClass* proc;
     uint32_t skin;     // UiCtlDlgFlags
     TextId title;
-    uint32_t key;     // the action that opens it, or 0
+    uint32_t key;     // the action that opens and closes it, or 0
     PrWindow place;
     uint32_t flags = 0;
 };
