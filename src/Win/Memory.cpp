@@ -7,13 +7,15 @@
 #include <malloc.h>
 #include <sys/mman.h>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
 constexpr ULONGLONG USER_ADDRESS_SPACE = 1ULL << 47;
 
 // What is loaded passes through many megabytes, and the host hands out memory page by page: that can take more time than
-// all that is done with it. So the heap is one, with room that WinWarmHeap can fill, and keeps what it had until _heapmin.
+// all that is done with it. So the heap is one, with room that WinWarmHeap gives large pages, and keeps what it had until
+// _heapmin.
 constexpr int ROOM = 256 << 20;             // bytes
 constexpr int LARGEST_BLOCK = 16 << 20;     // larger ones lie by themselves, and are given back at once
 
@@ -49,17 +51,24 @@ int _heapmin()
 
 void WinWarmHeap()
 {
-    constexpr size_t WARM = 96 << 20, STEP = 1 << 20;     // others who change the address space wait for a step
-    void* volatile const block = std::malloc(LARGEST_BLOCK / 2);     // where the room begins
-    char* const start = static_cast<char*>(block);
-    std::free(block);
+    constexpr size_t WARM = 96 << 20, PAGE = 2 << 20, LEAST = 1 << 20;
+    const uintptr_t unused = reinterpret_cast<uintptr_t>(sbrk(0)) - mallinfo2().keepcost;
+    const uintptr_t start = (unused + LEAST + PAGE - 1) & ~(PAGE - 1);
+    if (!mallinfo2().keepcost)
+        return;     // a sanitizer has a heap of its own
+    // The room begins at a large page, and nothing touches it before it has them. This block is more than what is left, so
+    // it makes the room; it is never used.
+    constexpr size_t HEADER = 8, NEXT_HEADER = 16;
+    [[maybe_unused]] void* volatile const gap = std::malloc(start - NEXT_HEADER - unused - HEADER);
+    const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
+    if (end < start + WARM || madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE) != 0)
+        return;
+    // Touching them leaves the address space to others, which MADV_POPULATE_WRITE would lock.
     std::thread(
         [start]
         {
-            const uintptr_t page = reinterpret_cast<uintptr_t>(start) & ~uintptr_t{4095};
-            for (size_t done = 0; done < WARM; done += STEP)
-                if (madvise(reinterpret_cast<void*>(page + done), STEP, MADV_POPULATE_WRITE) != 0)
-                    return;
+            for (size_t done = 0; done < WARM; done += PAGE)
+                asm volatile("lock orl $0, (%0)" : : "r"(start + done) : "memory");
         })
         .detach();
 }

@@ -59,6 +59,7 @@ void* VirtualAlloc(void* address, size_t size, DWORD kind, DWORD protection)
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return nullptr;
     }
+    madvise(whole, length, MADV_HUGEPAGE);     // first touches of many small pages take long
     *static_cast<size_t*>(whole) = length;
     char* const region = static_cast<char*>(whole) + PAGE;
     if (access != (PROT_READ | PROT_WRITE))
