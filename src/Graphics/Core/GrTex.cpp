@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrTex.h"
 
 #include "Base/rtl/Prop.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Core/GrTexData.h"
 #include "Graphics/Image/ImgDxt.h"
 
@@ -281,6 +282,7 @@ void GrTextureFrameUpdate()
 {
     Cache().Poll();
     GrTextureRunAllPending();
+    CIGrTexture2dData::ReleaseUnread(TimeGetMs());
 }
 
 // ---- What device layers ask ----------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrTexData.h"
 
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Image/ImgAdj.h"
 #include "Graphics/Image/ImgMip.h"
 
@@ -27,6 +28,14 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inPending>& Pending()
 List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>& Changed()
 {
     static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>;
+    return list;
+}
+
+// Data of files that others were made from, the longest unread first.
+constexpr TimeMs KEPT_UNREAD = 10000;
+List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
+{
+    static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inRead>;
     return list;
 }
 
@@ -232,8 +241,24 @@ void CIGrTexture2dData::ReleaseSource()
 
 void CIGrTexture2dData::WantPixels()
 {
-    if (!m_levels && m_isValid && m_flags & GR_TEX_RELOADABLE && m_loader)
+    if (!m_levels && m_isReady && m_isValid && m_loader)
         Reload(true);
+}
+
+void CIGrTexture2dData::NoteRead()
+{
+    m_lastRead = TimeGetMs();
+    const bool staysHere = (m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE)) == GR_TEX_KEEP_SOURCE;
+    if (m_loader && !m_isModified && !staysHere)
+        Read().Append(*this);
+}
+
+void CIGrTexture2dData::ReleaseUnread(TimeMs now)
+{
+    while (!Read().IsEmpty() && now - Read().First()->m_lastRead > KEPT_UNREAD)
+        if (CIGrTexture2dData& data = *Read().PopFirst();
+            data.IsIdle() && data.m_isValid && data.m_loader && !data.m_isModified)
+            data.FreeLevels();
 }
 
 void CIGrTexture2dData::Reload(bool force)
@@ -261,6 +286,8 @@ bool CIGrTexture2dData::PrepareModify()
 {
     if (m_users > 1)
         return false;
+    WantPixels();
+    m_isModified = true;
     // A later load of the file wants the file's pixels, not these.
     if (m_loader && m_loader->IsLoading())
         m_loader->LeaveCache();
@@ -273,10 +300,11 @@ CIGrTextureData* CIGrTexture2dData::Clone(uint32_t flags)
 {
     if (!ED_CHECK(!(m_flags & GR_TEX_RELOADABLE)))
         return nullptr;
+    WantPixels();
     auto* clone = new CIGrTexture2dData(flags);
     clone->m_isValid = m_isValid;
     if (IsIdle())
-        clone->CopyFrom(*this);
+        clone->Apply(GrCopyChange{}, this);
     else
         clone->Enqueue(GrCopyChange{}, this);
     return clone;
@@ -437,6 +465,8 @@ void GrTextureRunAllPending()
 
 void CIGrTexture2dData::Apply(const GrTextureChange& change, CIGrTexture2dData* source)
 {
+    if (source)
+        source->NoteRead();
     if (std::holds_alternative<GrCopyChange>(change))
         return CopyFrom(*source);
     if (!m_isValid)
