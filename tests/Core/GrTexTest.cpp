@@ -468,6 +468,17 @@ TEST(GrTexLoad, ReloadableTexturesFetchTheirPixelsAgain)
     HandleClose(passing);
 }
 
+TEST(GrTex, PaintersMakePixelsThatOnlyTheDeviceHad)
+{
+    const TestImage red(FULL, RED);
+    const Owned<HGrTexture> texture(GrTextureCreate(red.view));
+    GrTextureSetPainter(texture.get(),
+                        [](const ImgView& to) { ImgBltLevels(to, TestImage(FULL, BLUE, to.levelCount).view); });
+    EXPECT_EQ(DevicePixels(texture.get())[0], RED);
+    DdiTextureReleaseSource(GrTextureGetId(texture.get()));
+    EXPECT_EQ(DevicePixels(texture.get())[0], BLUE);
+}
+
 TEST(GrTexLoad, WhatOthersWereMadeFromIsReadAgainAfterAWhile)
 {
     TestRoot root;

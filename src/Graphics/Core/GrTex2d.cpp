@@ -234,15 +234,28 @@ void CIGrTexture2dData::ReleaseSource()
     if (!ED_CHECK(m_flags & GR_TEX_RELOADABLE && !(m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE))))
         return;
     // Others may still copy from the pixels; and those of a placeholder could not be loaded again.
-    if (m_requests.IsEmpty() && m_loader && m_isValid)
+    if (m_requests.IsEmpty() && (m_loader || m_paint) && m_isValid)
         FreeLevels();
     Validate();
 }
 
 void CIGrTexture2dData::WantPixels()
 {
-    if (!m_levels && m_isReady && m_isValid && m_loader)
+    if (m_levels || !m_isReady || !m_isValid)
+        return;
+    if (m_loader)
         Reload(true);
+    else if (m_paint)
+    {
+        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, MEM_ZERO);
+        m_paint(View());
+    }
+}
+
+void CIGrTexture2dData::SetPainter(GrTexturePaint paint)
+{
+    m_paint = std::move(paint);
+    m_flags = (m_flags | GR_TEX_RELOADABLE) & ~GR_TEX_KEEP_SOURCE;
 }
 
 void CIGrTexture2dData::NoteRead()

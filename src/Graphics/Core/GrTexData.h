@@ -22,8 +22,8 @@ struct GrTextureLevel
 //     state       what holds                                                     which function leaves it
 //     loading     not ready: devices get the placeholder, and changes wait       TakeFile, TakePlaceholder
 //     whole       ready, with pixels                                             ReleaseSource and ReleaseUnread, if a
-//                                                                                file has them
-//     released    ready, without pixels: the devices have them, or nobody        WantPixels, which loads them again
+//                                                                                file has them, or a painter
+//     released    ready, without pixels: the devices have them, or nobody        WantPixels, which makes them again
 //                 needs them
 //     failed      ready, but not valid: the placeholder's pixels, which no       none but a copy of other data
 //                 change alters
@@ -125,6 +125,7 @@ public:
 
     // Takes the image over when it may and can, else copies it. Without levels it gives only size and format.
     void SetData(const ImgView& image, uint32_t wantedLevels, bool take);
+    void SetPainter(GrTexturePaint paint);
     void SetRenderTargetSize(ImgSize size, ImgPixelFormat format);
 
     GrTextureKind GetKind() const override { return GrTextureKind::FLAT; }
@@ -192,6 +193,7 @@ private:
     void CopyFrom(const CIGrTexture2dData& source);
 
     uint8_t** m_levels = nullptr;
+    GrTexturePaint m_paint;        // in place of a file
     bool m_isModified = false;     // else they are those of the file, if there is one
     TimeMs m_lastRead = 0;
     Array<CIGrTextureRequest*> m_requests;     // both as their target and as their source
