@@ -190,7 +190,7 @@ class MessageConnection(Connection):
         names = [name for name in self.messages.from_server
                  if isinstance(name, str) and (leads_away or name not in self.LEADING_AWAY)]
         for name in chance.choices(names, k=count):
-            values, packed = self.messages.make_up(name, chance)
+            values, packed = self.messages.make_up(name, chance, self.realm.library.ids)
             self.log(f'makes up {name} {values}'[:500])
             self.writer.write(self.outgoing.crypt(packed))
 

@@ -64,6 +64,7 @@ class Library:
                 raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
         self.folder = world.folder
         self.by_version = {file.version: file for file in files.values()}
+        self.ids = list(files)
         self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
                                          for file in files.values())
         self.table_version = TABLE_VERSIONS[zlib.crc32(self.table) % len(TABLE_VERSIONS)]

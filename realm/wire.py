@@ -235,14 +235,14 @@ class Messages:
             self.sent[field.kind].append(value)
         return struct.pack('<H', number) + pack(fields, values)
 
-    def make_up(self, message, random):
+    def make_up(self, message, random, files):
         """A message as it could be: like one that was sent before, with things that there are, or with anything. Its
         values, and how it travels."""
         number, fields = self.from_server[message]
         known = random.choice(self.sent[number] or [None])
         values = []
         for place, field in enumerate(fields):
-            others = self.sent[field.kind]
+            others = files if field.kind[1] == 'FileId' else self.sent[field.kind]
             if known and random.randrange(3):
                 value = known[place]
             elif others and random.randrange(3):
