@@ -1,6 +1,6 @@
-// The client as it is played by somebody who never rests, with a device layer that draws nothing: goes into the world
-// whenever he isn't there, opens one window beside the other, clicks anywhere and presses any key. tests/Program/provoke
-// starts it, and says by variables for how many seconds, and with which random numbers.
+// The client as it is played by somebody who never rests: goes into the world whenever he isn't there, opens one window
+// beside the other, clicks anywhere and presses any key. Without a display, its device layer draws nothing, and so it is
+// quicker. tests/Program/provoke starts it, and says by variables for how many seconds, and with which random numbers.
 
 #include "Measured/Keys.h"
 #include "Measured/ReadingLayer.h"
@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <optional>
 #include <random>
 #include <unistd.h>
 
@@ -163,7 +164,9 @@ int main()
         SndSetWindow(1);     // sounds need one
         SndInit(0);
     };
-    ReadingLayer layer(SCREEN);
+    std::optional<ReadingLayer> layer;
+    if (!std::getenv("DISPLAY"))
+        layer.emplace(SCREEN);
     s_createRootFrame =
         std::exchange(g_mainServices.createRootFrame,
                       []

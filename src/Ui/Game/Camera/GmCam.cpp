@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Ui/Game/Camera/GmCamModes.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
