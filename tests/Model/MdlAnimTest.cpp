@@ -410,7 +410,10 @@ TEST_F(MdlAnimTest, WhatArrivesWhileNobodySeesItIsThereAtOnce)
         instance.detail &= ~uint32_t{MDL_DETAIL_READY};
         Owned<HGrMaterial>& material = instance.opaqueMaterials->slots[0].material;
         Owned<HGrMaterial> arriving = std::move(material);
-        EXPECT_EQ(Animate(arm, 0), 0u);
+        {
+            const CheckRecorder noMaterial;     // which stands for one whose textures are on their way
+            EXPECT_EQ(Animate(arm, 0), 0u);
+        }
         material = std::move(arriving);
         Animate(arm, 0);
         EXPECT_EQ(instance.opacity, isUnseen ? 255 : 0);
