@@ -10,6 +10,7 @@
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Platform/Evt/EvtInt.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/LdFrame.h"
@@ -174,6 +175,20 @@ TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
     EXPECT_TRUE(IsUsable(VIEW));
 }
 
+// There are no pictures then, and nobody sees what is still missing.
+TEST_F(UiGameTest, TheLoadingScreenEndsWhileTheWindowIsMinimised)
+{
+    EnterGame();
+    EXPECT_FALSE(IsUsable(VIEW));
+    for (int i = 0; i < 20; ++i)
+        FrBroadcast(FrTickMsg{0.1f, 0.1f});
+    EvtReader events(EvtGetContext()->live);
+    while (const EvtQueued* event = events.Next())
+        if (event->Type() == EvtType::APPLICATION)
+            FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(event->Payload())});
+    EXPECT_TRUE(IsUsable(VIEW));
+}
+
 // Whatever servers, windows and the player do, in any order: there is a screen that takes input, a dialog, or a transfer
 // under way.
 TEST_F(UiGameTest, NeverLeadsNowhere)
@@ -181,7 +196,6 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
     constexpr int STEPS = 5000;
     std::mt19937 random(1);
     const auto any = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
-    const MsCliMapJoin noMap = {.map = MapId{1}, .mapFile = FileId{9}};
 
     const std::pair<const char*, std::function<void()>> DEEDS[] = {
         {"logs in", [&] {
@@ -225,6 +239,8 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
                  Answer(GcGameClosed{any(8)});
          }},
         {"map", [&] {
+             constexpr MapId WITHOUT_FILE{361};
+             const MsCliMapJoin noMap = {.map = WITHOUT_FILE, .mapFile = FileId{any(2) * 9}};
              if (MsCliIsGameConnected())
                  GamePost(MapWanted{&noMap, false});
          }},

@@ -10,6 +10,8 @@
 #include "Graphics/Image/ImgBlt.h"
 #include "Graphics/Image/ImgUnpack.h"
 
+#include <functional>
+
 enum GrTextureFlags : uint32_t
 {
     GR_TEX_TAKE_PIXELS = 0x1,      // GrTextureCreate frees the image, or keeps it
@@ -23,7 +25,8 @@ enum GrTextureFlags : uint32_t
     GR_TEX_KEEP_LEVEL_COUNT = 0x100,     // the count that is given, instead of the full chain
     GR_TEX_PRIORITY = 0x200,             // stays on the device before others
     GR_TEX_RENDER_TARGET = 0x10000,      // only devices hold pixels
-    GR_TEX_RELOADABLE = 0x20000          // pixels leave the memory once the device has them; the file has them still
+    GR_TEX_RELOADABLE = 0x20000,         // pixels leave the memory once the device has them; the file has them still
+    GR_TEX_ONLY_SOURCE = 0x40000         // others are made from it; its pixels leave when that was long ago
 };
 
 // --- Creation; null after a failed check ---
@@ -37,6 +40,11 @@ HGrTexture GrTextureCreateEmpty(ImgPixelFormat format, ImgSize size, uint32_t le
 HGrTexture GrTextureCreateRenderTarget(ImgSize size, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetEx(ImgSize size, ImgPixelFormat format, bool priority);
 void GrTextureSetRenderTargetSize(HGrTexture texture, ImgSize size, ImgPixelFormat format);
+
+// From now on the pixels leave the memory once the device has them, and are painted anew when it wants them again. Not for
+// textures that may be changed.
+using GrTexturePaint = std::function<void(const ImgView& image)>;
+void GrTextureSetPainter(HGrTexture texture, GrTexturePaint paint);
 
 // The file may arrive later: until then the texture is transparent, and so it stays when the file is missing or no
 // texture.

@@ -70,8 +70,8 @@ enum : uint32_t     // keys and actions
 };
 enum KeyModifiers : uint32_t
 {
-    WITH_CTRL = 2,
-    WITH_SHIFT = 4
+    WITH_CTRL = 1 << KEY_CTRL,
+    WITH_SHIFT = 1 << KEY_SHIFT
 };
 
 struct KeyBinding
@@ -343,12 +343,14 @@ void Root::Update(const FrUpdateMsg& in)
     in.frame->check ^= CrcCompute(0, state, sizeof state);
 }
 
-// Before each picture until the player is in the game. Nothing holds up the first one.
+// Before each picture until the player is in the game. Nothing holds up the first one, nor the way into the world.
 void Root::TestMachine()
 {
     constexpr uint32_t MS = 5;
     if (GmViewGetFrame() != FrameId{})
         return ExeSelfTestRelease();
+    if (MsCliIsTransferPending() || UiGetState() == UiScreen::LOADING)
+        return;
     if (std::exchange(m_hasShown, true) && !EvtIsPlayback() && !ExeSelfTestRunFor(MS))
         EndForFault();
 }
@@ -445,8 +447,8 @@ void Root::ShowAgeMark()
     FrTimerSet(Frame(), AGE_TIMER, AGAIN_SECONDS);
     if (GcGetAccountRegion() != KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
         return;
-    const FrameId mark = FrCreate(
-        Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});
+    const FrameId mark =
+        FrCreate(Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});
     FrSetDrawOrder(mark, 1);
     FrFade(mark, FR_FADE_JUMP, 0, 1, AGE_FADE_SECONDS);
     FrFormApply(Frame(), u"UiRoot");
