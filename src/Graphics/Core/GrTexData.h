@@ -176,7 +176,7 @@ private:
     ImgView View() const { return {m_levels, nullptr, m_format, m_size, m_levelCount}; }
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }
     void FreeLevels();
-    void NeedLevels();
+    void NeedLevels(uint32_t memFlags);
     void NoteRead();
     void CopyLevels(const ImgView& from);
     void Reload(bool force);
@@ -190,6 +190,7 @@ private:
     void ApplyUnpack(ImgUnpackHalf half);
     void ProcessRemoveLevel(bool notify);
     void ProcessBlt(const GrBltChange& change, const CIGrTexture2dData& source);
+    bool Replaces(const GrBltChange& change, const CIGrTexture2dData& source) const;     // all pixels
     void CopyFrom(const CIGrTexture2dData& source);
 
     uint8_t** m_levels = nullptr;
