@@ -31,8 +31,8 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>& Changed()
     return list;
 }
 
-// What only others are made from, the longest unread first.
-constexpr TimeMs KEPT_UNREAD = 10000;
+// What only others are made from, the longest unread first. Who wants it again waits for its file, so that should be rare.
+constexpr TimeMs KEPT_UNREAD = 600000;
 List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
 {
     static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inRead>;
