@@ -223,7 +223,7 @@ class AuthenticationConnection(MessageConnection):
         character = self.account.find(name)
         if not character:
             return self.done(request, IMPOSSIBLE)
-        self.account.characters.remove(character)
+        self.account.delete(character)
         self.done(request)
 
     @answers('AuthCharacterData')
@@ -239,7 +239,8 @@ class AuthenticationConnection(MessageConnection):
         character = self.account.find(old)
         if not character or not new or self.account.find(new) not in (None, character):
             return self.done(request, IMPOSSIBLE)
-        character.name, character.status = new, 0
+        self.account.rename(character, new)
+        character.status = 0
         self.done(request)
 
     @answers('AuthRenameCharacter2')

@@ -121,6 +121,15 @@ class Account(Kept):
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
 
+    def rename(self, character, name):
+        self.mercenaries = {hero: name if mine == character.name else mine for hero, mine in self.mercenaries.items()}
+        character.name = name
+
+    def delete(self, character):
+        """Whoever gets the name next is no mercenary."""
+        self.mercenaries = {hero: mine for hero, mine in self.mercenaries.items() if mine != character.name}
+        self.characters.remove(character)
+
 
 @dataclass
 class Map:

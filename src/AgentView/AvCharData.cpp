@@ -33,7 +33,7 @@ Known& Get(AgentId agent)
 // At most 1. What is below 0 already isn't pushed lower, and the rest stops there.
 float Add(float value, float change)
 {
-    return std::clamp(value + change, std::min(value, 0.0f), 1.0f);
+    return std::min(std::max(value + change, std::min(value, 0.0f)), 1.0f);
 }
 
 // The fraction that is left when a meter gets room for more or fewer points: they are gained and lost, too.

@@ -195,7 +195,6 @@ TEST(GrDev, KeepsFogOnAStack)
     ASSERT_TRUE(fog);
     EXPECT_EQ(fog->color, 0xFF112233);
     EXPECT_EQ(fog->end, 20);
-    EXPECT_EQ(fog->inFrame, 1);
     EXPECT_EQ(packets[1].As<DdiHaze>()->b, 0.25f);
 
     GrDevicePushFog(test.device);

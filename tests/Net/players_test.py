@@ -402,6 +402,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.bring_company()
         self.assertEqual(([ally.hero.name for ally in hero.heroes], character.company), (["Sister"], {stays}))
 
+        account.rename(account.find("Sister"), "Twin")
+        self.assertEqual(hero.find_mercenary(stays).name, "Twin")
+        account.delete(account.find("Twin"))
+        account.characters.append(Character("Twin"))
+        self.assertIsNone(hero.find_mercenary(stays))
+
     async def test_players_in_an_arena_fight_each_other_but_not_their_party(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         match, found = Match(arena), []

@@ -2,7 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Text/Const/ConstChar.h"
-#include "Ui/Windows/Doll/GmDoll.h"
+#include "Ui/Game/Look/GmOwnLook.h"
 
 namespace
 {
@@ -13,14 +13,13 @@ uint32_t Appearance(uint32_t profession, uint32_t sex)
 
 void BuildDolls(Board& board)
 {
-    constexpr uint32_t STEEL = 0xFF4C5A68;
     BoardServer(board).Enter(InstanceKind::TOWN);
     board.Row(u"Everything that the camera can look at");
     for (uint32_t preset = 0; preset < uint32_t(GmDollPreset::NONE); ++preset)
     {
         const FrameId doll = board.Add(GmDollProc, {120, 160}, GM_DOLL_BACKDROP);
         FrSendMessage(doll, GmDollAppearanceMsg{Appearance(1 + preset % 10, preset % 2)});
-        FrSendMessage(doll, GmDollColorMsg{preset % 3 == 0   ? STEEL
+        FrSendMessage(doll, GmDollColorMsg{preset % 3 == 0   ? GM_PREVIEW_COLOR
                                            : preset % 3 == 1 ? GM_PORTRAIT_COLOR
                                                              : GM_PORTRAIT_CHOSEN_COLOR,
                                            true});

@@ -31,7 +31,6 @@ public:
     const Rect& CellRect() const { return m_cell; }
     const Vec2& Point() const { return m_point; }     // where the cell was entered
     const Vec2& Direction() const { return m_direction; }
-    float Remaining() const { return m_remaining; }
 
 private:
     struct Edge

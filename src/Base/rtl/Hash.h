@@ -180,11 +180,6 @@ struct HashByTextA
     static uint32_t Hash(const char* text) { return StrHashA(text); }
     static bool Equal(const char* a, const char* b) { return StrCompareA(a, b) == 0; }
 };
-struct HashByTextW
-{
-    static uint32_t Hash(const char16_t* text) { return StrHashW(text); }
-    static bool Equal(const char16_t* a, const char16_t* b) { return StrCompareW(a, b) == 0; }
-};
 struct HashByTextIW
 {
     static uint32_t Hash(const char16_t* text) { return StrHashIW(text); }

@@ -16,7 +16,6 @@
 
 // --- What a character is ---
 
-constexpr uint32_t PLAYERS_END = 0x10000000;
 constexpr DefinitionId CharCliNpcDefinition(uint32_t index)
 {
     return DefinitionId{0x20000000 + index};

@@ -20,34 +20,27 @@ enum Meter : uint32_t
 
 // --- Events ---
 
-// Whether it names what there is, in the constant tables and otherwise.
+// The highest number that an event can have, by its kind: some name what is in the constant tables.
+constexpr auto HIGHEST_VALUES = []
+{
+    constexpr uint32_t KINDS = 64, ATTACK_RESULTS = 6;
+    std::array<uint32_t, KINDS> highest;
+    highest.fill(UINT32_MAX);
+    highest[6] = highest[7] = AURA_COUNT - 1;
+    highest[11] = NPC_MARK_COUNT - 1;
+    highest[20] = highest[21] = EFFECT_COUNT - 1;
+    highest[29] = GLOW_COUNT - 1;
+    highest[38] = ATTACK_RESULTS - 1;
+    highest[48] = highest[CHAR_USES_ATTACK_SKILL] = highest[CHAR_USES_SKILL] = SKILL_COUNT - 1;
+    return highest;
+}();
+
+// Whether it names what there is.
 bool Fits(uint32_t kind, AgentId target, uint32_t value)
 {
-    constexpr uint32_t ATTACK_RESULTS = 6;
-    switch (kind)
-    {
-    case 6:
-    case 7:
-        return value < AURA_COUNT;
-    case 11:
-        return value < NPC_MARK_COUNT;
-    case 14:
-    case 15:
+    if (kind == 14 || kind == 15)
         return IdNumber(target) < std::tuple_size_v<decltype(CharAppearance::components)>;
-    case 20:
-    case 21:
-        return value < EFFECT_COUNT;
-    case 29:
-        return value < GLOW_COUNT;
-    case 38:
-        return value < ATTACK_RESULTS;
-    case 48:
-    case CHAR_USES_ATTACK_SKILL:
-    case CHAR_USES_SKILL:
-        return value < SKILL_COUNT;
-    default:
-        return true;
-    }
+    return kind >= HIGHEST_VALUES.size() || value <= HIGHEST_VALUES[kind];
 }
 
 // The events before it said how.
@@ -66,10 +59,17 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
         AvCharPlaySequence(agent, sequence, variant, flags);
 }
 
-// What counts whether or not it is seen. Records are looked for only when the event is for them: fights tell many others.
-void Keep(CharEvents& events, CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+// What counts whether or not it is seen. Fights tell many events that change none of it, and those soon go on.
+constexpr bool ChangesVitals(uint32_t kind)
 {
-    VitalsApplyKindA(data.vitals, kind, value);
+    return kind == 32 || kind == 41 || kind == 42;
+}
+constexpr bool IsKept(uint32_t kind)
+{
+    return CharAgentKeepsValue(kind) || kind == CHAR_USES_SKILL || kind == CHAR_NEXT_CAUSE || kind == CHAR_IS_MEANT;
+}
+[[gnu::noinline]] void Keep(CharEvents& events, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+{
     const bool aims = kind == CHAR_STRIKES || kind == CHAR_USES_ATTACK_SKILL || kind == CHAR_USES_SKILL;
     const bool turns = aims && target != AgentId{};
     if (CharAgentRecord* record = turns || CharAgentKeepsValue(kind) ? CharAgentFind(agent) : nullptr)
@@ -231,36 +231,32 @@ bool IsSeen(const CharCliState& client)
     return !(client.controlFlags & CHAR_CONTROL_NO_VIEW);
 }
 
-// Both answer whether it fits.
-bool TakeEvent(uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+// Thousands of these come in a second, so they are read where they lie instead of being handed on.
+template <typename Message>
+void TakeEvent(const Message& in, AgentId target)
 {
     CharCliState& client = *s_client;
-    CharCliAgentData* data = client.agents.Get(agent);
-    if (!data || !Fits(kind, target, value))
-        return false;
-    Keep(client.events, *data, kind, agent, target, value);
+    CharCliAgentData* data = client.agents.Get(in.agent);
+    if (!data || !Fits(in.kind, target, in.value))
+        return ClientRefuse(in);
+    if (ChangesVitals(in.kind))
+        VitalsApplyKindA(data->vitals, in.kind, in.value);
+    if (IsKept(in.kind))
+        Keep(client.events, in.kind, in.agent, target, in.value);
     if (IsSeen(client))
-        Show(*data, kind, agent, target, value);
-    return true;
-}
-
-bool TakeValue(uint32_t kind, AgentId agent, AgentId source, float value)
-{
-    CharCliState& client = *s_client;
-    CharCliAgentData* data = client.agents.Get(agent);
-    if (!data || !std::isfinite(value))
-        return false;
-    VitalsApplyKindB(data->vitals, kind, value);
-    if (IsSeen(client))
-        ShowValue(client.events.value, kind, agent, source, value);
-    return true;
+        Show(*data, in.kind, in.agent, target, in.value);
 }
 
 template <typename Message>
-void Take(const Message& in, auto take, AgentId other)
+void TakeValue(const Message& in, AgentId source)
 {
-    if (!take(in.kind, in.agent, other, in.value))
-        ClientRefuse(in);
+    CharCliState& client = *s_client;
+    CharCliAgentData* data = client.agents.Get(in.agent);
+    if (!data || !std::isfinite(in.value))
+        return ClientRefuse(in);
+    VitalsApplyKindB(data->vitals, in.kind, in.value);
+    if (IsSeen(client))
+        ShowValue(client.events.value, in.kind, in.agent, source, in.value);
 }
 
 // --- Equipment ---
@@ -344,10 +340,10 @@ void SetState(const Message& in, void (*show)(AgentId agent, uint32_t flags))
 
 struct Receiver
 {
-    static void On(const In::AgentEvent& in) { Take(in, TakeEvent, AgentId{}); }
-    static void On(const In::AgentEventWithTarget& in) { Take(in, TakeEvent, in.target); }
-    static void On(const In::AgentValue& in) { Take(in, TakeValue, AgentId{}); }
-    static void On(const In::AgentValueWithTarget& in) { Take(in, TakeValue, in.target); }
+    static void On(const In::AgentEvent& in) { TakeEvent(in, AgentId{}); }
+    static void On(const In::AgentEventWithTarget& in) { TakeEvent(in, in.target); }
+    static void On(const In::AgentValue& in) { TakeValue(in, AgentId{}); }
+    static void On(const In::AgentValueWithTarget& in) { TakeValue(in, in.target); }
 
     static void On(const In::AgentStateFlags& in) { SetState(in, AvCharSetStateFlags); }
     static void On(const In::AgentStateFlagsLater& in) { SetState(in, AvCharSetStateFlagsLater); }

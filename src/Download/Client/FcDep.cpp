@@ -149,6 +149,8 @@ uint32_t FcDepTable::FindRecord(FileId base) const
     if (m_bases.empty() || base < m_bases.front().file || base > m_bases.back().file)
         return 0;
     const uint32_t group = GroupOf(base);
+    if (const Base& first = m_bases[m_firstBase[group]]; first.file == base)
+        return first.record;
     const auto end = m_bases.begin() + m_firstBase[group + 1];
     const auto found = std::lower_bound(m_bases.begin() + m_firstBase[group], end, base,
                                         [](const Base& one, FileId wanted) { return one.file < wanted; });
@@ -175,36 +177,35 @@ std::optional<FcFile> FcDepTable::Find(FileId base) const
     return record ? std::optional(FileAt(record)) : std::nullopt;
 }
 
-// Each record is opened once, so a table whose files need each other in a circle ends too. An opened one waits below its
-// needs, and the last of these comes first. Needs that are marked already are written over instead of skipped: no processor
-// foresees which they are.
+// All needs are on their way from the memory while the last one is looked at.
+FcDepTable::Open FcDepTable::OpenRecord(uint32_t record)
+{
+    Mark(record);
+    const uint32_t* const words = m_words.data();
+    uint32_t end = record + NEEDS;
+    for (; words[end]; ++end)
+        __builtin_prefetch(words + words[end]);
+    return {record, end};
+}
+
+// Each record is opened once, so a table whose files need each other in a circle ends too.
 void FcDepTable::Visit(uint32_t record, std::vector<FcFile>& found)
 {
-    constexpr uint32_t IS_OPEN = 0x80000000;
-    const uint32_t* const words = m_words.data();
-    m_open.resize(std::max<size_t>(m_open.size(), 1));
-    m_open[0] = record;
-    for (size_t count = 1; count;)
-    {
-        const uint32_t top = m_open[--count];
-        if (top & IS_OPEN)
+    m_open.clear();
+    for (Open now = OpenRecord(record);;)
+        if (now.end == now.record + NEEDS)
         {
-            found.push_back(FileAt(top & ~IS_OPEN));
-            continue;
+            found.push_back(FileAt(now.record));
+            if (m_open.empty())
+                return;
+            now = m_open.back();
+            m_open.pop_back();
         }
-        if (IsMarked(top))
-            continue;
-        Mark(top);
-        m_open[count++] = top | IS_OPEN;
-        for (const uint32_t* need = words + top + NEEDS; *need; ++need)
+        else if (const uint32_t need = m_words[--now.end]; !IsMarked(need))
         {
-            __builtin_prefetch(words + *need);
-            if (count == m_open.size())
-                m_open.resize(2 * count);
-            m_open[count] = *need;
-            count += !IsMarked(*need);
+            m_open.push_back(now);
+            now = OpenRecord(need);
         }
-    }
 }
 
 std::vector<FcFile> FcDepTable::Resolve(std::span<const FileId> bases, FcDepth depth)

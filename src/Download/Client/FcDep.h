@@ -32,7 +32,7 @@ public:
     // Null with the error when the bytes are no table.
     static std::unique_ptr<FcDepTable> Load(std::span<const uint8_t> bytes, FcDepError& error);
 
-    std::vector<FcFile> Files() const;         // as the table lists them
+    std::vector<FcFile> Files() const;     // as the table lists them
     std::optional<FcFile> Find(FileId base) const;
 
     // Each of the files once, and after what it needs. What the table lacks is left out. One thread at a time.
@@ -60,21 +60,29 @@ private:
         uint32_t record;
     };
 
+    // Whose needs are being found, from the last to the first.
+    struct Open
+    {
+        uint32_t record;
+        uint32_t end;     // of the needs that are left
+    };
+
     FcFile FileAt(uint32_t record) const { return {FileId{m_words[record]}, FileId{m_words[record + 1]}}; }
     uint32_t GroupOf(FileId base) const;
     uint32_t FindRecord(FileId base) const;
     void SortBases();
+    Open OpenRecord(uint32_t record);
     void Visit(uint32_t record, std::vector<FcFile>& found);
     bool IsMarked(uint32_t record) const { return m_marks[record / 64] >> record / 2 % 32 & 1; }
     void Mark(uint32_t record) { m_marks[record / 64] |= 1u << record / 2 % 32; }
 
     std::vector<uint32_t> m_words = {0};
-    std::vector<Base> m_bases;         // sorted
+    std::vector<Base> m_bases;     // sorted
     // Where in that list bases with the same upper bits begin. Most stand alone, so finding one takes a step or two; a table
     // that is made to be slow costs a search by halves.
     std::vector<uint32_t> m_firstBase;
     uint32_t m_lowerBits = 0;
     std::vector<uint32_t> m_marks;     // a bit for each second place, as no record is so short: which ones were opened
     std::vector<uint32_t> m_wanted;
-    std::vector<uint32_t> m_open;
+    std::vector<Open> m_open;
 };

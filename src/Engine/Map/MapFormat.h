@@ -33,7 +33,6 @@ constexpr bool MapIsPlace(const Vec3& point)
 }
 
 using StoredU16 = MsStored<uint16_t>;
-using StoredI16 = MsStored<int16_t>;
 using StoredU32 = MsStored<uint32_t>;
 using StoredI32 = MsStored<int32_t>;
 using StoredF32 = MsStored<float>;
@@ -540,7 +539,7 @@ struct TerrainStoredShine
 static_assert(sizeof(TerrainStoredShine) == 17);
 constexpr uint32_t TERRAIN_SHADOW_SIDE = 272;     // bits: 8 for each cell of a block, and 8 around
 constexpr uint32_t TERRAIN_LOOKS_PER_BYTE = 4;
-constexpr uint32_t TERRAIN_DARK_CELLS = 128;      // bytes: a bit for each cell that is wholly in the shade
+constexpr uint32_t TERRAIN_DARK_CELLS = 128;     // bytes: a bit for each cell that is wholly in the shade
 
 // --- Zones: what grows where ---
 

@@ -103,6 +103,7 @@ enum class PathNodeKind : uint8_t
 // ground lies there.
 constexpr uint32_t PATH_SPLIT_NODE = 0x40000000;
 constexpr uint32_t PATH_LEAF_NODE = 0x80000000;
+constexpr uint32_t PATH_NODE_KINDS = 0xC0000000;
 
 struct PathStoredLine
 {

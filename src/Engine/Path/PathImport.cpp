@@ -9,6 +9,26 @@ constexpr MsMode MODE = MsMode::BLOATED;
 constexpr float FARTHEST = 1 << 20;         // no map reaches so far
 constexpr uint32_t MOST_MAPS = 1 << 16;     // portals name them by 16 bits
 
+// Four words of a record, compared at once.
+using Words = uint32_t __attribute__((vector_size(16)));
+using Floats = float __attribute__((vector_size(16)));
+using Mask = int32_t __attribute__((vector_size(16)));     // -1 where it holds
+using Halves = uint16_t __attribute__((vector_size(16)));
+using HalfMask = int16_t __attribute__((vector_size(16)));
+
+template <typename Vector>
+Vector Load(const void* at)
+{
+    Vector four;
+    std::memcpy(&four, at, sizeof four);
+    return four;
+}
+
+bool HoldsForAll(const Mask& mask)
+{
+    return (mask[0] & mask[1] & mask[2] & mask[3]) == -1;
+}
+
 // Where the lists of a path map lie in the stream. They may begin at any address.
 struct StoredMap
 {
@@ -92,29 +112,14 @@ public:
 
         // The root is the first of its kind.
         constexpr uint32_t roots[] = {0, PATH_SPLIT_NODE, PATH_LEAF_NODE};
+        const size_t counts[] = {map.lines.size(), map.splits.size(), map.leaves.size()};
         const uint8_t kind = stored.root[0];
-        map.root = kind < std::size(roots) ? roots[kind] : PATH_NONE;
-        m_isGood = m_isGood && map.root != PATH_NONE && NodeEnds(map).Have(map.root);
+        map.root = kind < std::size(roots) && counts[kind] ? roots[kind] : PATH_NONE;
+        m_isGood = m_isGood && map.root != PATH_NONE;
         return m_isGood;
     }
 
 private:
-    // Which nodes there are, by the two highest bits of their names.
-    class NodeEnds
-    {
-    public:
-        explicit NodeEnds(const PathMap& map)
-            : m_ends{static_cast<uint32_t>(map.lines.size()),
-                     PATH_SPLIT_NODE + static_cast<uint32_t>(map.splits.size()),
-                     PATH_LEAF_NODE + static_cast<uint32_t>(map.leaves.size()), 0}
-        {
-        }
-        bool Have(uint32_t node) const { return node + 1 <= m_ends[node >> 30]; }     // PATH_NONE is good, too
-
-    private:
-        uint32_t m_ends[4];
-    };
-
     template <typename Record>
     std::span<const Record> Keep(std::span<const Record> list)
     {
@@ -132,26 +137,29 @@ private:
         if (!added.empty())
             std::memcpy(added.data(), stored.trapezoids.data(), added.size_bytes());
 
-        // The highest numbers and the farthest places tell as much as all of them. 0 stands for none here.
-        uint32_t mostNeighbour = 0, mostPortal = 0;
-        float least = 0, most = 0;
-        bool isInOrder = true;     // false, too, for what isn't a number
+        // 0 stands for no neighbour and no portal here. The records have no gaps: each place is compared with the next one,
+        // where their order counts, and none of it holds for what isn't a number.
+        const Words mostNeighbour = Words{} + static_cast<uint32_t>(stored.trapezoids.size());
+        const Words noSign = Words{} + 0x7FFFFFFF;
+        const Floats farthest = Floats{} + FARTHEST;
+        Mask isGood = Mask{} - 1;
+        const Halves mostPortal =
+            Halves{} + static_cast<uint16_t>(std::min<size_t>(stored.portals.size(), PATH_NO_PORTAL));
+        HalfMask isPortalGood = HalfMask{} - 1;     // in the first two
         for (const PathTrapezoid& trapezoid : added)
         {
-            const auto& [above, below] = trapezoid.neighbours;
-            mostNeighbour = std::max(
-                mostNeighbour, std::max(std::max(above[0] + 1, above[1] + 1), std::max(below[0] + 1, below[1] + 1)));
-            for (const uint16_t portal : trapezoid.portals)
-                mostPortal = std::max<uint32_t>(mostPortal, static_cast<uint16_t>(portal + 1));
-            const auto& [top, bottom] = trapezoid.y;
-            const auto& [topX, bottomX] = trapezoid.x;
-            isInOrder &=
-                (top >= bottom) & (topX[PATH_LEFT] <= topX[PATH_RIGHT]) & (bottomX[PATH_LEFT] <= bottomX[PATH_RIGHT]);
-            least = std::min(least, std::min(bottom, std::min(topX[PATH_LEFT], bottomX[PATH_LEFT])));
-            most = std::max(most, std::max(top, std::max(topX[PATH_RIGHT], bottomX[PATH_RIGHT])));
+            isGood &= Load<Words>(trapezoid.neighbours) + 1 <= mostNeighbour;
+            isPortalGood &= Load<Halves>(trapezoid.portals) + 1 <= mostPortal;
+
+            const auto upper = Load<Floats>(trapezoid.y);     // top, bottom, top left and top right
+            const auto sides = Load<Floats>(trapezoid.x);     // top left and right, bottom left and right
+            const auto before = Load<Floats>(&trapezoid.y[PATH_BOTTOM]);     // of each side the place before it
+            isGood &= (Floats)((Words)upper & noSign) <= farthest;
+            isGood &= (Floats)((Words)sides & noSign) <= farthest;
+            isGood &= (sides >= before) | Mask{-1, 0, -1, 0};
+            isGood &= (upper >= before) | Mask{0, -1, -1, -1};
         }
-        m_isGood &= isInOrder && least >= -FARTHEST && most <= FARTHEST && mostPortal <= stored.portals.size() &&
-                    mostNeighbour <= stored.trapezoids.size();
+        m_isGood &= HoldsForAll(isGood) && (isPortalGood[0] & isPortalGood[1]);
 
         if (offset)
             for (PathTrapezoid& trapezoid : added)
@@ -163,24 +171,45 @@ private:
 
     void CheckNodes(const PathMap& map)
     {
-        const NodeEnds nodes(map);
-        bool isGood = true;
-        uint32_t mostVertex = 0;
-        for (const PathStoredLine& line : map.lines)
+        const auto vertices = static_cast<uint32_t>(map.vertices.size()),
+                   lines = static_cast<uint32_t>(map.lines.size()), splits = static_cast<uint32_t>(map.splits.size()),
+                   leaves = static_cast<uint32_t>(map.leaves.size());
+        // Nodes are named by their number among those of their kind, which the two highest bits tell.
+        Mask isGood = Mask{} - 1;
+        const auto checkNodes = [&](const Words& named)
         {
-            mostVertex = std::max({mostVertex, line.upper.Get(), line.lower.Get()});
-            isGood &= nodes.Have(line.children[0]) & nodes.Have(line.children[1]);
-        }
-        for (const PathStoredSplit& split : map.splits)
-        {
-            mostVertex = std::max(mostVertex, split.vertex.Get());
-            isGood &= nodes.Have(split.children[0]) & nodes.Have(split.children[1]);
-        }
-        const bool hasVertices = mostVertex < map.vertices.size() || (map.lines.empty() && map.splits.empty());
+            const Words kinds = named & PATH_NODE_KINDS;
+            const Words counts = ((Words)(kinds == 0) & lines) | ((Words)(kinds == PATH_SPLIT_NODE) & splits) |
+                                 ((Words)(kinds == PATH_LEAF_NODE) & leaves);
+            isGood &= ((Mask)(named & ~PATH_NODE_KINDS) < (Mask)counts) | (named == PATH_NONE);
+        };
+        const auto checkVertices = [&](const Words& named) { isGood &= named < vertices; };
 
-        for (const uint32_t leaf : map.leaves)
-            isGood &= leaf < map.trapezoids.size();
-        m_isGood &= isGood & hasVertices;
+        const auto checkLines = [&](const PathStoredLine& first, const PathStoredLine& second)
+        {
+            const auto a = Load<Words>(&first), b = Load<Words>(&second);
+            checkVertices(__builtin_shufflevector(a, b, 0, 1, 4, 5));
+            checkNodes(__builtin_shufflevector(a, b, 2, 3, 6, 7));
+        };
+        for (size_t i = 1; i < map.lines.size(); i += 2)
+            checkLines(map.lines[i - 1], map.lines[i]);
+        if (lines)
+            checkLines(map.lines.back(), map.lines.back());
+
+        const auto checkSplits = [&](const PathStoredSplit& first, const PathStoredSplit& second)
+        {
+            checkVertices(Words{first.vertex, first.vertex, second.vertex, second.vertex});
+            checkNodes(Words{first.children[0], first.children[1], second.children[0], second.children[1]});
+        };
+        for (size_t i = 1; i < map.splits.size(); i += 2)
+            checkSplits(map.splits[i - 1], map.splits[i]);
+        if (splits)
+            checkSplits(map.splits.back(), map.splits.back());
+
+        uint32_t wrong = 0;     // its highest bit, since there are fewer trapezoids than that
+        for (const uint32_t trapezoid : map.leaves)
+            wrong |= trapezoid | (static_cast<uint32_t>(map.trapezoids.size()) - 1 - trapezoid);
+        m_isGood &= HoldsForAll(isGood) && !(wrong >> 31);
     }
 
     std::span<const uint32_t> ReadReferences(const StoredMap& stored)

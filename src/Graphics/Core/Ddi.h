@@ -157,14 +157,12 @@ struct DdiFog : DdiPacketOf<DdiOp::FOG>
     uint32_t color;
     float start;
     float end;
-    uint32_t inFrame;
 };
 
 struct DdiHaze : DdiPacketOf<DdiOp::HAZE>
 {
     float a;
     float b;
-    uint32_t inFrame;
 };
 
 enum class DdiImeOperation : uint32_t
@@ -229,7 +227,6 @@ enum DdiDirty : uint32_t
     DDI_DIRTY_LOCKABLE = 0x8,
     DDI_DIRTY_FRAME_RATE = 0x10,
     DDI_DIRTY_GAMMA = 0x20,
-    DDI_DIRTY_FOG = 0x40,
     DDI_DIRTY_DEVICE = 0x80,     // makes or resets the device, whatever changed
     DDI_DIRTY_MULTISAMPLE = 0x100,
     DDI_DIRTY_SPARE = 0x200,     // no setting has it

@@ -14,9 +14,9 @@ namespace
 {
 constexpr float STEP = 1.0f / 30;     // seconds
 constexpr float TINY = 1e-8f;
-constexpr float FARTHEST_MOVE = 40;     // of the wearer in one step; beyond, it was put elsewhere
+constexpr float FARTHEST_MOVE = 40;         // of the wearer in one step; beyond, it was put elsewhere
 constexpr float FARTHEST_TURN = 0.966f;     // the same for turns, as the cosine of 15 degrees
-constexpr float FARTHEST = 1e15f;       // distances whose squares are numbers
+constexpr float FARTHEST = 1e15f;           // distances whose squares are numbers
 constexpr uint32_t LEVELS = 2;
 constexpr uint32_t MOST_VERTICES = 0x10000;
 constexpr uint32_t MOST_TEXCOORD_SETS = 4;
@@ -55,15 +55,16 @@ float Correction(float squared, float length)
     return 0.5f * std::min(twice * MathFastReciprocal(sum), 1.0f) * (MathFastReciprocal(twice) * sum - length);
 }
 
-// Whoever turns that fast would leave the cloth before its body, which then throws it about.
+// Whoever turns that fast would leave the cloth before its body, which then throws it about. What has no size has no
+// directions either, so it never turns.
 bool HasTurnedAway(const GrMatrix& from, const GrMatrix& to)
 {
-    const auto cosine = [&](const Vec3& axis)
+    const auto hasTurned = [&](const Vec3& axis)
     {
-        return Vec3Dot(Vec3NormalizeTo(GrMatrixTransformVector(from, axis)),
-                       Vec3NormalizeTo(GrMatrixTransformVector(to, axis)));
+        const Vec3 before = GrMatrixTransformVector(from, axis), now = GrMatrixTransformVector(to, axis);
+        return Vec3Dot(before, now) < FARTHEST_TURN * std::sqrt(Vec3LengthSquared(before) * Vec3LengthSquared(now));
     };
-    return std::min(cosine({1, 0, 0}), cosine({0, 1, 0})) < FARTHEST_TURN;
+    return hasTurned({1, 0, 0}) || hasTurned({0, 1, 0});
 }
 
 void Relax(const Array<GrClothConstraint>& constraints, Vec3* positions)
@@ -280,7 +281,7 @@ void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const 
     Integrate(motion.acceleration - moved * (1 / (STEP * (motion.drag == 0 ? TINY : motion.drag))));
     Hold(wearer, ranges, motion.iterations);
     if (wasPutElsewhere)
-        Current().previous = Current().current;
+        std::ranges::copy(Current().current, Current().previous.begin());
     UpdateBound();
     UpdateNormals();
 }

@@ -248,11 +248,9 @@ void GrDevice::TellFog()
     packet->color = fog.color;
     packet->start = fog.start;
     packet->end = fog.end;
-    packet->inFrame = true;
     auto* haze = Queue<DdiHaze>();
     haze->a = fog.hazeA;
     haze->b = fog.hazeB;
-    haze->inFrame = true;
 }
 
 // --- Packets ---

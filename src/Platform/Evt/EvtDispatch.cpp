@@ -36,14 +36,6 @@ void ToHandlers(EvtContext& context, EvtType type, const void* payload, uint32_t
     CallHandlers(context.handlers[static_cast<size_t>(type)], {type, size, replayed, live, &consumed, frame}, payload);
 }
 
-void CompareCheck(EvtContext& context, uint64_t recorded, bool live)
-{
-    if (recorded == context.frame.check)
-        return;
-    const EvtOutOfStep payload{recorded, context.frame.check};
-    ToHandlers(context, EvtType::OUT_OF_STEP, &payload, sizeof payload, false, live);
-}
-
 // What events mean for the context itself, before anybody else sees them.
 void Follow(EvtContext& context, EvtType type, const void* payload)
 {
@@ -147,8 +139,14 @@ void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint
     EvtRecordNow(context, type, payload, size, live);
     Follow(context, type, payload);
     if (type == EvtType::CHECK)
-        CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);
+        if (const auto recorded = std::bit_cast<uint64_t>(As<EvtPair>(payload)); recorded != context.frame.check)
+            EvtTellOutOfStep(context, {recorded, context.frame.check}, live);
     ToHandlers(context, type, payload, size, replayed, live);
+}
+
+void EvtTellOutOfStep(EvtContext& context, const EvtOutOfStep& event, bool live)
+{
+    ToHandlers(context, EvtType::OUT_OF_STEP, &event, sizeof event, false, live);
 }
 
 void EvtDispatchQueued(EvtContext& context)

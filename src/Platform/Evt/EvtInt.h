@@ -107,6 +107,8 @@ void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint
 void EvtRecordNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool live);
 bool EvtIsAnswer(EvtType type, const void* payload);     // of EvtRecall
 
+void EvtTellOutOfStep(EvtContext& context, const EvtOutOfStep& event, bool live);
+
 // Handles what was posted before this call.
 void EvtDispatchQueued(EvtContext& context);
 

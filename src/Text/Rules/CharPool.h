@@ -25,11 +25,7 @@ inline void CharPoolInit(CharPool& pool)
 inline float CharPoolPeek(const CharPool& pool, TimeMs time)
 {
     const float value = pool.current + static_cast<float>(time - pool.updated) * 0.001f * pool.rate;
-    if (value > pool.maximum)
-        return pool.maximum;
-    if (value >= std::min(pool.current, 0.0f))
-        return value;
-    return pool.current > 0 ? 0 : pool.current;
+    return std::max(std::min(pool.current, 0.0f), std::min(value, pool.maximum));
 }
 
 // Brings it up to the time and answers the value.

@@ -142,7 +142,7 @@ bool FrDragDrop(EvtType type, const EvtMouse& event)
     SetTarget(FrMouseMeet(event, FR_MOUSE_DROP).frame);
     if (s_drag == drag)
         Ask(*drag, event);
-    drag->answer = EvtRecall(drag->answer);
+    drag->answer = EvtRecall(FourCc("drop"), drag->answer);
     if (s_drag == drag && drag->answer)
         drag->answer = Tell<FrDropMsg>(s_target, *drag, event);
     if (s_drag == drag)

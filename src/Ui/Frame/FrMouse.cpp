@@ -330,7 +330,7 @@ FrMouseHit FrMouseMeet(const EvtMouse& event, uint32_t wanted)
         bool operator==(const Met&) const = default;
     };
     const FrMouseHit hit = FrMouseFind(event, wanted);
-    const Met own = {PathOf(hit.frame), hit.zone}, met = EvtRecall(own);
+    const Met own = {PathOf(hit.frame), hit.zone}, met = EvtRecall(FourCc("meet"), own);
     if (met == own)
         return hit;
     if (!met.path)

@@ -194,6 +194,8 @@ private:
     ~GfxDevice() override;
 
     HRESULT Lost(HRESULT result);     // notes a lost device
+    template <typename Object>
+    HRESULT Bind(GfxCall call, GfxRef<Object>& held, std::type_identity_t<Object>* given, uint32_t dirty);
     bool Fits(UINT width, UINT height) const;
     HRESULT Configure(D3DPRESENT_PARAMETERS& parameters);
     void SetDefaults();

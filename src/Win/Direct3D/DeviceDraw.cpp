@@ -218,16 +218,22 @@ HRESULT GfxDevice::LightEnable(DWORD index, BOOL enable)
     return D3D_OK;
 }
 
+// What a setter is given stands for the next draws; another one than before makes something dirty.
+template <typename Object>
+HRESULT GfxDevice::Bind(GfxCall call, GfxRef<Object>& held, std::type_identity_t<Object>* given, uint32_t dirty)
+{
+    if (const HRESULT fault = Fault(call))
+        return fault;
+    if (held.Get() == given)
+        return D3D_OK;
+    held = given;
+    m_dirty |= dirty;
+    return D3D_OK;
+}
+
 HRESULT GfxDevice::SetVertexShader(IDirect3DVertexShader9* shader)
 {
-    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
-        return fault;
-    auto* known = static_cast<GfxVertexShader*>(shader);
-    if (m_vertexShader.Get() == known)
-        return D3D_OK;
-    m_vertexShader = known;
-    m_dirty |= DIRTY_PROGRAM;
-    return D3D_OK;
+    return Bind(GfxCall::SET_SHADER, m_vertexShader, static_cast<GfxVertexShader*>(shader), DIRTY_PROGRAM);
 }
 
 HRESULT GfxDevice::SetVertexShaderConstantF(UINT first, const float* values, UINT count)
@@ -242,14 +248,7 @@ HRESULT GfxDevice::SetVertexShaderConstantF(UINT first, const float* values, UIN
 
 HRESULT GfxDevice::SetPixelShader(IDirect3DPixelShader9* shader)
 {
-    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
-        return fault;
-    auto* known = static_cast<GfxPixelShader*>(shader);
-    if (m_pixelShader.Get() == known)
-        return D3D_OK;
-    m_pixelShader = known;
-    m_dirty |= DIRTY_PROGRAM;
-    return D3D_OK;
+    return Bind(GfxCall::SET_SHADER, m_pixelShader, static_cast<GfxPixelShader*>(shader), DIRTY_PROGRAM);
 }
 
 HRESULT GfxDevice::SetPixelShaderConstantF(UINT first, const float* values, UINT count)
@@ -264,14 +263,8 @@ HRESULT GfxDevice::SetPixelShaderConstantF(UINT first, const float* values, UINT
 
 HRESULT GfxDevice::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration)
 {
-    if (const HRESULT fault = Fault(GfxCall::SET_VERTICES))
-        return fault;
-    auto* known = static_cast<GfxVertexDeclaration*>(declaration);
-    if (m_declaration.Get() == known)
-        return D3D_OK;
-    m_declaration = known;
-    m_dirty |= DIRTY_VERTICES | DIRTY_PROGRAM;
-    return D3D_OK;
+    return Bind(GfxCall::SET_VERTICES, m_declaration, static_cast<GfxVertexDeclaration*>(declaration),
+                DIRTY_VERTICES | DIRTY_PROGRAM);
 }
 
 HRESULT GfxDevice::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UINT offset, UINT stride)
@@ -290,12 +283,7 @@ HRESULT GfxDevice::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, 
 
 HRESULT GfxDevice::SetIndices(IDirect3DIndexBuffer9* buffer)
 {
-    if (const HRESULT fault = Fault(GfxCall::SET_VERTICES))
-        return fault;
-    GfxBuffer* known = static_cast<GfxIndexBuffer*>(buffer);
-    if (m_indices.Get() != known)
-        m_indices = known;
-    return D3D_OK;
+    return Bind(GfxCall::SET_VERTICES, m_indices, static_cast<GfxIndexBuffer*>(buffer), 0);
 }
 
 void GfxDevice::ForgetTexture(GfxTexture& texture)

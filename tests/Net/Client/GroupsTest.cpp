@@ -11,26 +11,29 @@
 
 namespace
 {
-class GroupsTest : public testing::Test
+class GameChannel
 {
-protected:
-    GroupsTest()
+public:
+    GameChannel()
     {
         GcGameRegister();
         m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
     }
-    ~GroupsTest() override
+    ~GameChannel()
     {
         MsgChannelRelease(m_channel);
         GcGameUnregister();
     }
 
+    const MsgChannel* operator->() const { return m_channel; }
+
     template <uint32_t ID>
-    bool Receive(const GameIn<ID>& message)
+    bool Receive(const GameIn<ID>& message) const
     {
         return m_channel->Incoming(ID)->handler(&message.messageId, nullptr);
     }
 
+private:
     MsgChannel* m_channel;
 };
 
@@ -40,14 +43,15 @@ std::u16string Text(const Array<char16_t>& text)
 }
 }
 
-TEST_F(GroupsTest, HaveEveryMessageButThoseThatBreakAConnection)
+TEST(GroupsTest, HaveEveryMessageButThoseThatBreakAConnection)
 {
+    const GameChannel channel;
     const std::set<uint32_t> notIn = {15, 79, 85, 127, 142, 331, 340, 368, 479},
                              notOut = {9, 14, 17, 21, 26, 29, 49, 121, 146, 155};
     for (uint32_t id = 0; id < GAME_IDS_END; ++id)
     {
-        EXPECT_EQ(m_channel->Incoming(id) == nullptr, notIn.contains(id) || id > 484) << "id " << id;
-        EXPECT_EQ(m_channel->Outgoing(id) == nullptr, notOut.contains(id) || id > 195) << "id " << id;
+        EXPECT_EQ(channel->Incoming(id) == nullptr, notIn.contains(id) || id > 484) << "id " << id;
+        EXPECT_EQ(channel->Outgoing(id) == nullptr, notOut.contains(id) || id > 195) << "id " << id;
     }
 }
 
@@ -62,14 +66,15 @@ struct Receiver
 };
 }
 
-TEST_F(GroupsTest, AReceiverTakesItsMessages)
+TEST(GroupsTest, AReceiverTakesItsMessages)
 {
     const GameReceiver<Receiver> receiver;
-    EXPECT_TRUE(Receive(In::ItemQuantity{.item = ItemId(5), .quantity = 6}));
+    const GameChannel channel;
+    EXPECT_TRUE(channel.Receive(In::ItemQuantity{.item = ItemId(5), .quantity = 6}));
     EXPECT_EQ(s_quantity, 6u);
-    EXPECT_TRUE(Receive(In::ItemFile{.file = FileId(1)}));
-    EXPECT_FALSE(Receive(In::ItemFile{}));
-    EXPECT_TRUE(Receive(In::ItemProfession{})) << "nobody takes it";
+    EXPECT_TRUE(channel.Receive(In::ItemFile{.file = FileId(1)}));
+    EXPECT_FALSE(channel.Receive(In::ItemFile{}));
+    EXPECT_TRUE(channel.Receive(In::ItemProfession{})) << "nobody takes it";
     GameSetHandler(In::ItemQuantity::ID, nullptr);
     GameSetHandler(In::ItemFile::ID, nullptr);
 }

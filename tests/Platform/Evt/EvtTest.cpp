@@ -604,19 +604,21 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
     EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
 }
 
-// Who asks more than the recorded run did gets its own answers, and handlers see none of them.
+// Who asks more than the recorded run did, or something else, gets its own answers, and handlers see none of them.
 TEST_F(Evt, APlaybackGetsTheAnswersThatWereRecorded)
 {
     TestRoot root;
-    static uint32_t machine, questions;
+    static uint32_t machine, questions, asked;
     const auto start = [](const EvtInfo&, const void*)
     {
         EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+        EvtRegisterHandler(
+            EvtType::OUT_OF_STEP, [](const EvtInfo&, const void*) { s_seen += "out of step: "; }, 0);
         s_onEvent = [](const EvtInfo&, const void* payload)
         {
             s_seen += std::to_string(static_cast<const EvtApp*>(payload)->code) + ": ";
             for (uint32_t i = 0; i < questions; ++i)
-                s_seen += std::to_string(EvtRecall(machine + i)) + " ";
+                s_seen += std::to_string(EvtRecall(asked, machine + i)) + " ";
         };
         EvtPost(EvtGetContext(), 0, 1, nullptr, 0);
         const std::string large(3000, 'x');
@@ -624,20 +626,26 @@ TEST_F(Evt, APlaybackGetsTheAnswersThatWereRecorded)
         EvtTimerAdd(
             [](uintptr_t, float)
             {
-                s_seen += "timer: " + std::to_string(EvtRecall(machine));
+                s_seen += "timer: " + std::to_string(EvtRecall(FourCc("time"), machine));
                 EvtPostQuit();
             },
             0, 0);
     };
     machine = 10;
     questions = 2;
+    asked = FourCc("what");
     Run(start, "", u"C:\\record");
     End();
     EXPECT_EQ(std::exchange(s_seen, ""), "1: 10 11 2: 10 11 timer: 10");
     machine = 20;
     questions = 3;
     Replay(start);
-    EXPECT_EQ(s_seen, "1: 10 11 22 2: 10 11 22 timer: 10");
+    EXPECT_EQ(std::exchange(s_seen, ""), "1: 10 11 22 2: 10 11 22 timer: 10");
+    End();
+    questions = 1;
+    asked = FourCc("else");
+    Replay(start);
+    EXPECT_EQ(s_seen, "1: out of step: 20 2: out of step: 20 timer: 10");
 }
 
 // ------------------------------------------------------------------------------------------------ ends

@@ -4,6 +4,7 @@
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
 
+#include <algorithm>
 #include <array>
 
 namespace
@@ -13,10 +14,9 @@ constinit std::array<GameHandler, GAME_IDS_END> s_handlers{};
 
 GameSendProc s_sendProc;
 
-bool Receive(const uint32_t* record, void*)
+bool Ignore(const uint32_t*, void*)
 {
-    const GameHandler handler = s_handlers[*record];
-    return !handler || handler(record);
+    return true;
 }
 
 #define MESSAGE(ID, TOKENS) {MsgFormatOf<GameOut<ID>>(MSG_FORMAT<ID, TOKENS>)},
@@ -25,7 +25,7 @@ constexpr MsgOut OUTGOING[] = {
 };
 #undef MESSAGE
 
-#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Receive},
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Ignore},
 constexpr MsgIn INCOMING[] = {
 #include "Messages/GameIn.inc"
 };
@@ -53,5 +53,12 @@ void GameSetHandler(uint32_t id, GameHandler handler)
 
 void GameRegisterMessages()
 {
-    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
+    std::array<MsgIn, std::size(INCOMING)> incoming;
+    std::ranges::transform(INCOMING, incoming.begin(),
+                           [](const MsgIn& message)
+                           {
+                               const GameHandler handler = s_handlers[message.format[0]];
+                               return MsgIn{message.format, handler ? handler : message.handler};
+                           });
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, incoming);
 }

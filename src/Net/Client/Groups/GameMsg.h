@@ -32,8 +32,8 @@ void GameSend(const GameOut<ID>& message)
     GameSendRecord(sizeof message, &message.messageId);
 }
 
-// Null takes a handler away again. False from a handler breaks the connection.
-using GameHandler = bool (*)(const uint32_t* record);
+// Counts from when the messages are registered. Null takes a handler away again. False from one breaks the connection.
+using GameHandler = bool (*)(const uint32_t* record, void* parameter);     // as connections call it
 void GameSetHandler(uint32_t id, GameHandler handler);
 
 // Gives each message to the RECEIVER::On that takes it. Only one may; most answer nothing, a false one breaks the connection.
@@ -56,7 +56,7 @@ private:
     {
         if constexpr (requires(const GameIn<ID>& in) { RECEIVER::On(in); })
             GameSetHandler(ID,
-                           [](const uint32_t* record)
+                           [](const uint32_t* record, void*)
                            {
                                const auto& in = *reinterpret_cast<const GameIn<ID>*>(record);
                                if constexpr (std::is_void_v<decltype(RECEIVER::On(in))>)

@@ -51,7 +51,7 @@ public:
             uint32_t isThere;
         };
         const Ground ground =
-            EvtRecall(hit ? Ground{{hit->point.x, hit->point.y, hit->plane}, true} : Ground{{}, false});
+            EvtRecall(FourCc("walk"), hit ? Ground{{hit->point.x, hit->point.y, hit->plane}, true} : Ground{{}, false});
         return ground.isThere ? std::optional(ground.place) : std::nullopt;
     }
 

@@ -676,11 +676,13 @@ void GmControl::ClickWorld(const FrMouse& in)
     const Vec2 point = {in.x, in.y};
     if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
     {
-        if (const AgentId agent = EvtRecall(AvPickAgent(AV_KIND_CHARACTER, point)); AvAgentIsValid(agent))
+        if (const AgentId agent = EvtRecall(FourCc("foll"), AvPickAgent(AV_KIND_CHARACTER, point));
+            AvAgentIsValid(agent))
             GmCamFollowAgent(agent);
         return;
     }
-    const AgentId agent = EvtRecall(AvPickAgent(m_isObserving ? CLICKED : CLICKED | CLICKED_PLAYING, point));
+    const AgentId agent =
+        EvtRecall(FourCc("pick"), AvPickAgent(m_isObserving ? CLICKED : CLICKED | CLICKED_PLAYING, point));
     if (AvAgentIsValid(agent))
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
     else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)

@@ -265,7 +265,7 @@ void GmItems::Drop(const FrDropMsg& in)
                       &UiCtlDlgProc);
     }
     else if (const GmDragUse* use = in.As<GmDragUse>())
-        CharCliUseItemOnAgent(EvtRecall(AvSelectGetHover()), use->item);
+        CharCliUseItemOnAgent(EvtRecall(FourCc("uses"), AvSelectGetHover()), use->item);
 }
 
 // Who has just traded, or still does, may have been told to drop what he paid for.

@@ -244,30 +244,8 @@ public:
     FrFlow Paint(FrPaintMsg& in)
     {
         constexpr uint32_t CELL_OF[] = {3, 1, 2, 0};     // by the bits
-        const auto show = [&](const UiArt& art, uint32_t cell = 0)
-        { in.model = GmCellAdd(Frame(), art, cell, in.rect, in.layer); };
         const uint32_t sign = 2 * CELL_OF[in.value % CHOICES];
-        switch (in.part)
-        {
-        case UI_CTL_MENU_BACK_ON:
-            show(ART_SHOWN_BACKS, 1);
-            break;
-        case UI_CTL_MENU_BACK_OFF:
-            show(ART_SHOWN_BACKS, 0);
-            break;
-        case UI_CTL_MENU_LIGHT:
-            show(ART_BUTTON_GLOW);
-            break;
-        case UI_CTL_MENU_ICON_ON:
-            show(ART_SHOWN_SIGNS, sign + 1);
-            break;
-        case UI_CTL_MENU_ICON_OFF:
-            show(ART_SHOWN_SIGNS, sign);
-            break;
-        default:
-            return FrFlow::GO_ON;
-        }
-        return FrFlow::STOP;
+        return GmCellPaintToggle(Frame(), in, ART_SHOWN_SIGNS, sign + 1, sign);
     }
     void Measure(FrMeasureMsg& in) { in.needed = {24, 24}; }
 };

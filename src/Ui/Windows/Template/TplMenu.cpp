@@ -17,29 +17,7 @@ public:
     FrFlow Paint(FrPaintMsg& in)
     {
         constexpr uint32_t SCROLL = 4, SCROLL_LIT = 5;
-        const auto show = [&](const UiArt& art, uint32_t cell)
-        { in.model = GmCellAdd(Frame(), art, cell, in.rect, in.layer); };
-        switch (in.part)
-        {
-        case UI_CTL_MENU_BACK_ON:
-            show(ART_SHOWN_BACKS, 1);
-            break;
-        case UI_CTL_MENU_BACK_OFF:
-            show(ART_SHOWN_BACKS, 0);
-            break;
-        case UI_CTL_MENU_LIGHT:
-            show(ART_BUTTON_GLOW, 0);
-            break;
-        case UI_CTL_MENU_ICON_ON:
-            show(ART_ANSWERS_SMALL, SCROLL_LIT);
-            break;
-        case UI_CTL_MENU_ICON_OFF:
-            show(ART_ANSWERS_SMALL, SCROLL);
-            break;
-        default:
-            return FrFlow::GO_ON;
-        }
-        return FrFlow::STOP;
+        return GmCellPaintToggle(Frame(), in, ART_ANSWERS_SMALL, SCROLL_LIT, SCROLL);
     }
     void Measure(FrMeasureMsg& in) { in.needed = {24, 24}; }
 };
