@@ -27,9 +27,6 @@ from person import HEALTH
 from place import FORWARD, LEVEL
 from world import CREATION, Ticket
 
-# Random ones of these lead the client away from what it shows.
-LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
-                'InstanceInfo', 'MapJoin', 'TransferOrder'}
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
@@ -46,6 +43,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
+    LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
+                    'InstanceInfo', 'MapJoin', 'TransferOrder'}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -386,11 +385,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         return f'message {number} is sent'
 
     @command('any')
-    def send_any(self, count='100', seed='1', others=''):
+    def make_up(self, count='100', seed='1', others=''):
         """[COUNT [SEED]], as many messages with random fields; with "away" also those that lead out of play"""
-        chance = random.Random(int(seed))
-        messages = [name for name in self.messages.from_server
-                    if isinstance(name, str) and (others == 'away' or name not in LEADING_AWAY)]
-        for name in chance.choices(messages, k=int(count)):
-            self.send(name, *(field.any(chance) for field in self.messages.from_server[name][1]))
+        self.send_any(int(count), random.Random(int(seed)), others == 'away')
         return f'{count} messages are sent'
