@@ -31,7 +31,7 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>& Changed()
     return list;
 }
 
-// Data of files that others were made from, the longest unread first.
+// What only others are made from, the longest unread first.
 constexpr TimeMs KEPT_UNREAD = 10000;
 List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
 {
@@ -116,11 +116,11 @@ void CIGrTexture2dData::FreeLevels()
     MemFree(std::exchange(m_levels, nullptr));
 }
 
-void CIGrTexture2dData::NeedLevels()
+void CIGrTexture2dData::NeedLevels(uint32_t memFlags)
 {
     if (m_levels)
         return;
-    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, MEM_ZERO);
+    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, memFlags);
     MarkChanged();
 }
 
@@ -260,10 +260,10 @@ void CIGrTexture2dData::SetPainter(GrTexturePaint paint)
 
 void CIGrTexture2dData::NoteRead()
 {
+    if (!(m_flags & GR_TEX_ONLY_SOURCE) || !m_loader || m_isModified)
+        return;
     m_lastRead = TimeGetMs();
-    const bool staysHere = (m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE)) == GR_TEX_KEEP_SOURCE;
-    if (m_loader && !m_isModified && !staysHere)
-        Read().Append(*this);
+    Read().Append(*this);
 }
 
 void CIGrTexture2dData::ReleaseUnread(TimeMs now)
@@ -543,11 +543,20 @@ void CIGrTexture2dData::CopyFrom(const CIGrTexture2dData& source)
     MarkChanged();
 }
 
+bool CIGrTexture2dData::Replaces(const GrBltChange& change, const CIGrTexture2dData& source) const
+{
+    return m_levelCount > 0 && change.mode == IMG_BLT_REPLACE && !change.fromLevel && !change.at.x && !change.at.y &&
+           source.m_levels && source.m_isValid && source.m_size == m_size && Clamp(change.rect, m_size) == Whole() &&
+           ImgBltCanConvert(m_format, source.m_format, change.mode) &&
+           (m_levelCount <= source.m_levelCount || ImgMipCanGenerate(m_format));
+}
+
 void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2dData& source)
 {
     if (!ED_CHECK(m_isReady) || !ED_CHECK(source.m_isReady))
         return;
-    NeedLevels();     // whatever comes of the copy: others may copy from here afterwards
+    // Whatever comes of the copy: others may copy from here afterwards.
+    NeedLevels(Replaces(change, source) ? 0 : uint32_t{MEM_ZERO});
     if (!source.m_isValid || !ED_CHECK(source.m_levels))
         return;
     if (!m_levelCount || change.fromLevel >= source.m_levelCount)
@@ -593,7 +602,7 @@ void CIGrTexture2dData::BltPixels(ImgPoint at, const ImgView& image, const ImgRe
 {
     if (!ED_CHECK(m_isReady))
         return;
-    NeedLevels();
+    NeedLevels(MEM_ZERO);
     ImgBltRegion(View(), at, image, rect);
     AddChangedRect({at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0});
 }

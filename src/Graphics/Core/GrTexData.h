@@ -151,7 +151,7 @@ public:
     // Runs the changes that wait, in order; forced, it does so without regard to time, and completes loads for it.
     void RunPending(bool force);
 
-    // Frees the pixels of files that others were made from, but not for a while. Once a frame.
+    // Frees what only others are made from, when none has been for a while. Once a frame.
     static void ReleaseUnread(TimeMs now);
 
     // --- For the module's lists ---
@@ -176,7 +176,7 @@ private:
     ImgView View() const { return {m_levels, nullptr, m_format, m_size, m_levelCount}; }
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }
     void FreeLevels();
-    void NeedLevels();
+    void NeedLevels(uint32_t memFlags);
     void NoteRead();
     void CopyLevels(const ImgView& from);
     void Reload(bool force);
@@ -190,6 +190,7 @@ private:
     void ApplyUnpack(ImgUnpackHalf half);
     void ProcessRemoveLevel(bool notify);
     void ProcessBlt(const GrBltChange& change, const CIGrTexture2dData& source);
+    bool Replaces(const GrBltChange& change, const CIGrTexture2dData& source) const;     // all pixels
     void CopyFrom(const CIGrTexture2dData& source);
 
     uint8_t** m_levels = nullptr;

@@ -23,6 +23,7 @@
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiUrl.h"
+#include "Ui/Frame/FrLoop.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Controls/GmIcons.h"
 #include "Ui/Game/View/GmView.h"
@@ -300,6 +301,11 @@ public:
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
 
     void Enable() { EnableScreens(true); }
+    void EndWait()
+    {
+        FrLimitPictures(0);
+        Enable();
+    }
     void Tick();
 
 private:
@@ -326,6 +332,8 @@ private:
         FrDestroy(Child(box));
         EnableScreens(false);
         Add(box, DlgNetCancelProc, 0);
+        constexpr uint32_t PICTURES_PER_SECOND = 30;
+        FrLimitPictures(PICTURES_PER_SECOND);     // the server's answer needn't wait for one
     }
     void AskWayBack(uint32_t child, CodedText text, bool isDelayed = false)
     {
@@ -648,7 +656,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrFrom<CREATION, CrCancelled, &UiGame::CancelCreation>,
     FrFrom<CREATION, CrCreated, &UiGame::PlayNew>,
     FrFrom<CREATION_WAIT, UiWaitGivenUp, &UiGame::GiveUpCreation>,
-    FrFrom<CREATION_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    FrFrom<CREATION_WAIT, FrDestroyedNote, &UiGame::EndWait>,
     // into the game
     FrHear<GuildTravelWanted, &UiGame::TravelToHall>,
     FrHear<TravelWanted, &UiGame::TravelToMap>,
@@ -656,7 +664,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<ReturnWanted, &UiGame::TravelBack>,
     FrHear<DefaultTravelWanted, &UiGame::TravelAnywhere>,
     FrFrom<TRAVEL_WAIT, UiWaitGivenUp, &UiGame::GiveUpTravel>,
-    FrFrom<TRAVEL_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    FrFrom<TRAVEL_WAIT, FrDestroyedNote, &UiGame::EndWait>,
     FrHear<GameConnecting, &UiGame::SetOut>,
     FrHear<MapWanted, &UiGame::Load>,
     FrHear<WorldReported, &UiGame::Enter>,

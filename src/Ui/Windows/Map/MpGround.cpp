@@ -6,6 +6,7 @@
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/ImgMem.h"
+#include "Platform/Exe/ExeParallel.h"
 
 #include <algorithm>
 #include <bit>
@@ -166,15 +167,21 @@ void MpGround::Sheet::Draw(uint8_t* pixels) const
     const std::span<uint32_t> drawn(reinterpret_cast<uint32_t*>(pixels), size_t(size.width) * size.height);
     const float height = map.y1 - map.y0;
     const Land land;
-    for (uint32_t row = 0; row < size.height; ++row)
-    {
-        const std::span<uint32_t> line = drawn.subspan(size_t(row) * size.width, size.width);
-        if (row < rows)
-            land.Draw((static_cast<float>(row) + 0.5f) * height / static_cast<float>(rows), line.first(columns));
-        else
-            std::ranges::copy(drawn.subspan(size_t(rows - 1) * size.width, columns), line.begin());
-        std::ranges::fill(line.subspan(columns), line[columns - 1]);
-    }
+    const auto lineOf = [&](uint32_t row) { return drawn.subspan(size_t(row) * size.width, size.width); };
+    constexpr uint32_t ROWS = 16;     // of a call
+    ExeParallelFor((rows + ROWS - 1) / ROWS,
+                   [&](uint32_t part)
+                   {
+                       for (uint32_t row = part * ROWS; row < std::min(rows, (part + 1) * ROWS); ++row)
+                       {
+                           const std::span<uint32_t> line = lineOf(row);
+                           land.Draw((static_cast<float>(row) + 0.5f) * height / static_cast<float>(rows),
+                                     line.first(columns));
+                           std::ranges::fill(line.subspan(columns), line[columns - 1]);
+                       }
+                   });
+    for (uint32_t row = rows; row < size.height; ++row)
+        std::ranges::copy(lineOf(rows - 1), lineOf(row).begin());
 }
 
 void MpGround::Draw()
