@@ -27,8 +27,9 @@ float Hills(uint32_t seed, float x)
     return sum;
 }
 
-Color PaintSky(const Land& land, Point at, float width)
+Color PaintSky(const Land& land, Point at)
 {
+    const float width = land.width;
     const Point sun = {(0.15f + 0.7f * Random(land.seed, 1)) * width, 0.16f + 0.16f * Random(land.seed, 2)};
     const float distance = std::hypot(at.x * width - sun.x, at.y - sun.y);
     const Color sky = Mix(land.sky, land.haze, std::clamp(at.y * 1.7f, 0.0f, 1.0f));
@@ -39,9 +40,10 @@ Color PaintSky(const Land& land, Point at, float width)
 }
 }
 
-Color PaintLand(const Land& land, Point at, float width, float pixelHeight)
+Color PaintLand(const Land& land, Point at, float pixelHeight)
 {
-    Color color = PaintSky(land, at, width);
+    const float width = land.width;
+    Color color = PaintSky(land, at);
     for (uint32_t ridge = 0; ridge < RIDGES; ++ridge)
     {
         const float near = static_cast<float>(ridge) / (RIDGES - 1);

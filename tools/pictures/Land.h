@@ -7,8 +7,9 @@
 struct Land
 {
     uint32_t seed = 0;
+    float width = 1;     // of what is shown, when its height is 1
     Color sky, ground, haze, sun;
 };
 
-// The point lies within 0 to 1 on both sides of a picture that is so many times wider than high.
-Color PaintLand(const Land& land, Point at, float width, float pixelHeight);
+// The point lies within 0 to 1 on both sides of the picture.
+Color PaintLand(const Land& land, Point at, float pixelHeight);

@@ -200,7 +200,7 @@ Pixel PaintLayer(const Layer& layer, Point at, const Look& look)
     case Layer::LAND:
     {
         const float width = layer.box.x1, height = layer.box.y1;
-        return ToPixel(PaintLand(layer.land, {at.x / width, at.y / height}, width / height, 1 / (height * look.scale)),
+        return ToPixel(PaintLand(layer.land, {at.x / width, at.y / height}, 1 / (height * look.scale)),
                        Coverage(distance, look.scale));
     }
     case Layer::FIGURE:

@@ -298,9 +298,12 @@ private:
             layer.box = {0, numbers[1] - numbers[2] / 2, width, numbers[1] + numbers[2] / 2};
             break;
         case Layer::LAND:
-            need(numbers.size() == 1 && layer.paint && layer.below);
-            layer.land = {static_cast<uint32_t>(numbers[0]), Brighten(layer.paint->color, layer.paint->brightness),
-                          Brighten(layer.below->color, layer.below->brightness), ReadPaint("haze").color,
+            need(numbers.size() <= 2 && !numbers.empty() && layer.paint && layer.below);
+            layer.land = {static_cast<uint32_t>(numbers[0]),
+                          numbers.size() == 2 ? numbers[1] : width / height,
+                          Brighten(layer.paint->color, layer.paint->brightness),
+                          Brighten(layer.below->color, layer.below->brightness),
+                          ReadPaint("haze").color,
                           ReadPaint("sun").color};
             break;
         case Layer::FIGURE:

@@ -17,7 +17,8 @@
 //     dot, ring X,Y,R[,FROM,TO]   a disc, a circle, or a part of one, clockwise from above
 //     glow X,Y,R                  a soft light
 //     glyph C X,Y,HEIGHT          a character
-//     land SEED                   hills that pale with distance: the colour of the sky, then that of the ground
+//     land SEED[,WIDTH]           hills that pale with distance: the colour of the sky, then that of the ground; the width
+//                                 is that to which the picture is stretched, when its height is 1
 //     figure NAME X,Y,HEIGHT      somebody from data/figures.txt, whose feet are there
 //     shine [STRENGTH]            the light from above on the layers so far
 //     rim WIDTH, shadow SIZE      around and below all layers, wherever it stands
