@@ -24,7 +24,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import FORWARD, LEVEL, OWN_SIDE
+from place import FORWARD, LEVEL
 from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
@@ -109,12 +109,13 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         place, character = self.ticket.map, self.ticket.character
         observing, facing, load = int(self.ticket.observes), 0, 0
         self.leave_place()
-        self.make_agent(place.start)
+        match = self.place.match
+        self.make_agent(*match.find_side(self) if match else (place.start,))
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, ENGLISH, observing, place.file,
                   self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
-        self.send('OwnTag', OWN_SIDE)
+        self.send('OwnTag', self.agent.tag)
 
     def show_interface(self):
         """What the windows of the game show of the character."""
@@ -351,6 +352,11 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def help(self):
         """"""
         return '; '.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
+
+    @command('where')
+    def tell_place(self):
+        """you stand, as the places in world.toml are written"""
+        return '{:.0f}, {:.0f}'.format(*self.agent.at)
 
     @command('scene')
     def play_scene(self):
