@@ -26,7 +26,7 @@
 namespace
 {
 constexpr DdiSize SCREEN = {1280, 960};
-constexpr time_t MOST_SECONDS = 100;     // of one frame, on a busy machine
+constexpr time_t MOST_SECONDS = 60;     // of the processor, that one frame may take
 
 uint32_t Variable(const char* name)
 {
@@ -34,7 +34,7 @@ uint32_t Variable(const char* name)
     return value ? static_cast<uint32_t>(std::atoi(value)) : 0;
 }
 
-// Whoever waits for the next frame in vain learns where the game thread is.
+// Tells where the game thread is when a frame never ends.
 class Patience
 {
 public:
@@ -44,7 +44,7 @@ public:
         event.sigev_notify = SIGEV_THREAD_ID;
         event.sigev_signo = SIGABRT;
         event._sigev_un._tid = gettid();
-        timer_create(CLOCK_MONOTONIC, &event, &m_timer);
+        timer_create(CLOCK_THREAD_CPUTIME_ID, &event, &m_timer);
     }
     void Renew()
     {
