@@ -130,7 +130,9 @@ Bump ReadBump(Line& line, const char* height, float sign)
 
 Course ReadCourse(Line& line)
 {
-    return {line.Number("width"), line.Number("depth", 0), line.MoveTo("paved"), line.Points("along")};
+    const Course usual;
+    return {line.Number("width"), line.Number("depth", 0), line.Number("bank", usual.bank), line.MoveTo("paved"),
+            line.Points("along")};
 }
 
 void ReadTexture(Line& line, WorldDescription& world)
@@ -329,19 +331,6 @@ void ReadPlant(Line& line, WorldDescription& world)
     world.plants.push_back(plant);
 }
 
-void ReadLight(Line& line, WorldDescription& world)
-{
-    PointLight light;
-    light.over = line.Number("over");
-    if (line.MoveTo("color"))
-        light.color = line.ColorOf(world.palette);
-    if (line.MoveTo("range"))
-        light.range = line.Point();
-    if (line.MoveTo("at"))
-        light.place = line.Point();
-    world.lights.push_back(light);
-}
-
 void ReadSound(Line& line, WorldDescription& world)
 {
     if (line.MoveTo("everywhere"))
@@ -425,7 +414,6 @@ constexpr Rule RULES[] = {
     {"scatter", ReadScatter},
     {"row", ReadRow},
     {"plant", ReadPlant},
-    {"light", ReadLight},
     {"sound", ReadSound},
     {"wall",
      [](Line& line, WorldDescription& world)

@@ -44,8 +44,8 @@
 
 namespace
 {
-constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;                        // a web link
-constexpr FriendStatus SHOWN_AS_NEW{4};                              // who plays a new character is simply there
+constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;     // a web link
+constexpr FriendStatus SHOWN_AS_NEW{4};           // who plays a new character is simply there
 constexpr MapId CREATION_ISLAND{549};
 
 enum : uint32_t
@@ -99,9 +99,8 @@ void NameAccount(const char16_t* account)
 // After a visit, for the list of districts in which the next one begins.
 void RememberDistrict()
 {
-    constexpr uint32_t GUILD_HALL = 4, SPECIAL = 19;     // kinds of maps
     const uint32_t kind = MsCliGetMapKindField();
-    if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == GUILD_HALL || kind == SPECIAL)
+    if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == MISSION_GUILD_HALL || kind == MISSION_MARKET)
         return;
     const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
     PrSetNumber(PR_NUMBER_DISTRICT_LANGUAGE, language);
@@ -152,7 +151,10 @@ public:
         FrSendMessage(Child(PREGAME), UiPregameShowMsg{false});
         Add(ACCOUNT_CREATION, ActCreateProc, 0, in.region);
     }
-    void EditAccount(const UiAccountEditWanted& in) { ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0); }
+    void EditAccount(const UiAccountEditWanted& in)
+    {
+        ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0);
+    }
     void ShowAccountPages(uint32_t style)
     {
         FrDestroy(Child(ACCOUNT_PAGES));
@@ -374,7 +376,7 @@ private:
     CharSummary m_character{};         // as the log-in server knows it
 
     DnMode m_downloads = DnMode::START;     // to be
-    uint32_t m_ticks = 0;                 // since that is wanted
+    uint32_t m_ticks = 0;                   // since that is wanted
 };
 
 UiScreen UiGame::GetScreen() const

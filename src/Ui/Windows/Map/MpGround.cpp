@@ -150,43 +150,50 @@ Line<float> SeenAt(const CharCliExploreMap& map, float y)
 
 Rect MpGround::Find(const Rect& world) const
 {
-    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
-    return {(world.x0 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y1) / size.y * m_part.y,
-            (world.x1 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y0) / size.y * m_part.y};
+    const Rect& map = m_sheet.map;
+    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
+    return {(world.x0 - map.x0) / size.x * m_part.x, (map.y1 - world.y1) / size.y * m_part.y,
+            (world.x1 - map.x0) / size.x * m_part.x, (map.y1 - world.y0) / size.y * m_part.y};
 }
 
 MpGround::Image MpGround::MakeImage() const
 {
-    return Image(ImgMemAlloc(IMG_ARGB_8888, m_size, 1));
+    return Image(ImgMemAlloc(IMG_ARGB_8888, m_sheet.size, 1));
+}
+
+void MpGround::Sheet::Draw(uint8_t* pixels) const
+{
+    const std::span<uint32_t> drawn(reinterpret_cast<uint32_t*>(pixels), size_t(size.width) * size.height);
+    const float height = map.y1 - map.y0;
+    const Land land;
+    for (uint32_t row = 0; row < size.height; ++row)
+    {
+        const std::span<uint32_t> line = drawn.subspan(size_t(row) * size.width, size.width);
+        if (row < rows)
+            land.Draw((static_cast<float>(row) + 0.5f) * height / static_cast<float>(rows), line.first(columns));
+        else
+            std::ranges::copy(drawn.subspan(size_t(rows - 1) * size.width, columns), line.begin());
+        std::ranges::fill(line.subspan(columns), line[columns - 1]);
+    }
 }
 
 void MpGround::Draw()
 {
     m_image.reset();
-    m_map = MapGetRect();
-    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
+    m_sheet = {MapGetRect()};
+    const Vec2 size = {m_sheet.map.x1 - m_sheet.map.x0, m_sheet.map.y1 - m_sheet.map.y0};
     if (size.x <= 0 || size.y <= 0)
         return;
     const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
     const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
-    const uint32_t columns = pixels(size.x), rows = pixels(size.y);
-    m_size = {std::bit_ceil(std::max(columns, LEAST_SIDE)), std::bit_ceil(std::max(rows, LEAST_SIDE))};
-    m_part = {static_cast<float>(columns) / static_cast<float>(m_size.width),
-              static_cast<float>(rows) / static_cast<float>(m_size.height)};
-
-    // What lies beyond the map repeats its edge, which else would shine in.
-    const Land land;
+    const auto side = [](uint32_t used) { return std::bit_ceil(std::max(used, LEAST_SIDE)); };
+    m_sheet.columns = pixels(size.x);
+    m_sheet.rows = pixels(size.y);
+    m_sheet.size = {side(m_sheet.columns), side(m_sheet.rows)};
+    m_part = {static_cast<float>(m_sheet.columns) / static_cast<float>(m_sheet.size.width),
+              static_cast<float>(m_sheet.rows) / static_cast<float>(m_sheet.size.height)};
     m_image = MakeImage();
-    const std::span<uint32_t> drawn = PixelsOf(m_image);
-    for (uint32_t row = 0; row < m_size.height; ++row)
-    {
-        const std::span<uint32_t> line = drawn.subspan(size_t(row) * m_size.width, m_size.width);
-        if (row < rows)
-            land.Draw((static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows), line.first(columns));
-        else
-            std::ranges::copy(drawn.subspan(size_t(rows - 1) * m_size.width, columns), line.begin());
-        std::ranges::fill(line.subspan(columns), line[columns - 1]);
-    }
+    m_sheet.Draw(*m_image);
 }
 
 HGrTexture MpGround::Show(bool hidesUnseen)
@@ -206,20 +213,29 @@ HGrTexture MpGround::Show(bool hidesUnseen)
     {
         const std::span<uint32_t> pixels = PixelsOf(image);
         constexpr float DARK = 0.78f;     // one makes out where land and water are
-        const Vec2 known = {m_part.x * static_cast<float>(m_size.width), m_part.y * static_cast<float>(m_size.height)};
-        for (uint32_t row = 0; row < m_size.height; ++row)
+        const Vec2 known = {m_part.x * static_cast<float>(m_sheet.size.width),
+                            m_part.y * static_cast<float>(m_sheet.size.height)};
+        for (uint32_t row = 0; row < m_sheet.size.height; ++row)
         {
             const Line<float> line = SeenAt(seen, (static_cast<float>(row) + 0.5f) / known.y);
-            for (uint32_t column = 0; column < m_size.width; ++column)
+            for (uint32_t column = 0; column < m_sheet.size.width; ++column)
             {
-                uint32_t& pixel = pixels[size_t(row) * m_size.width + column];
+                uint32_t& pixel = pixels[size_t(row) * m_sheet.size.width + column];
                 const float at = (static_cast<float>(column) + 0.5f) / known.x;
                 if (const float isSeen = line.At(at * static_cast<float>(seen.columns) - 0.5f); isSeen < 1)
                     pixel = PixelOf(Mix(ColorOf(pixel), ColorOf(UNSEEN), DARK * (1 - isSeen)));
             }
         }
     }
-    m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_size, 1, nullptr},
+    m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_sheet.size, 1, nullptr},
                                     GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS));
+    if (!hidesUnseen)
+        GrTextureSetPainter(m_texture.get(),
+                            [sheet = m_sheet](const ImgView& to)
+                            {
+                                // Of another map nobody looks at this one any more.
+                                if (sheet.map == MapGetRect())
+                                    sheet.Draw(to.levels[0]);
+                            });
     return m_texture.get();
 }
