@@ -71,6 +71,7 @@ CharView::~CharView()
     LeaveCombatStance(false);
     EndGesture();
     RemoveLinks(true);
+    GamePost(CharacterEnded{agent});
 }
 
 const CharDefinition& CharView::Definition() const

@@ -1,4 +1,6 @@
 // Windows about matches and tournaments, with the test in place of the game server.
+#include "Events/MissionEvents.h"
+#include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Messages/CharacterMsg.h"
@@ -109,4 +111,43 @@ TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
     m_server.Say(In::PartyStatusLine{.text = u""});
     Turn();
     EXPECT_TRUE(FrIsVisible(At(SCORES)));
+}
+
+TEST_F(MatchWindowsTest, LinesStandInARowOverWideScores)
+{
+    constexpr uint32_t SCORES = 0, PARTY = 1, CLOCK = 3;
+    const std::u16string points(static_cast<const char16_t*>(CodedText(TEXT_SCORE_POINTS)));
+    Open(GmMissionStatusProc, 0, {}, {400, 200});
+    GamePost(ClockChanged{true, true, points.c_str()});
+    GamePost(PartyStatusLine{points.c_str(), false, 0});
+    const auto top = [&](uint32_t line)
+    {
+        const FrMetrics metrics = FrGetMetrics(At(line));
+        return metrics.position.y + metrics.size.height;
+    };
+    Turn();
+    EXPECT_GT(top(PARTY), top(CLOCK)) << "there are no scores";
+    m_server.Say(In::ScoreSet{.index = 0, .text1 = points.c_str(), .c = 5});
+    Turn();
+    EXPECT_EQ(top(PARTY), top(CLOCK));
+    EXPECT_LT(FrGetMetrics(At(PARTY)).position.x, FrGetMetrics(At(CLOCK)).position.x);
+    EXPECT_FALSE(FrIsVisible(At(SCORES)));
+}
+
+TEST_F(MatchWindowsTest, ATournamentIsOfferedToWhoeverDoesNotSeeItYet)
+{
+    constexpr uint32_t TOURNAMENT = 2, SHOW = 2, OFFERS_TO_SHOW = 4;
+    const std::u16string name(static_cast<const char16_t*>(CodedText(TEXT_TOURNAMENT)));
+    Open(GmMissionStatusProc, 0, {}, {400, 200});
+    const auto isOffered = [&]
+    {
+        GamePost(TournamentNotice{name.c_str(), OFFERS_TO_SHOW, CUP, 600});
+        return FrIsEnabled(At(TOURNAMENT, SHOW));
+    };
+    EXPECT_TRUE(isOffered());
+    const FrameId window = FrCreate(m_window, {.proc = &AutoTournProc});
+    EXPECT_FALSE(FrIsEnabled(At(TOURNAMENT, SHOW)));
+    EXPECT_FALSE(isOffered());
+    FrDestroy(window);
+    EXPECT_TRUE(FrIsEnabled(At(TOURNAMENT, SHOW)));
 }

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace
 {
@@ -215,19 +216,7 @@ public:
                           .event = in.tournament});
     }
 
-    void Arrange(FrRoom& in)
-    {
-        constexpr float GAP = 10;
-        Margins room(in);
-        for (const uint32_t entry : {PARTY, CLOCK, TOURNAMENT})
-            if (FrIsValid(Child(entry)))
-            {
-                room.Place(Child(entry), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
-                room.Inset(MARGINS_TOP, GAP);
-            }
-        if (FrIsShown(Child(SCORES)))
-            room.Place(Child(SCORES), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
-    }
+    void Arrange(FrRoom& in);
 
 private:
     enum : uint32_t
@@ -271,6 +260,46 @@ private:
         Show(PARTY, {.flags = GM_STATUS_BOXED, .text = {TEXT_WHO_CHOOSES, Str1(who)}});
     }
 };
+
+// Over scores that are wider than high, the lines stand in a row if there is room.
+void MissionStatus::Arrange(FrRoom& in)
+{
+    constexpr float GAP = 10;
+    constexpr uint32_t BELOW = MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT;
+    std::vector<FrameId> entries;
+    FrArea row = {-GAP, 0};
+    for (const uint32_t id : {PARTY, CLOCK, TOURNAMENT})
+        if (const FrameId entry = Child(id); FrIsValid(entry))
+        {
+            const FrArea size = FrMeasure(entry, in);
+            row = {row.width + GAP + size.width, std::max(row.height, size.height)};
+            entries.push_back(entry);
+        }
+    const FrArea scores = FrMeasure(Child(SCORES), in);
+    const bool hasRoom = in.width <= 0 || row.width <= in.width;
+    const bool isRow = entries.size() > 1 && scores.width > scores.height && hasRoom;
+
+    Margins room(in), beside = room;
+    if (isRow)
+    {
+        if (!in.isMeasured)
+            beside.Inset(MARGINS_LEFT, (in.width - row.width) / 2);
+        room.Inset(MARGINS_TOP, row.height + GAP);
+    }
+    for (const FrameId entry : entries)
+        if (isRow)
+        {
+            beside.Place(entry, MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
+            beside.Inset(MARGINS_LEFT, GAP);
+        }
+        else
+        {
+            room.Place(entry, BELOW);
+            room.Inset(MARGINS_TOP, GAP);
+        }
+    if (FrIsShown(Child(SCORES)))
+        room.Place(Child(SCORES), BELOW);
+}
 
 void MissionStatus::ShowClock(const ClockChanged& in)
 {

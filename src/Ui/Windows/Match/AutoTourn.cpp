@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/MissionEvents.h"
+#include "Events/WindowEvents.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTournament.h"
 #include "Text/TextNames.h"
@@ -44,6 +45,10 @@ public:
             ShowStandings();
     }
 
+    // As long as it is open, nobody else needs to offer to show it.
+    void TellBusy(IsTournamentBusy& in) { in.answer = true; }
+    void End() { GamePost(TournamentBusyChanged{false}); }
+
 private:
     static constexpr uint32_t ROUND = 0;     // the standings that a tournament begins with
     void ShowStandings();
@@ -68,6 +73,7 @@ void AutoTourn::Create()
              {.id = STANDINGS, .proc = &UiCtlListProc, .parameter = CtlListColumns{PLACES}, .name = u"Standings"});
     FrCreate(Frame(), {.id = NOTHING, .proc = &CtlTextProc, .parameter = TEXT_NO_TOURNAMENTS, .name = u"Nothing"});
     FrFormApply(Frame(), u"AutoTourn");
+    GamePost(TournamentBusyChanged{true});
 }
 
 void AutoTourn::Refresh()
@@ -117,6 +123,8 @@ constexpr FrRow<AutoTourn> ROWS[] = {
     FrHear<TournamentsChanged, &AutoTourn::Later>,
     FrHear<BattlesChanged, &AutoTourn::Later>,
     FrHear<TournamentRoundChanged, &AutoTourn::HearRound>,
+    FrHear<IsTournamentBusy, &AutoTourn::TellBusy>,
+    FrOn<FrDestroyMsg, &AutoTourn::End>,
 };
 }
 
