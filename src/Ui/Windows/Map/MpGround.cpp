@@ -17,7 +17,7 @@ namespace
 {
 constexpr uint32_t MOST_SIDE = 1024, LEAST_SIDE = 4;
 constexpr float UNIT = 18;     // of a pixel's side, unless the map is too large for that
-constexpr uint32_t SAND = 0xFFC9B686, ROCK = 0xFF948B7C, GRASS = 0xFF8C9E58, WATER = 0xFF4F8190, UNSEEN = 0xFF0B0E12;
+constexpr uint32_t SAND = 0xFFC9B686, ROCK = 0xFF948B7C, GRASS = 0xFF8C9E58, WATER = 0xFF4F8190, UNSEEN = 0x0B0E12;
 
 Vec3 ColorOf(uint32_t argb)
 {
@@ -28,10 +28,6 @@ uint32_t PixelOf(const Vec3& color)
 {
     const auto channel = [](float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
     return 0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
-}
-Vec3 Mix(const Vec3& a, const Vec3& b, float part)
-{
-    return a + (b - a) * part;
 }
 
 // What a grid has on a line between two of its rows, and there between the middles of its cells. Beyond its edges it goes on
@@ -136,90 +132,83 @@ private:
     float m_waterLevel = MapGetWaterLevel();
 };
 
-// From 0 to 1, so that what is known has no corners. The place counts from 0 to 1 as well.
-Line<float> SeenAt(const CharCliExploreMap& map, float y)
+constexpr uint32_t PICTURE = GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS;
+
+// A side of a texture, so many pixels of which are used.
+uint32_t SideFor(uint32_t pixels)
 {
-    return {y * static_cast<float>(map.rows) - 0.5f, map.columns, map.rows,
-            [&map](uint32_t column, uint32_t row)
-            {
-                const size_t cell = size_t(row) * map.columns + column;
-                return cell / 32 >= map.words.Count() || map.words[cell / 32] >> cell % 32 & 1 ? 1.0f : 0.0f;
-            }};
-}
+    return std::bit_ceil(std::max(pixels, LEAST_SIDE));
 }
 
-Rect MpGround::Find(const Rect& world) const
+// Of the loaded map. The proc draws a line, from the north on; what lies beyond the map repeats its edge, which else would
+// shine in.
+template <typename Proc>
+MpPicture Draw(uint32_t columns, uint32_t rows, const Proc& draw)
 {
-    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
-    return {(world.x0 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y1) / size.y * m_part.y,
-            (world.x1 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y0) / size.y * m_part.y};
-}
-
-MpGround::Image MpGround::MakeImage() const
-{
-    return Image(ImgMemAlloc(IMG_ARGB_8888, m_size, 1));
-}
-
-void MpGround::Draw()
-{
-    m_image.reset();
-    m_map = MapGetRect();
-    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
-    if (size.x <= 0 || size.y <= 0)
-        return;
-    const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
-    const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
-    const uint32_t columns = pixels(size.x), rows = pixels(size.y);
-    m_size = {std::bit_ceil(std::max(columns, LEAST_SIDE)), std::bit_ceil(std::max(rows, LEAST_SIDE))};
-    m_part = {static_cast<float>(columns) / static_cast<float>(m_size.width),
-              static_cast<float>(rows) / static_cast<float>(m_size.height)};
-
-    // What lies beyond the map repeats its edge, which else would shine in.
-    const Land land;
-    m_image = MakeImage();
-    const std::span<uint32_t> drawn = PixelsOf(m_image);
-    for (uint32_t row = 0; row < m_size.height; ++row)
+    const ImgSize size = {SideFor(columns), SideFor(rows)};
+    uint8_t** const image = ImgMemAlloc(IMG_ARGB_8888, size, 1);
+    const std::span<uint32_t> pixels(reinterpret_cast<uint32_t*>(*image), size_t(size.width) * size.height);
+    for (uint32_t row = 0; row < size.height; ++row)
     {
-        const std::span<uint32_t> line = drawn.subspan(size_t(row) * m_size.width, m_size.width);
+        const std::span<uint32_t> line = pixels.subspan(size_t(row) * size.width, size.width);
         if (row < rows)
-            land.Draw((static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows), line.first(columns));
+            draw(row, line.first(columns));
         else
-            std::ranges::copy(drawn.subspan(size_t(rows - 1) * m_size.width, columns), line.begin());
+            std::ranges::copy(pixels.subspan(size_t(rows - 1) * size.width, columns), line.begin());
         std::ranges::fill(line.subspan(columns), line[columns - 1]);
     }
+    return {Owned<HGrTexture>(GrTextureCreate({image, nullptr, IMG_ARGB_8888, size, 1, nullptr}, PICTURE)),
+            MapGetRect(),
+            {static_cast<float>(columns) / static_cast<float>(size.width),
+             static_cast<float>(rows) / static_cast<float>(size.height)}};
 }
 
-HGrTexture MpGround::Show(bool hidesUnseen)
+MpPicture DrawGround()
 {
-    if (!m_image)
+    const Rect map = MapGetRect();
+    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
+    if (size.x <= 0 || size.y <= 0)
         return {};
+    const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
+    const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
+    const uint32_t rows = pixels(size.y);
+    const Land land;
+    return Draw(pixels(size.x), rows,
+                [&](uint32_t row, std::span<uint32_t> line)
+                { land.Draw((static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows), line); });
+}
+}
+
+Rect MpPicture::Find(const Rect& world) const
+{
+    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
+    return {(world.x0 - map.x0) / size.x * part.x, (map.y1 - world.y1) / size.y * part.y,
+            (world.x1 - map.x0) / size.x * part.x, (map.y1 - world.y0) / size.y * part.y};
+}
+
+std::shared_ptr<const MpPicture> MpGroundGet()
+{
+    static constinit std::weak_ptr<const MpPicture> s_ground;
+    std::shared_ptr<const MpPicture> ground = s_ground.lock();
+    if (!ground)
+        s_ground = ground = std::make_shared<const MpPicture>(DrawGround());
+    return ground;
+}
+
+// A pixel for each cell: what is known gets no corners, since the device blends them into one another.
+MpPicture MpGroundMakeUnseen()
+{
+    constexpr uint32_t DARK = 0xC7000000;     // one makes out where land and water are
     const CharCliExploreMap& seen = CharCliExploreMapGet();
-    Image image;
-    if (!hidesUnseen)
-        image = std::move(m_image);
-    else
-    {
-        image = MakeImage();
-        std::ranges::copy(PixelsOf(m_image), PixelsOf(image).begin());
-    }
-    if (hidesUnseen && !seen.words.IsEmpty() && seen.columns && seen.rows)
-    {
-        const std::span<uint32_t> pixels = PixelsOf(image);
-        constexpr float DARK = 0.78f;     // one makes out where land and water are
-        const Vec2 known = {m_part.x * static_cast<float>(m_size.width), m_part.y * static_cast<float>(m_size.height)};
-        for (uint32_t row = 0; row < m_size.height; ++row)
-        {
-            const Line<float> line = SeenAt(seen, (static_cast<float>(row) + 0.5f) / known.y);
-            for (uint32_t column = 0; column < m_size.width; ++column)
-            {
-                uint32_t& pixel = pixels[size_t(row) * m_size.width + column];
-                const float at = (static_cast<float>(column) + 0.5f) / known.x;
-                if (const float isSeen = line.At(at * static_cast<float>(seen.columns) - 0.5f); isSeen < 1)
-                    pixel = PixelOf(Mix(ColorOf(pixel), ColorOf(UNSEEN), DARK * (1 - isSeen)));
-            }
-        }
-    }
-    m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_size, 1, nullptr},
-                                    GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS));
-    return m_texture.get();
+    if (seen.words.IsEmpty())
+        return {};
+    return Draw(seen.columns, seen.rows,
+                [&](uint32_t row, std::span<uint32_t> line)
+                {
+                    for (size_t column = 0; column < line.size(); ++column)
+                    {
+                        const size_t cell = size_t(row) * seen.columns + column;
+                        line[column] = UNSEEN | (seen.words[cell / 32] >> cell % 32 & 1 ? 0 : DARK);
+                    }
+                });
 }
