@@ -1,6 +1,7 @@
+#include "../../tools/Support/Pockets.h"
+#include "GameControls/WindowFixture.h"
+#include "Ui/Windows/Book/BkMain.h"
 #include "Ui/Windows/Book/BkTurn.h"
-
-#include <gtest/gtest.h>
 
 #include <random>
 
@@ -51,6 +52,16 @@ TEST(BkTurnTest, PagesTurnWhenTheyWerePulledFarEnough)
     }
 }
 
+// Else the shade would vanish at once when the page has turned.
+TEST(BkTurnTest, ThePageLiesFlatAtBothEndsOfItsWay)
+{
+    EXPECT_EQ(BkFoldAlpha(0), 0);
+    EXPECT_EQ(BkFoldAlpha(52), 0.5f);
+    EXPECT_EQ(BkFoldAlpha(256), 1);
+    EXPECT_EQ(BkFoldAlpha(460), 0.5f);
+    EXPECT_EQ(BkFoldAlpha(BK_WIDTH), 0);
+}
+
 TEST(BkTurnTest, AlwaysRestsOnAPageThatExists)
 {
     BkTurn turn;
@@ -90,4 +101,48 @@ TEST(BkTurnTest, AlwaysRestsOnAPageThatExists)
     Rest(turn);
     EXPECT_TRUE(turn.IsStill());
     EXPECT_EQ(turn.TurningTo(), -1);
+}
+
+namespace
+{
+class BookTest : public WindowTest
+{
+protected:
+    static FrameId FindLink(FrameId frame, std::string_view text)
+    {
+        if (FrIsVisible(frame) && *CtlTextBtnGetText(frame) && Read(frame) == text)
+            return frame;
+        for (const FrameId child : FrGetChildren(frame))
+            if (const FrameId found = FindLink(child, text); found != FrameId{})
+                return found;
+        return {};
+    }
+
+    GameServer m_server;
+    Pockets m_pockets{m_server};
+};
+}
+
+TEST_F(BookTest, TheContentsLeadToAPageThatIsMissing)
+{
+    constexpr uint32_t TALES = 0, PAGE = 4;
+    In::BookTexts texts{.row = TALES, .column = PAGE - 1, .texts = {}};
+    texts.texts[0] = texts.texts[1] = static_cast<const char16_t*>(CodedText(TEXT_CANCEL));
+    m_server.Say(texts);
+    const ItemId book = m_pockets.Add(
+        {.type = ITEM_TYPE_BOOK, .modifier = ItemModifier(647, TALES), .secondModifier = ItemModifier(648, 1)});
+    const FrameId window = Open(BkMainProc, FR_STYLE_WINDOW, {}, {BK_WIDTH, BK_HEIGHT});
+    FrSendMessage(window, BkOpenMsg{book, FILE_ID_NONE});
+    Settle();
+    for (int time = 0; time < 2; ++time)
+    {
+        EXPECT_EQ(Read(window).find("missing"), std::string::npos);
+        Click(FindLink(window, "Cancel"));
+        m_user.Wait(5);
+        Settle();
+        EXPECT_NE(Read(window).find("missing"), std::string::npos) << Read(window);
+        Click(FrGetChild(FrGetChild(window, 0), 3));     // back to the contents
+        m_user.Wait(5);
+        Settle();
+    }
 }

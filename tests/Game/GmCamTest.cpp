@@ -248,6 +248,9 @@ TEST(GmCam, ShakesEndAndRefuseWhatIsNoNumber)
         GmCamShakeSmooth(20, 0.5f, wrong);
         EXPECT_EQ(travels(), 0) << wrong;
     }
+    GmCamShake(20, 100);
+    GmCamShake(0, 0);
+    EXPECT_EQ(travels(), 0) << "a script can end one";
     GmCamShakeSmooth(20, 1e-30f, 100);
     GmCamUpdate(60);
     EXPECT_GT(travels(), 0);

@@ -1,4 +1,6 @@
 #include "../../tools/Support/Pockets.h"
+#include "AgentView/AvInt.h"
+#include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -222,6 +224,22 @@ TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
     }
 }
 
+// As long as one runs, keys do nothing.
+TEST_F(GmViewTest, ASceneEndsAlsoForWhoeverLooksElsewhere)
+{
+    OpenView();
+    for (const GmCamRequest way : {GmCamRequest::CINEMATIC, GmCamRequest::FREE_FLIGHT, GmCamRequest::OBSERVER})
+    {
+        GmCamSetRequest(way, true);
+        m_server.Say(In::CinematicStartEmpty{});
+        m_server.Say(In::CinematicMayEnd{});
+        EXPECT_TRUE(CiCliIsRunning());
+        ShowFrame(0.1f);
+        EXPECT_FALSE(CiCliIsRunning()) << "way " << uint32_t(way);
+        GmCamSetRequest(way, false);
+    }
+}
+
 // An effect may lie on somebody twice.
 TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
 {
@@ -240,6 +258,25 @@ TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
     EXPECT_NEAR(heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{3}}), high, 1);
     EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{2}}), high, 1);
     EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{3}}), usual, 1);
+}
+
+// Through its own eyes nobody sees itself, but from above.
+TEST_F(GmViewTest, WhoeverIsLookedAtFromAboveIsSeen)
+{
+    OpenView();
+    const auto after = [&](int32_t steps)
+    {
+        for (int frame = 0; frame < 30; ++frame)
+        {
+            GmCamWheel(steps);
+            ShowFrame(0.1f);
+        }
+        return AvManagerFindView(OWN)->opacityLevel;
+    };
+    EXPECT_EQ(after(1), 0);
+    m_server.Say(In::BuffTargetAdd{.target = OWN, .skill = SkillId{2504}, .buff = BuffId{2}});
+    EXPECT_EQ(after(0), 255);
+    after(-1);     // what the player chose lasts
 }
 
 TEST_F(GmViewTest, InTownsTheWorldTakesSkillsOffTheirBar)

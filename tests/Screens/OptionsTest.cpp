@@ -203,6 +203,15 @@ TEST_F(GraphicsTest, TakesAnyStoredTerrain)
     }
 }
 
+TEST_F(GraphicsTest, PicturesAreLimitedOnlyWhileTheyWaitForTheScreen)
+{
+    for (const bool waits : {true, false})
+    {
+        FrNotifyParent(At(u"Advanced", u"ChkVsync"), CtlChecked{waits});
+        EXPECT_EQ(GrDeviceGetSetting(nullptr, GR_SET_FRAME_RATE) != 0, waits);
+    }
+}
+
 TEST_F(GraphicsTest, APictureOfTheScreenIsTheBestAndKeepsNothing)
 {
     UiSettingsSetQuality(0);

@@ -1,5 +1,7 @@
 #include "../Support/Pockets.h"
 #include "Board.h"
+#include "Client/Item/ItCli.h"
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Windows/Book/BkMain.h"
 
 namespace
@@ -24,7 +26,7 @@ public:
             m_server.Say(texts);
         }
         const ItemId loose = m_pockets.Make({.name = u"Loose Page", .key = FIRST_PAGE_KEY + 3});
-        m_pockets.Put(loose, Pockets::BACKPACK, 1);
+        m_pockets.Put(loose, Pockets::BACKPACK, LOOSE_SLOT);
         const ItemId book = m_pockets.Make({.type = ITEM_TYPE_BOOK,
                                             .name = u"Tales of the Glass Harbor",
                                             .modifier = ItemModifier(647, row),
@@ -36,7 +38,7 @@ public:
         FrSetPlacement(Child(BOOK), {64, 40, 64 + size.width, 40 + size.height});
     }
 
-    static constexpr uint32_t BOOK = 0, CIPHER = 3;
+    static constexpr uint32_t BOOK = 0, CIPHER = 3, LOOSE_SLOT = 1;
 
 private:
     GameServer m_server;
@@ -50,10 +52,25 @@ void Build(Board& board)
 {
     board.Row(u"");
     const FrameId library = board.Add(LIBRARY, {700, 600}, 0, ROW);
-    if (ROW != 0)
-        return board.Play([](User& user) { user.Wait(3); });
     const auto book = [=] { return FrGetChild(FrGetChild(library, Library::BOOK), 0); };
-    board.Play([](User& user) { user.Wait(0.5f); });
+    board.Play([](User& user) { user.Wait(3); });
+    if (ROW == Library::CIPHER)
+        board.Play("offered",
+                   [=](User& user)
+                   {
+                       GmDragItem page = {ItCliOwnBagListItems(0)[Library::LOOSE_SLOT]};
+                       FrSendMessage(book(), FrDropMsg{{{&FR_TYPE<GmDragItem>, &page}}});
+                       user.Wait(5);
+                   });
+    if (ROW != 0)
+        return;
+    board.Play("missing",
+               [=](User& user)
+               {
+                   user.Move(book(), {80, 281});     // the fourth page of the contents
+                   user.Click();
+                   user.Wait(3);
+               });
     board.Play("turning",
                [=](User& user)
                {

@@ -4,6 +4,7 @@
 #include "Base/rtl/Log.h"
 #include "Graphics/Image/GrImage.h"
 #include "Ui/Frame/FrInt.h"
+#include "Win/File.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -125,7 +126,7 @@ void Load(const std::string& text)
         ++s_mistakes;
     };
     LogAddSink(complain);
-    FrFormLoad((u"C:" + path.u16string()).c_str());
+    FrFormLoad(WinPathFromHost(path.string()).c_str());
     LogRemoveSink(complain);
     fs::remove(path);
 }
@@ -171,7 +172,7 @@ void Write(const ScreenPicture& picture, const std::string& file)
     const auto* pixels = reinterpret_cast<const uint8_t*>(picture.pixels.data());
     auto* level = const_cast<uint8_t*>(pixels);
     const fs::path path = fs::absolute(file);
-    if (GrImageSaveFile((u"C:" + path.u16string()).c_str(), {&level, nullptr, IMG_XRGB_8888, picture.size, 1}))
+    if (GrImageSaveFile(WinPathFromHost(path.string()).c_str(), {&level, nullptr, IMG_XRGB_8888, picture.size, 1}))
         return;
     std::fprintf(stderr, "%s can't be written\n", path.c_str());
     ++s_mistakes;

@@ -180,13 +180,13 @@ public:
     }
 };
 
-const SceneEntry s_shadows("shadows", MakeScene<Shadows<3>>, AGENTS_SIZE);
-const SceneEntry s_shadow("shadow-one", MakeScene<Shadows<2>>, AGENTS_SIZE);
-const SceneEntry s_blobs("shadow-blobs", MakeScene<Shadows<1>>, AGENTS_SIZE);
-const SceneEntry s_bars("bars", MakeScene<Bars>, AGENTS_SIZE);
-const SceneEntry s_states("states", MakeScene<States>, AGENTS_SIZE);
-const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
-const SceneEntry s_waders("waders", MakeScene<Waders>, AGENTS_SIZE);
-const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
-const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);
+const SceneEntry s_shadows("shadows", MakeSceneOfArchive<Shadows<3>>, AGENTS_SIZE);
+const SceneEntry s_shadow("shadow-one", MakeSceneOfArchive<Shadows<2>>, AGENTS_SIZE);
+const SceneEntry s_blobs("shadow-blobs", MakeSceneOfArchive<Shadows<1>>, AGENTS_SIZE);
+const SceneEntry s_bars("bars", MakeSceneOfArchive<Bars>, AGENTS_SIZE);
+const SceneEntry s_states("states", MakeSceneOfArchive<States>, AGENTS_SIZE);
+const SceneEntry s_walkers("walkers", MakeSceneOfArchive<Walkers>, AGENTS_SIZE);
+const SceneEntry s_waders("waders", MakeSceneOfArchive<Waders>, AGENTS_SIZE);
+const SceneEntry s_footprints("footprints", MakeSceneOfArchive<Footprints>, AGENTS_SIZE);
+const SceneEntry s_deeds("deeds", MakeSceneOfArchive<Deeds>, AGENTS_SIZE);
 }

@@ -3,6 +3,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/GrImage.h"
 #include "Ui/Frame/FrInt.h"
+#include "Win/File.h"
 
 #include <cmath>
 #include <filesystem>
@@ -33,7 +34,7 @@ public:
         GrImageEncode(bytes, u".tga", image);
         GrImageFree(image.levels);
         std::ofstream(m_path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.Data()), bytes.Count());
-        m_name = u"C:" + m_path.u16string();
+        m_name = WinPathFromHost(m_path.string());
     }
     ~PanelPicture() { std::filesystem::remove(m_path); }
 

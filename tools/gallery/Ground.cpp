@@ -6,6 +6,7 @@
 #include "Engine/Terrain/TrnCodec.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrModel.h"
+#include "Win/File.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -144,10 +145,7 @@ private:
             const Array<uint8_t> bytes = TerrainTexturePainter(pattern).Encode(u"dds");
             std::ofstream(file, std::ios::binary)
                 .write(reinterpret_cast<const char*>(bytes.Data()), static_cast<std::streamsize>(bytes.Count()));
-            std::u16string name = u"C:";
-            for (const char c : file)
-                name += c == '/' ? u'\\' : static_cast<char16_t>(c);
-            m_terrain.textureNames.Add(name);
+            m_terrain.textureNames.Add(WinPathFromHost(file));
         }
     }
 

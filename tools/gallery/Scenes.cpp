@@ -716,7 +716,7 @@ public:
     void Draw(HGrDevice device, float) override
     {
         LookAtScreen();
-        DrawLine(device, m_font, u"The fonts are in Ky.dat, which is missing beside this program.", 16, {20, 240});
+        DrawLine(device, m_font, u"This is in Ky.dat, which is missing beside this program.", 16, {20, 240});
     }
 
 private:

@@ -187,7 +187,8 @@ def make(source, out):
         families[message.family] += [
             "", f"// {message.name}{': ' if message.comment else ''}{message.comment}", "template <>",
             f"struct {records[message.direction]}<{message.id}>", "{",
-            f"{INDENT}static constexpr uint32_t ID = {message.id};", f"{INDENT}uint32_t messageId = ID;", *catalogue.members(message.fields), "};"]
+            f"{INDENT}static constexpr uint32_t ID = {message.id};", f"{INDENT}uint32_t messageId = ID;",
+            *catalogue.members(message.fields), "};"]
         tokens = ", ".join(catalogue.tokens(message.fields)) or "-"
         formats[message.direction].append(f'MESSAGE({message.id}, "{tokens}")')
     for family, lines in families.items():

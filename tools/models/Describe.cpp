@@ -273,6 +273,8 @@ private:
                 MoveBone(BoneNumber(MirroredName(name)), Mirrored(pivot));
             return;
         }
+        if (!m_isInBones && !Model().bones.empty())
+            Refuse("all bones are told one after the other: " + name);     // the others have their numbers by now
         Model().bones.push_back({name, parent == "-" ? -1 : BoneNumber(parent), pivot});
         m_isInBones = true;
     }

@@ -7,7 +7,8 @@ import re
 import sys
 from pathlib import Path
 
-LINE = re.compile(r"^(\d+) +(\w+) +(\d+)x(\d+)(?: +(framed|strip|cells (\d+)x(\d+)))?(?: +(added|doubled))?(?= |$)", re.MULTILINE)
+LINE = re.compile(r"^(\d+) +(\w+) +(\d+)x(\d+)(?: +(framed|strip|cells (\d+)x(\d+)))?(?: +(added|doubled))?(?= |$)",
+                  re.MULTILINE)
 BLENDS = {"added": ", GR_OP_ADD_BY_ALPHA", "doubled": ", GR_OP_MULTIPLY_TWICE, GR_LAYER_OVER_PART_COLOR", None: ""}
 
 

@@ -40,7 +40,9 @@ TEXT_NONE = 100267
 TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
 ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
-IDS = {"Attrib": "AttributeId", "Effect": "EffectId", "file": "FileId", "Hero": "HeroId", "Mission": "MapId", "Profession": "ProfessionId", "Skill": "SkillId", "Title": "TitleId"}     # the types of tables' numbers, where they have one of their own
+# The types of tables' numbers, where they have one of their own.
+IDS = {"Attrib": "AttributeId", "Effect": "EffectId", "file": "FileId", "Hero": "HeroId", "Mission": "MapId",
+       "Profession": "ProfessionId", "Skill": "SkillId", "Title": "TitleId"}
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
 
 

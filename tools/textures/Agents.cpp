@@ -50,9 +50,9 @@ struct BarColors
 Color PaintBar(const Vec2& place, const BarColors& colors)
 {
     constexpr float WIDTH = 256, ROW = 32, CORNER = 6, FRAME = 3;
-    const float y = place.y * 128 + 0.5f;
+    const float y = place.y * 128;
     const int row = static_cast<int>(y / ROW);
-    const Vec2 from = {place.x * WIDTH + 0.5f - WIDTH / 2, y - (static_cast<float>(row) + 0.5f) * ROW};
+    const Vec2 from = {(place.x - 0.5f) * WIDTH, y - (static_cast<float>(row) + 0.5f) * ROW};
     const float distance = BoxDistance(from, {126, 14}, CORNER);
     const float edge = Inside(std::abs(distance + FRAME / 2) - FRAME / 2);
     if (row < 2)
@@ -67,7 +67,7 @@ Color PaintMarker(const Vec2& place, const Color& edge)
 {
     constexpr float SIDE = 64, SIZE = 14, FRAME = 4;
     const bool isBody = place.x >= 0.5f;
-    const Vec2 from = {std::fmod(place.x * 2, 1.0f) * SIDE + 0.5f - SIDE / 2, place.y * SIDE + 0.5f - 22};
+    const Vec2 from = {(std::fmod(place.x * 2, 1.0f) - 0.5f) * SIDE, place.y * SIDE - 22};
     const float distance = ArrowDistance(from, SIZE);
     if (isBody)
         return WithAlpha(Grey(0.9f - from.y / SIDE * 0.4f), Inside(distance));

@@ -48,7 +48,7 @@ inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, co
            out.write(reinterpret_cast<const char*>(file.Data()), static_cast<std::streamsize>(file.Count())).flush();
 }
 
-// Calls paint(place) for each pixel, with its place between 0 and 1; it answers a Color.
+// Calls paint(place) for the middle of each pixel, between 0 and 1; it answers a Color.
 template <typename Paint>
 bool SavePainted(ImgSize size, FileId id, const std::string& folder, Paint&& paint)
 {
@@ -56,8 +56,8 @@ bool SavePainted(ImgSize size, FileId id, const std::string& folder, Paint&& pai
     picture.Fill(
         [&](uint32_t x, uint32_t y)
         {
-            return ToArgb(paint(Vec2{static_cast<float>(x) / static_cast<float>(size.width),
-                                     static_cast<float>(y) / static_cast<float>(size.height)}));
+            return ToArgb(paint(Vec2{(static_cast<float>(x) + 0.5f) / static_cast<float>(size.width),
+                                     (static_cast<float>(y) + 0.5f) / static_cast<float>(size.height)}));
         });
     return SaveTexture(picture, IMG_DXT5, folder + "/" + std::to_string(IdNumber(id)));
 }

@@ -10,7 +10,7 @@ void CiCliReset();
 struct CiCliCamera
 {
     Vec3 eye, target;
-    float angle = 0;
+    float angle = 0;           // of view, or 0 while there is nothing to see yet
     bool isMoving = false;     // the target
     bool hasEnded = false;     // just now
 };

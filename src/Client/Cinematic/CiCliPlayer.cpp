@@ -160,19 +160,18 @@ void CiPlayer::Skip()
     m_mayEnd = true;
 }
 
-// Where the game's camera is. It may look straight down, and nobody has to answer.
+// Where the game's camera is. It may look straight down; while a map loads there is none.
 CiPlayer::Camera CiPlayer::AskCamera()
 {
     const CameraAsked asked =
         GamePost(CameraAsked{{INFINITY, INFINITY, INFINITY}, {INFINITY, INFINITY, INFINITY}, INFINITY});
     const Vec3 way = asked.eye - asked.target;
     const float distance = std::sqrt(Vec3Dot(way, way));
-    Camera camera{.angle = USUAL_ANGLE};
     if (!std::isfinite(distance) || distance == 0)
-        return camera;
-    camera.orbit = {distance, std::atan2(way.y, way.x), std::asin(std::clamp(-way.z / distance, -1.0f, 1.0f))};
-    camera.target = asked.target;
-    return camera;
+        return {};
+    return {.orbit = {distance, std::atan2(way.y, way.x), std::asin(std::clamp(-way.z / distance, -1.0f, 1.0f))},
+            .target = asked.target,
+            .angle = USUAL_ANGLE};
 }
 
 // --- Scenes ---
@@ -264,7 +263,9 @@ CiCliCamera CiPlayer::Advance(float seconds)
         Do(action);
     }
 
-    CiCliCamera camera{.target = m_camera.target, .angle = WithinSight(m_camera.angle, WIDEST), .isMoving = isMoving};
+    CiCliCamera camera{.target = m_camera.target, .isMoving = isMoving};
+    if (m_camera.angle > 0)     // else no scene has begun
+        camera.angle = WithinSight(m_camera.angle, WIDEST);
     const auto& [distance, yaw, pitch] = m_camera.orbit;
     const float radius = std::max(distance, 1.0f);     // at 0 there would be no direction to look
     camera.eye = camera.target + Vec3{radius * std::cos(pitch) * std::cos(yaw),
@@ -358,7 +359,11 @@ void CiPlayer::Find(CiTargetKey& key) const
     if (!place)
         return LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Position token %d unavailable for resolution", key.token);
     key.point = place->place;
-    if (const AgentId actor = key.kind == Kind::OVER_PLACE ? Actor({key.actor}) : AgentId{}; actor != AgentId{})
+    if (key.kind == Kind::PLACE)
+        return;
+    if (!m_actors.Has(key.actor))
+        LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Relative token %d unavailable for resolution", key.actor);
+    else if (const AgentId actor = Actor({key.actor}); actor != AgentId{})
         key.point->z -= AvAgentGetHeight(actor);
 }
 
@@ -401,6 +406,8 @@ void CiPlayer::Do(const CiAction& action)
     case 27:
         if (const AgentId actor = Actor(a); actor != AgentId{})
             m_rise = AvAgentGetHeight(actor) - USUAL_HEIGHT;
+        else
+            LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Character token %d invalid agent", a.number);
         return;
     case 28:
         m_rise = 0;

@@ -256,7 +256,7 @@ void CiContext::Begin()
 
 bool CiCliIsRunning()
 {
-    return s_cinematic->player != nullptr;
+    return s_cinematic && s_cinematic->player;
 }
 
 void CiCliRequestSkip()
@@ -274,7 +274,7 @@ void CiCliReset()
 
 CiCliCamera CiCliGetCamera(float seconds)
 {
-    if (!s_cinematic->player)
+    if (!CiCliIsRunning())
         return {};
     const CiCliCamera camera = s_cinematic->player->Advance(seconds);
     if (camera.hasEnded)

@@ -60,7 +60,10 @@ void Free(ItCliBag& bag)
     Detach(bag);
     for (const ItemId id : bag.slots)
         if (ItCliItem* item = ItCliFind(id))
+        {
             item->container = {};
+            item->slot = 0;
+        }
     s_items->bags.Find(bag.id)->reset();
 }
 

@@ -123,7 +123,8 @@ struct Receiver
     {
         if (!(s_trade->flags & TRADE_OPEN) || in.result > RESULT_LOCKED)
             return;
-        if (in.result == RESULT_ENDED)
+        const bool isCancelled = in.result == RESULT_DONE && s_trade->pending.message == Out::TradeCancel::ID;
+        if (in.result == RESULT_ENDED || isCancelled)
             return Finish<TradeEnded>();
         if (in.result == RESULT_LOCKED)
         {

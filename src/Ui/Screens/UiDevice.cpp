@@ -95,15 +95,10 @@ void ApplyPreferences(HGrDevice device, GrApi api)
     GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_X, PrGetNumber(PR_NUMBER_WINDOW_X));
     GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_Y, PrGetNumber(PR_NUMBER_WINDOW_Y));
 
-    // Where the driver doesn't wait for the display, more frames than it shows would only heat the machine.
-    constexpr uint32_t USUAL_REFRESH = 60;
-    const uint32_t isSynchronous = PrGetFlag(PR_FLAG_VERTICAL_SYNC);
-    const uint32_t frameRate = isSynchronous ? std::max(mode.refreshRate, USUAL_REFRESH) : 0;
+    UiDeviceSetVerticalSync(device, PrGetFlag(PR_FLAG_VERTICAL_SYNC), mode.refreshRate);
     for (const GrBank bank : BANKS)
     {
         GrDeviceSetSetting(device, bank, GR_SET_GAMMA, PrGetNumber(PR_NUMBER_FULLSCREEN_GAMMA));
-        GrDeviceSetSetting(device, bank, GR_SET_VERTICAL_SYNC, isSynchronous);
-        GrDeviceSetSetting(device, bank, GR_SET_FRAME_RATE, frameRate);
         GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE)));
         GrDeviceSetSetting(device, bank, GR_SET_SHADER_QUALITY,
                            static_cast<uint32_t>(PrGetEnum(PR_ENUM_SHADER_QUALITY)));
@@ -119,8 +114,8 @@ bool Apply(HGrDevice device, GrBank bank)
 
 bool ApplyAnything(HGrDevice device)
 {
-    const bool isWindowed = !ParamGetSwitch(ParamSlot::MCE) &&
-                            (PrGetFlag(PR_FLAG_WINDOWED) || ParamGetSwitch(ParamSlot::WINDOWED));
+    const bool isWindowed =
+        !ParamGetSwitch(ParamSlot::MCE) && (PrGetFlag(PR_FLAG_WINDOWED) || ParamGetSwitch(ParamSlot::WINDOWED));
     if ((!isWindowed && Apply(device, GrBank::FULL_SCREEN)) || Apply(device, GrBank::WINDOWED))
         return true;
     for (const GrBank bank : BANKS)
@@ -156,6 +151,16 @@ GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplay
 UiFullScreenSize UiDeviceGetStartSize()
 {
     return s_startSize;
+}
+
+void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate)
+{
+    constexpr uint32_t USUAL_REFRESH = 60;
+    for (const GrBank bank : BANKS)
+    {
+        GrDeviceSetSetting(device, bank, GR_SET_VERTICAL_SYNC, isOn);
+        GrDeviceSetSetting(device, bank, GR_SET_FRAME_RATE, isOn ? std::max(refreshRate, USUAL_REFRESH) : 0);
+    }
 }
 
 UiDriverWarning UiDeviceGetWarning(uint32_t vendor, uint32_t device)

@@ -11,6 +11,10 @@ Owned<HGrDevice> UiDeviceCreate();
 // Warns of devices that are known to make trouble. False when the player doesn't want to go on.
 bool UiDeviceCheckDriver(HGrDevice device);
 
+// Whether pictures wait for the display. Not every driver does that: more frames than are shown would only heat the machine,
+// so these are limited as well.
+void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate);
+
 // What full-screen pictures had at the start. Only another size is the player's choice, and worth to be kept.
 struct UiFullScreenSize
 {

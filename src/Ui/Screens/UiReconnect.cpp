@@ -34,9 +34,11 @@ public:
         FrCreate(Frame(), {.id = MESSAGE, .proc = &CtlTextMlProc, .parameter = text, .name = u"TxtMessage"});
         if (isDelayed)
         {
-            UiCountdownSet(m_left, SECONDS);
+            UiCountdownSet(m_left, -SECONDS);
             FrEnable(Child(YES), false);
-            FrCreate(Frame(), {.id = TIMER, .proc = &CtlTextProc, .style = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, .name = u"TxtTimer"});
+            FrCreate(
+                Frame(),
+                {.id = TIMER, .proc = &CtlTextProc, .style = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT, .name = u"TxtTimer"});
             ShowTime();
             FrMsgSubscribe<FrTickMsg>(*this);
         }
@@ -72,10 +74,8 @@ private:
 };
 
 constexpr FrRow<UiReconnect> ROWS[] = {
-    FrOn<FrCreateMsg, &UiReconnect::Create>,
-    FrOn<FrBuildMsg, &UiReconnect::Draw>,
-    FrFrom<YES, CtlClicked, &UiReconnect::Want>,
-    FrFrom<NO, CtlClicked, &UiReconnect::Decline>,
+    FrOn<FrCreateMsg, &UiReconnect::Create>,     FrOn<FrBuildMsg, &UiReconnect::Draw>,
+    FrFrom<YES, CtlClicked, &UiReconnect::Want>, FrFrom<NO, CtlClicked, &UiReconnect::Decline>,
     FrHearWhile<FrTickMsg, &UiReconnect::Tick>,
 };
 }

@@ -70,8 +70,8 @@ enum : uint32_t     // keys and actions
 };
 enum KeyModifiers : uint32_t
 {
-    WITH_CTRL = 2,
-    WITH_SHIFT = 4
+    WITH_CTRL = 1 << KEY_CTRL,
+    WITH_SHIFT = 1 << KEY_SHIFT
 };
 
 struct KeyBinding
@@ -445,8 +445,8 @@ void Root::ShowAgeMark()
     FrTimerSet(Frame(), AGE_TIMER, AGAIN_SECONDS);
     if (GcGetAccountRegion() != KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
         return;
-    const FrameId mark = FrCreate(
-        Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});
+    const FrameId mark =
+        FrCreate(Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});
     FrSetDrawOrder(mark, 1);
     FrFade(mark, FR_FADE_JUMP, 0, 1, AGE_FADE_SECONDS);
     FrFormApply(Frame(), u"UiRoot");

@@ -179,6 +179,7 @@ void UiShutdown()
     MsCliUnregisterEvents();
     CtlTextMlSetBullet(nullptr);
     EvtUnregisterHandler(EvtType::DRIVER_ERROR, OnDriverError);
+    EvtUnregisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep);
     SndSetWindow(0);
     if (PostProcIsEnabled())
         PostProcDisable();

@@ -170,6 +170,14 @@ TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
     EXPECT_FALSE(CiCliIsRunning());
 }
 
+TEST_F(CiCli, AScriptThatWaitsShowsNothing)
+{
+    SendText("scene 1\n0 orbit 900 0 20\n9 wait 0");
+    EXPECT_EQ(CiCliGetCamera(0.1f).angle, 0) << "the camera of the game stays";
+    Play();
+    EXPECT_GT(CiCliGetCamera(0.1f).angle, 0);
+}
+
 TEST_F(CiCli, APlayerMayLookStraightDown)
 {
     Heard::Answer<CameraAsked>(

@@ -96,3 +96,19 @@ TEST_F(TrdCli, BothOffersCanBeReadAtTheEnd)
     EXPECT_EQ(Events(), "");
     EXPECT_FALSE(IsAnythingSent());
 }
+
+TEST_F(TrdCli, NothingIsLeftOfASessionThatWasCancelled)
+{
+    for (const Result result : {DONE, ENDED})
+    {
+        Receive(In::TradeStarted{.partner = MIRA});
+        Offer(THING);
+        Events();
+        EXPECT_TRUE(TrdCliCancel());
+        ForgetSent();
+        Answer(result);
+        EXPECT_EQ(Events(), "TradeItemWithdrawn TradeEnded") << result;
+        EXPECT_TRUE(TrdCliGetOwnOffer().items.empty());
+        EXPECT_EQ(TrdCliGetFlags(), 0u);
+    }
+}

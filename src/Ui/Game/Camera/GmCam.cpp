@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Base/rtl/Random.h"
 #include "Client/Character/ChCli.h"
+#include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Engine/Map/Map.h"
 #include "Ui/Game/Camera/GmCamModes.h"
@@ -17,23 +18,24 @@ namespace
 class Shake
 {
 public:
+    // One of no strength, or no time, ends the one before.
     void Start(float amplitude, float seconds)
     {
-        if (!(amplitude > 0 && std::isfinite(amplitude) && seconds > 0 && std::isfinite(seconds)))
+        if (!std::isfinite(amplitude) || !std::isfinite(seconds))
             return;
-        m_amplitude = amplitude;
-        m_seconds = seconds;
+        m_amplitude = std::max(amplitude, 0.0f);
+        m_seconds = std::max(seconds, 0.0f);
     }
     void StartSmooth(float amplitude, float period, float seconds)
     {
         constexpr float SHORTEST = 0.001f;
-        if (!std::isfinite(period) || !std::isfinite(amplitude) || !(seconds > 0 && std::isfinite(seconds)))
+        if (!std::isfinite(period) || !std::isfinite(amplitude) || !std::isfinite(seconds))
             return;
         m_curve = {amplitude, period > 0 ? std::max(period, SHORTEST) : 0};
         for (Vec3& point : m_curve.points)
             point = Jolt(amplitude);
         m_amplitude = 0;
-        m_seconds = seconds;
+        m_seconds = std::max(seconds, 0.0f);
     }
 
     void Update(float seconds)
@@ -315,10 +317,14 @@ const GmCamView& GmCamUpdate(float seconds)
     s_cam.isUpdating = true;     // a scene that ends tells so, and then somebody else rules
     WithMode([&](auto& mode) { hasView = mode.Update(s_cam.camera, seconds); });
     s_cam.isUpdating = false;
+    if (!std::holds_alternative<GmCamCinematic>(s_cam.rules))
+        CiCliGetCamera(seconds);     // a scene that nobody sees ends, too
     if (hasView)
     {
         StoreView();
-        if (!s_cam.camera.isHigh)
+        if (s_cam.camera.isHigh)
+            FadeTo({}, 255);
+        else
             FadeNearEye();
     }
     if (const auto* scene = std::get_if<GmCamCinematic>(&s_cam.rules); scene && scene->hasEnded)
@@ -396,7 +402,15 @@ void GmCamNoteMoveOrder()
 
 // --- What happens around it ---
 
-constexpr float FADES_PER_UNIT = 0.0032f;     // of a shake's amplitude
+namespace
+{
+void ShakeFromAfar(float amplitude, float distance, float seconds)
+{
+    constexpr float FADES_PER_UNIT = 0.0032f;
+    if (const float left = amplitude - FADES_PER_UNIT * distance; left > 0)
+        GmCamShake(left, seconds);
+}
+}
 
 void GmCamShake(float amplitude, float seconds)
 {
@@ -414,7 +428,7 @@ void GmCamShakeFrom(AgentId agent, float amplitude, float seconds)
     if (!AvAgentIsValid(viewed) || !AvAgentIsValid(agent))
         return;
     const Vec3 way = AvAgentGetPosition(agent) - AvAgentGetPosition(viewed);
-    GmCamShake(amplitude - FADES_PER_UNIT * std::sqrt(Vec3LengthSquared(way)), seconds);
+    ShakeFromAfar(amplitude, std::sqrt(Vec3LengthSquared(way)), seconds);
 }
 
 void GmCamShakeFrom(const PathPos& place, float amplitude, float seconds)
@@ -423,7 +437,7 @@ void GmCamShakeFrom(const PathPos& place, float amplitude, float seconds)
     if (!AvAgentIsValid(viewed))
         return;
     const Vec3 from = AvAgentGetPosition(viewed);
-    GmCamShake(amplitude - FADES_PER_UNIT * std::hypot(place.x - from.x, place.y - from.y), seconds);
+    ShakeFromAfar(amplitude, std::hypot(place.x - from.x, place.y - from.y), seconds);
 }
 
 void GmCamEffectsChanged()

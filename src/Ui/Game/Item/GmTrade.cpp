@@ -277,8 +277,6 @@ void GmTrade::BuildTrade()
 
 void GmTrade::Finish(uint32_t request, bool isDone)
 {
-    if (request == Out::TradeCancel::ID && isDone)
-        return HearEnded();
     if (request == Out::TradeOfferItem::ID)
     {
         if (isDone)

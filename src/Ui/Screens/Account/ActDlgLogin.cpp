@@ -233,7 +233,7 @@ void DlgLogin::TestConnection()
     SndStopAll(FADE_MS);
     char16_t log[PATH_SIZE];
     InGetUserDir(log, PATH_SIZE);
-    PathCreateDirectory(log, 0);
+    PathCreateDirectory(log, PATH_FOLDER_CHAIN);
     PathJoin(log, log, u"NetworkDiag.log", PATH_SIZE);
     g_mainServices.diagnoseNetwork(log);
 }

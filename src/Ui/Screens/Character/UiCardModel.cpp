@@ -192,6 +192,12 @@ void UiCardPlaceBody(HGrModel body, FrArea size)
     GrModelSetTextureTransform(body, 0);
 }
 
+Owned<HGrMaterial> UiCardMakeMaterial(HGrTexture texture)
+{
+    const GrMatLayer layer = {texture, GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, FLAGS));
+}
+
 Owned<HGrModel> UiCardMakePicture(const Rect& face, const Rect& texture, HGrMaterial material)
 {
     constexpr uint16_t INDICES[] = {0, 1, 2, 2, 1, 3};

@@ -24,6 +24,7 @@ private:
 // At the model stack's current matrix. Its size moves the four corners apart; nothing of them is stretched.
 void UiCardPlaceBody(HGrModel body, FrArea size);
 
+Owned<HGrMaterial> UiCardMakeMaterial(HGrTexture texture);     // of a picture
 Owned<HGrModel> UiCardMakePicture(const Rect& face, const Rect& texture, HGrMaterial material);
 
 // Its texture transform 0 moves the light along.

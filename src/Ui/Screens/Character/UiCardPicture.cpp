@@ -1,6 +1,7 @@
 #include "Ui/Screens/Character/UiCardPicture.h"
 
 #include "Graphics/Core/GrTex.h"
+#include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
 
 void UiCardAddPicture(FrameId cards, uint32_t card, const UiArt& picture, CodedText text, bool isEnabled,
@@ -10,8 +11,6 @@ void UiCardAddPicture(FrameId cards, uint32_t card, const UiArt& picture, CodedT
     const Owned<HGrTexture> pixels(GrTextureLoad(picture.name, isEnabled ? 0u : uint32_t{GR_TEX_MODIFIABLE}));
     if (!isEnabled)
         GrTextureAdjustColors(pixels.get(), PALE);
-    const GrMatLayer layer = {pixels.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
-    FrSendMessage(cards, CardSelectAddCard{isEnabled, material.get(), texture});
+    FrSendMessage(cards, CardSelectAddCard{isEnabled, UiCardMakeMaterial(pixels.get()).get(), texture});
     FrSendMessage(cards, CardSelectSetCardText{card, text, false});
 }

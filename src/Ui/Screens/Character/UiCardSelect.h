@@ -13,7 +13,7 @@ struct UiCardSelectParams     // lengths in units of the scene: the frame is at 
     float endDepth = 0;                    // of both ends of the path
     float centreDepth = 1;
     float textSize = 1;
-    uint32_t positions = 8;     // along the path, at least 4
+    uint32_t positions = 8;     // along the path, at least 3
 };
 
 // --- What it is told ---

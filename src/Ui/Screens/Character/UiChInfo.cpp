@@ -83,8 +83,7 @@ void UiChInfo::Show(const UiChInfoParam& in)
     if (!ED_CHECK(in.name))
         return;
     const GcCharacterSummary character = GcGetCharacterByName(in.name);
-    const std::optional<UiChLoaded> summary =
-        UiChSummaryLoad({character.data, std::min<size_t>(character.size, sizeof character.data)});
+    const std::optional<UiChLoaded> summary = UiChSummaryLoad(UiChSummaryRecord(character));
     const bool isValid = character.name[0] && summary && !summary->isOlder;
     ShowLine(NAME, {TEXT_STRING, Lit1(in.name)});
     ShowLine(NOTICE, isValid ? CodedText(nullptr) : CodedText(TEXT_CHARACTER_NOT_SHOWN));

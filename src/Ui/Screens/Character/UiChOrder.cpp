@@ -20,8 +20,7 @@ bool IsBefore(const GcCharacterSummary& a, const GcCharacterSummary& b)
 // Characters for matches, then the others, then those whose summary nobody can read.
 uint32_t KindOf(const GcCharacterSummary& character)
 {
-    const size_t size = std::min<size_t>(character.size, sizeof character.data);
-    const std::optional<UiChLoaded> summary = UiChSummaryLoad({character.data, size});
+    const std::optional<UiChLoaded> summary = UiChSummaryLoad(UiChSummaryRecord(character));
     if (!summary || summary->isOlder)
         return 2;
     return summary->isPvp ? 0 : 1;

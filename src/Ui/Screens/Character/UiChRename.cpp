@@ -18,8 +18,7 @@ enum : uint32_t
 {
     CLOSE,
     RENAME,
-    WAIT,
-    NEW_NAME = 4,
+    WAIT
 };
 
 class RenameBase : public CtlInstance
@@ -78,7 +77,8 @@ constinit const FrRows RenameBase::SHARED(SHARED_ROWS);
 
 enum : uint32_t
 {
-    PROMPT = 5
+    NEW_NAME = 4,
+    PROMPT
 };
 
 class UiChRename : public RenameBase

@@ -16,6 +16,7 @@
 #include "Ui/Screens/Character/UiChDelete.h"
 #include "Ui/Screens/Character/UiChInfo.h"
 #include "Ui/Screens/Character/UiChOrder.h"
+#include "Ui/Screens/Character/UiChSummary.h"
 #include "Ui/Screens/Character/UiStoreOffer.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
@@ -446,8 +447,8 @@ void UiChSelect::Enter()
     const GcCharacterSummary character = GcGetCharacterByName(m_name.c_str());
     if (!character.name[0])
         return;
-    const size_t size = std::min<size_t>(character.size, sizeof character.data);
-    FrNotifyParent(Frame(), UiPlayWanted{{character.block, m_name, {character.data, character.data + size}},
+    const std::span<const uint8_t> summary = UiChSummaryRecord(character);
+    FrNotifyParent(Frame(), UiPlayWanted{{character.block, m_name, {summary.begin(), summary.end()}},
                                          CtlDropListGetChosenValue(Child(STATUS), STATUSES[0].value)});
 }
 

@@ -11,8 +11,8 @@ FR_MESSAGE(65, UiChSelectPlayMsg, const char16_t* name;);     // as if the playe
 FR_MESSAGE(66, UiChSelectChooseMsg, const char16_t* name;);
 FR_MESSAGE(67, UiChSelectRefreshMsg);
 
-// Besides UiAccountEditWanted, UiStoreWanted, UiPlayWanted and UiAccountNamed. After each UiChListCleared comes an
-// UiChListed for every place, in their order.
+// Besides UiAccountEditWanted and UiPlayWanted. After each UiChListCleared comes an UiChListed for every place, in their
+// order.
 FR_MESSAGE(9, UiChListCleared);
 FR_MESSAGE_LIKE(7, UiChListed, UiChSlotRecord);
 FR_MESSAGE(8, UiChCreateWanted, uint32_t slot;);

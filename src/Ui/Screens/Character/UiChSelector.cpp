@@ -1,11 +1,11 @@
 #include "Ui/Screens/Character/UiChSelector.h"
 
 #include "Base/rtl/Str.h"
-#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiArt.h"
+#include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 #include "Ui/Screens/Character/UiPortrait.h"
@@ -28,8 +28,7 @@ constexpr uint32_t PLACE_UNKNOWN = 7;
 
 const UiArt& FindPlace(const GcCharacterSummary& character)
 {
-    const std::optional<UiChLoaded> summary =
-        UiChSummaryLoad({character.data, std::min<size_t>(character.size, sizeof character.data)});
+    const std::optional<UiChLoaded> summary = UiChSummaryLoad(UiChSummaryRecord(character));
     uint32_t region = PLACE_UNKNOWN;
     if (summary && summary->map < MISSION_COUNT)
         region = ConstMissionGet(MapId{summary->map}).region;
@@ -39,8 +38,7 @@ const UiArt& FindPlace(const GcCharacterSummary& character)
 Owned<HGrMaterial> MakeNobody()
 {
     const Owned<HGrTexture> texture(GrTextureLoad(ART_CARD_NOBODY.name, GR_TEX_ONE_LEVEL));
-    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
-    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
+    return UiCardMakeMaterial(texture.get());
 }
 
 struct Slot

@@ -50,6 +50,11 @@ std::optional<UiChLoaded> UiChSummaryLoad(std::span<const uint8_t> record)
     return loaded;
 }
 
+std::span<const uint8_t> UiChSummaryRecord(const GcCharacterSummary& character)
+{
+    return std::span(character.data).first(std::min<size_t>(character.size, sizeof character.data));
+}
+
 bool UiChSummaryHasGuildKey(const CharSummary& summary)
 {
     return std::ranges::any_of(summary.guildKey, [](uint32_t word) { return word != 0; });

@@ -2,7 +2,7 @@
 // the server while one plays.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Net/Client/GcAccount.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/CharSummary.h"
 
@@ -18,6 +18,7 @@ struct UiChLoaded : CharSummary
     bool isOlder = false;
 };
 std::optional<UiChLoaded> UiChSummaryLoad(std::span<const uint8_t> record);
+std::span<const uint8_t> UiChSummaryRecord(const GcCharacterSummary& character);     // as the account's list has it
 
 bool UiChSummaryHasGuildKey(const CharSummary& summary);
 ProfessionId UiChSummaryGetProfession(const CharSummary& summary);

@@ -9,6 +9,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelApi.h"
+#include "Ui/Screens/Character/UiCardModel.h"
 
 #include <cmath>
 
@@ -20,8 +21,7 @@ std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
     std::unique_ptr<UiPortrait> portrait(new UiPortrait);
     portrait->m_size = size;
     portrait->m_texture.reset(GrTextureCreateRenderTarget(size, false));
-    const GrMatLayer layer = {portrait->m_texture.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
-    portrait->m_material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
+    portrait->m_material = UiCardMakeMaterial(portrait->m_texture.get());
     portrait->m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
     portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f));
     GrLightSetDirection(portrait->m_sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder

@@ -11,7 +11,7 @@
 #include "Net/Client/GcApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Rules/CharData.h"
-#include "Ui/Screens/Account/ActFrLogin.h"
+#include "Ui/Screens/Account/ActCtlLogin.h"
 #include "Ui/Screens/Character/UiChFiles.h"
 #include "Ui/Screens/Character/UiChSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"
@@ -166,7 +166,7 @@ public:
     // --- The choice ---
     void ClearList();
     void AddToList(const UiChListed& in);
-    void ChooseByName(const UiChChosen& in) { Choose(in.name ? Find(in.name) : NOBODY); }
+    void ChooseByName(const UiChChosen& in);
     void Delete(const UiChDeleted& in);
     void Rename(const UiChRenamed& in)
     {
@@ -254,7 +254,7 @@ void UiPregame::ShowLogin(const char16_t* account)
     FrCreate(Frame(), {.id = LOGIN,
                        .proc = &ActFrLoginProc,
                        .style = FR_STYLE_FILL,
-                       .parameter = ActLoginDefaults{account, nullptr}});
+                       .parameter = ActLoginDefaults{account, ActLoginGetDefaults().character}});
     m_camera.Show(UiPregameCamera::LOGIN);
     FrameFigure();
 }
@@ -411,6 +411,16 @@ void UiPregame::Choose(int32_t slot)
     FrameFigure();
 }
 
+// The list is made anew whenever the account changes, also behind another screen.
+void UiPregame::ChooseByName(const UiChChosen& in)
+{
+    const int32_t slot = in.name ? Find(in.name) : NOBODY;
+    if (FrIsShown(Child(CHOOSING)))
+        Choose(slot);
+    else
+        m_hidden = slot;
+}
+
 void UiPregame::ClearList()
 {
     m_chosen = NOBODY;
@@ -443,8 +453,7 @@ void UiPregame::PlaceFigure(const UiChFigure& figure)
 void UiPregame::DressSlot(Slot& slot, const GcCharacterSummary& character)
 {
     PlaceFigure(slot.figure);
-    const std::optional<UiChLoaded> loaded =
-        UiChSummaryLoad({character.data, std::min<size_t>(character.size, sizeof character.data)});
+    const std::optional<UiChLoaded> loaded = UiChSummaryLoad(UiChSummaryRecord(character));
     if (!loaded)
         LogPrintW(LOG_FAILURE,
                   u"Character summary invalid for '%s'.  Please log in with this character to correct the problem.",

@@ -55,14 +55,16 @@ constexpr auto OFFERS = []
     AddForEach(offers, next, {.entry = 56, .lacksAccess = 0x200000000});
     AddForEach(offers, next, {.entry = 49, .limits = {{{28, 1}, {15, 1}, {17, 1}, {18, 1}}}});
     constexpr uint32_t ALL_COSTUMES = 27;
-    constexpr std::array<Limit, 4> COSTUMES[] = {
-        {{{29, 1}, {15, 1}}}, {{{30, 1}, {17, 1}}}, {{{31, 1}, {18, 1}}}, {{{32, 1}}}};
-    for (uint32_t i = 0; i < std::size(COSTUMES); ++i)
+    constexpr Offer COSTUMES[] = {
+        {.entry = 50, .needsContent = FIRST, .limits = {{{29, 1}, {15, 1}}}},
+        {.entry = 51, .needsContent = SECOND, .limits = {{{30, 1}, {17, 1}}}},
+        {.entry = 52, .needsContent = THIRD, .limits = {{{31, 1}, {18, 1}}}},
+        {.entry = 53, .needsAccess = 0x20000, .limits = {{{32, 1}}}},
+    };
+    for (const Offer& costume : COSTUMES)
     {
-        Offer owned = {.entry = 50 + i, .limits = COSTUMES[i]};
-        (i < 3 ? owned.needsContent : owned.needsAccess) = i < 3 ? FIRST << i : 0x20000;
-        offers[next++] = owned;
-        offers[next++] = {.entry = 50 + i, .needsFeature = ALL_COSTUMES, .limits = COSTUMES[i]};
+        offers[next++] = costume;
+        offers[next++] = {.entry = costume.entry, .needsFeature = ALL_COSTUMES, .limits = costume.limits};
     }
     return offers;
 }();

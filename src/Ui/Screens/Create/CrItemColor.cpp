@@ -35,7 +35,6 @@ enum : uint32_t
 
 FR_MESSAGE(64, CrSlotDyeMsg, uint32_t dye;);
 FR_MESSAGE(65, CrSlotItemMsg, ItemId item;);
-FR_MESSAGE(66, CrSlotRedrawMsg);
 FR_MESSAGE(6, CrHeadShown, bool isShown;);
 FR_MESSAGE(7, CrDyeChosen, uint32_t slot, dye;);
 
@@ -54,10 +53,9 @@ public:
     void SetItem(const CrSlotItemMsg& in)
     {
         m_item = in.item;
-        Redraw();
+        FrSendMessage(Child(ICON), GmItemImageItemMsg{0, IdNumber(m_item), GmItemKind::ITEM});
         Arrange();
     }
-    void Redraw() { FrSendMessage(Child(ICON), GmItemImageItemMsg{0, IdNumber(m_item), GmItemKind::ITEM}); }
     void Forget() { SetItem(CrSlotItemMsg{}); }
     void CheckHead(const CtlChecked& in)
     {
@@ -118,11 +116,13 @@ void SlotPicker::Create(const FrCreateMsg& in)
 
 constexpr FrRow<SlotPicker> SLOT_ROWS[] = {
     FrOn<FrCreateMsg, &SlotPicker::Create>,
+    // the page
     FrOn<CrSlotDyeMsg, &SlotPicker::SetDye>,
     FrOn<CrSlotItemMsg, &SlotPicker::SetItem>,
-    FrOn<CrSlotRedrawMsg, &SlotPicker::Redraw>,
+    // the user
     FrFrom<SHOW_HEAD, CtlChecked, &SlotPicker::CheckHead>,
     FrFrom<COLORS, GmColorPicked, &SlotPicker::Pick>,
+    // the game
     FrHear<GameConnectionClosed, &SlotPicker::Forget>,
 };
 constinit const FrClass CrItemColorSlotProc = {.rows = SLOT_ROWS};

@@ -7,6 +7,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Main/MainCli.h"
 #include "Ui/Frame/FrFont.h"
+#include "Ui/Screens/UiDevice.h"
 
 #include <algorithm>
 #include <iterator>
@@ -61,6 +62,11 @@ void SetGlow(uint32_t isOn)
         PostProcEnable();
     else
         PostProcDisable();
+}
+
+void SetVerticalSync(uint32_t isOn)
+{
+    UiDeviceSetVerticalSync(nullptr, isOn, GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE));
 }
 
 template <PrEnum ROW>
@@ -135,8 +141,7 @@ constexpr Row ROWS[] = {
      {0, 0, 0, 1}},
     // whatever the quality is
     {GetOfDevice<GR_SET_GAMMA>, SetOfDevice<GR_SET_GAMMA>, KeepNumber<PR_NUMBER_FULLSCREEN_GAMMA>, nullptr, AS_IT_IS},
-    {GetOfDevice<GR_SET_VERTICAL_SYNC>, SetOfDevice<GR_SET_VERTICAL_SYNC>, KeepFlag<PR_FLAG_VERTICAL_SYNC>, nullptr,
-     AS_IT_IS},
+    {GetOfDevice<GR_SET_VERTICAL_SYNC>, SetVerticalSync, KeepFlag<PR_FLAG_VERTICAL_SYNC>, nullptr, AS_IT_IS},
 };
 static_assert(std::size(ROWS) == size_t(UiSetting::COUNT));
 constexpr auto FIRST_OF_ANY_QUALITY = uint8_t(UiSetting::GAMMA);

@@ -11,6 +11,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
+#include "Ui/Game/Controls/GmCell.h"
 #include "Ui/Windows/Book/BkArt.h"
 #include "Ui/Windows/Book/BkBook.h"
 
@@ -134,6 +135,25 @@ constexpr FrRow<InfoPanel> INFO_ROWS[] = {
 
 // --- What a page tells, or that it is missing ---
 
+class MissingPicture : public CtlInstance
+{
+public:
+    void Create() { FrIgnoreMouse(Frame()); }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 5;
+        if (in.Has(LAYER))
+            GmCellAdd(Frame(), ART_BOOK_MISSING, 0, in.rect, LAYER);
+    }
+    void Measure(FrMeasureMsg& in) { in.needed = {101, 103}; }
+};
+constexpr FrRow<MissingPicture> MISSING_ROWS[] = {
+    FrOn<FrCreateMsg, &MissingPicture::Create>,
+    FrOn<FrBuildMsg, &MissingPicture::Build>,
+    FrOn<FrMeasureMsg, &MissingPicture::Measure>,
+};
+constinit const FrClass BkMissingPictureProc = {.rows = MISSING_ROWS};
+
 class TextPanel : public Side
 {
 public:
@@ -145,6 +165,7 @@ public:
         FrCreate(Frame(), {.id = INSERT, .proc = &BkIconButtonProc, .style = FR_STYLE_ARRANGED});
         FrSendMessage(Child(INSERT), BkSignMsg{BkSign::INSERT});
         AddLine(Frame(), DIVIDER);
+        FrCreate(Frame(), {.id = PICTURE, .proc = &BkMissingPictureProc, .style = FR_STYLE_ARRANGED});
         BkArtAddBody(Frame(), BODY);
         CtlTextSetText(BkArtAddText(Frame(), HINT, TXT_PAPER_HEADER_1, CTL_TEXT_CENTRE), TEXT_PUT_PAGE_IN);
         BkArtAddText(Frame(), TITLE, TXT_PAPER_HEADER_1, CTL_TEXT_CENTRE);
@@ -163,7 +184,8 @@ public:
             FrShow(Child(id), has);
         for (const uint32_t id : {INSERT, HINT})
             FrShow(Child(id), canInsert);
-        FrShow(Child(MISSING), !has);
+        for (const uint32_t id : {PICTURE, MISSING})
+            FrShow(Child(id), !has);
         FrInvalidate(Frame());
         FrInvalidateRect(Frame());
     }
@@ -174,7 +196,9 @@ public:
         room.Place(Child(NUMBER), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
         if (FrIsShown(Child(MISSING)))
         {
-            room.Inset(MARGINS_TOP, in.height / 4);
+            room.Inset(MARGINS_TOP, in.height / 8);
+            room.Place(Child(PICTURE), MIDDLE);
+            room.Inset(MARGINS_TOP, LINE);
             room.Place(Child(MISSING), ROW);
             room.Inset(MARGINS_TOP, LINE);
             room.Place(Child(INSERT), MIDDLE);
@@ -193,7 +217,8 @@ public:
     {
         INSERT,
         DIVIDER,
-        BODY = 3,
+        PICTURE,
+        BODY,
         HINT,
         TITLE,
         MISSING,
@@ -374,6 +399,8 @@ public:
         const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
         FrContentAddModel(Frame(), material.get(), in.rect, LAYER,
                           IsLarge() ? Rect{0, 0, LARGE.width / 256, LARGE.height / 512} : FR_WHOLE_TEXTURE);
+        if (m_picture.isFramed)
+            UiArtAdd(Frame(), ART_BOOK_FRAME, in.rect, LAYER + 1);
     }
     void Measure(FrMeasureMsg& in)
     {

@@ -19,6 +19,7 @@ struct BkPicture
 {
     uint32_t page = 0;
     bool isLarge = false;
+    bool isFramed = false;
 };
 extern const FrClass BkPagePictureProc;
 

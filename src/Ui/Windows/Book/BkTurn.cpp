@@ -11,6 +11,12 @@ constexpr float SLOW = 0.15f, FAST = 0.1f;     // smoothing, in seconds
 constexpr int32_t RIFFLED = 3;                 // pages at the end of a jump
 }
 
+float BkFoldAlpha(float edge)
+{
+    constexpr float AROUND = 20, FADE = 64;
+    return std::clamp(std::min(edge - AROUND, BK_WIDTH - AROUND - edge) / FADE, 0.0f, 1.0f);
+}
+
 BkTurn::Zone BkTurn::FindZone(Vec2 point)
 {
     struct Area

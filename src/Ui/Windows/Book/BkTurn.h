@@ -13,6 +13,9 @@ enum class BkDirection : uint8_t
     NONE
 };
 
+// How dark the fold of the turning page is: at both ends of its way it lies flat.
+float BkFoldAlpha(float edge);
+
 class BkTurn
 {
 public:

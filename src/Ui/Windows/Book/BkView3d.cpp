@@ -54,7 +54,7 @@ public:
             FrCreate(Frame(), {.id = PICTURE,
                                .proc = &BkPagePictureProc,
                                .style = FR_STYLE_ARRANGED,
-                               .parameter = BkPicture{m_shown.page}});
+                               .parameter = BkPicture{m_shown.page, false, true}});
         FrSetMouseMask(Child(PICTURE), FR_MOUSE_LEFT);
         if (isBound || isOffered)
             FrCreate(Frame(), {.id = BUTTON,

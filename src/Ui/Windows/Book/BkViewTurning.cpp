@@ -39,7 +39,7 @@ public:
         Rect rect = in.rect;
         if (m_isMirrored)
             std::swap(rect.x0, rect.x1);
-        BkArtDrawSheet(Frame(), m_isRight != m_isMirrored ? ART_BOOK_FOLD_RIGHT : ART_BOOK_FOLD_LEFT, rect, LAYER);
+        BkArtDrawSheet(Frame(), m_isRight == m_isMirrored ? ART_BOOK_FOLD_RIGHT : ART_BOOK_FOLD_LEFT, rect, LAYER);
     }
 
 private:
@@ -123,18 +123,16 @@ public:
         Place(LEFT, left, width, 0);
         Place(RIGHT, fold, width, width - BK_PAGE.width);
 
-        constexpr float FOLD_WIDTH = 128, FADE = 64, AROUND = 20;
+        constexpr float FOLD_WIDTH = 128;
         const float strip = std::min(width, FOLD_WIDTH);
         const bool isSeen = !in.isFront && width >= LEAST;
-        const float before = fold - AROUND, behind = fold + AROUND;
-        const float alpha = behind > BK_WIDTH - FADE ? (BK_WIDTH - behind) / FADE : before / FADE;
         for (const uint32_t side : {LEFT, RIGHT})
         {
             const FrameId shade = Child(FOLD + side);
             const float x = side == LEFT ? fold - strip : fold;
             FrShow(shade, isSeen);
             FrSetPlacement(shade, {x, 0, x + strip, BK_HEIGHT});
-            FrSendMessage(shade, BkFoldMsg{isForward, std::clamp(alpha, 0.0f, 1.0f)});
+            FrSendMessage(shade, BkFoldMsg{isForward, BkFoldAlpha(in.edge)});
         }
     }
     void Hear(const FrNotifyMsg& in)
