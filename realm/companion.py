@@ -11,6 +11,7 @@ from game_trade import Trades
 from life import Player
 from match import TEAMS, Fighter
 from motion import distance
+from place import OWN_SIDE
 from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
@@ -25,9 +26,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         """Of an arena's two teams, each is a party."""
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
         self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
-        self.make_agent(at)
-        if team:
-            self.agent.tag = TEAMS[team - 1]
+        self.make_agent(at, TEAMS[team - 1] if team else OWN_SIDE)
         self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)

@@ -2,6 +2,7 @@
 
 import asyncio
 import itertools
+import random
 import secrets
 import struct
 import time
@@ -117,6 +118,7 @@ class Connection:
 class MessageConnection(Connection):
     """A connection to the authentication or the game server."""
     PREAMBLE = 0            # how long it is
+    LEADING_AWAY = ()       # messages after which the client no longer shows what it did
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
@@ -125,7 +127,7 @@ class MessageConnection(Connection):
         cls.commands = {member.word: member for member in members if hasattr(member, 'word')}
         assert cls.functions.keys() <= set(cls.messages.names.values()), 'a function answers what no client sends'
         cls.STEPS = cls.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
-            cls.step(message): FAULTS + ('refuse', 'stray') for message in cls.messages.names.values()}
+            cls.step(message): FAULTS + ('refuse', 'stray', 'any') for message in cls.messages.names.values()}
 
     @classmethod
     def step(cls, message):
@@ -175,6 +177,22 @@ class MessageConnection(Connection):
             await self.reader.read()
             raise Ended('the client has another key')
         self.greet()
+
+    async def meet_fault(self, step, sent=0):
+        fault = await super().meet_fault(step, sent)
+        if not fault or fault.does != 'any':
+            return fault
+        self.send_any(fault.number, random, random.randrange(50) == 0)
+        return None
+
+    def send_any(self, count, chance, leads_away):
+        """As many messages with fields that could be."""
+        names = [name for name in self.messages.from_server
+                 if isinstance(name, str) and (leads_away or name not in self.LEADING_AWAY)]
+        for name in chance.choices(names, k=count):
+            values, packed = self.messages.make_up(name, chance, self.realm.library.ids)
+            self.log(f'makes up {name} {values}'[:500])
+            self.writer.write(self.outgoing.crypt(packed))
 
     async def take(self, size):
         return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''

@@ -5,6 +5,7 @@ more under way than the client's window lets it.
 """
 
 import asyncio
+import random
 import struct
 import zlib
 
@@ -64,6 +65,7 @@ class Library:
                 raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
         self.folder = world.folder
         self.by_version = {file.version: file for file in files.values()}
+        self.ids = list(files)
         self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
                                          for file in files.values())
         self.table_version = TABLE_VERSIONS[zlib.crc32(self.table) % len(TABLE_VERSIONS)]
@@ -89,7 +91,7 @@ class Library:
 class FileConnection(Connection):
     NAME = 'files'
     STEPS = Connection.STEPS | {'open': FAULTS + ('other-program',), 'header': FAULTS + ('wrong-check',),
-                                'data': FAULTS + ('slow', 'damage')}
+                                'data': FAULTS + ('slow', 'damage', 'any')}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -173,6 +175,8 @@ class FileConnection(Connection):
         at = 0
         while at < len(body):
             fault = await self.meet_fault('data', at)
+            if fault and fault.does == 'any':
+                self.send(random.randrange(WINDOW + 2), random.randbytes(random.randrange(64)))
             if fault and fault.does == 'slow':
                 self.speed = fault.speed
             size = min(await self.find_room(), PIECES[at > 0])

@@ -24,12 +24,9 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import FORWARD, LEVEL, OWN_SIDE
+from place import FORWARD, LEVEL
 from world import CREATION, Ticket
 
-# Random ones of these lead the client away from what it shows.
-LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
-                'InstanceInfo', 'MapJoin', 'TransferOrder'}
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
@@ -46,6 +43,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
+    LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
+                    'InstanceInfo', 'MapJoin', 'TransferOrder'}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -110,12 +109,13 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         place, character = self.ticket.map, self.ticket.character
         observing, facing, load = int(self.ticket.observes), 0, 0
         self.leave_place()
-        self.make_agent(place.start)
+        match = self.place.match
+        self.make_agent(*match.find_side(self) if match else (place.start,))
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, ENGLISH, observing, place.file,
                   self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
-        self.send('OwnTag', OWN_SIDE)
+        self.send('OwnTag', self.agent.tag)
 
     def show_interface(self):
         """What the windows of the game show of the character."""
@@ -353,6 +353,11 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         """"""
         return '; '.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
 
+    @command('where')
+    def tell_place(self):
+        """you stand, as the places in world.toml are written"""
+        return '{:.0f}, {:.0f}'.format(*self.agent.at)
+
     @command('scene')
     def play_scene(self):
         """"""
@@ -380,11 +385,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         return f'message {number} is sent'
 
     @command('any')
-    def send_any(self, count='100', seed='1', others=''):
+    def make_up(self, count='100', seed='1', others=''):
         """[COUNT [SEED]], as many messages with random fields; with "away" also those that lead out of play"""
-        chance = random.Random(int(seed))
-        messages = [name for name in self.messages.from_server
-                    if isinstance(name, str) and (others == 'away' or name not in LEADING_AWAY)]
-        for name in chance.choices(messages, k=int(count)):
-            self.send(name, *(field.any(chance) for field in self.messages.from_server[name][1]))
+        self.send_any(int(count), random.Random(int(seed)), others == 'away')
         return f'{count} messages are sent'

@@ -40,9 +40,12 @@ class Ally(Player):
         if self.mode == FIGHTS and self.owner.life.victim:
             return self.owner.life.victim
         if self.mode == FIGHTS:
-            return self.place.near(self.agent.at, SIGHT, lambda other: other.tag == FOE and not other.is_dead)
+            return self.place.near(self.agent.at, SIGHT, self.is_foe)
         attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
         return next(attackers, None) if self.mode == GUARDS else None
+
+    def is_foe(self, other):
+        return other.tag in (FOE, OWN_SIDE) and other.tag != self.agent.tag and not other.is_dead
 
     def struck(self, attacker):
         if self.mode != AVOIDS:
@@ -75,7 +78,7 @@ class Heroes(Looks):
 
     def bring(self, name, model, level, profession=0, hero=None):
         at = self.find_place_beside()
-        agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, OWN_SIDE, SPEED, 12.0,
+        agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
                       HEALTH)
         if hero and hero.character:
             agent.look, agent.inventory = look(hero.character), hero.character.inventory

@@ -52,6 +52,13 @@ class Match:
         people = [person for person in self.place.people if person.party]
         return [next((person.party for person in people if person.agent.tag == team), None) for team in TEAMS]
 
+    def find_side(self, player):
+        """Where somebody begins who comes to take part, and on which team: that of the party, or the one with fewer players."""
+        players = [person for person in self.place.people if not isinstance(person.life, Fighter)]
+        mates = (person.agent.tag for person in players if player.ticket.party and person.ticket.party == player.ticket.party)
+        side = next(mates, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
+        return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side), side
+
     # ---------------------------------------------------------------------------------------------- who is told
 
     def describe_scores(self):
@@ -61,7 +68,7 @@ class Match:
     def show(self, viewer):
         left = max(self.ends - self.place.clock, 1)
         viewer.send(*self.describe_scores())
-        viewer.send('ScoreSet', 1, TIMER, left, coded.text(46519), 0, '', 0, 0, 0)
+        viewer.send('ScoreSet', 1, TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
         values = [value for column in zip(*self.rows) for row in column for value in row]
         for start in range(0, len(values), IN_ONE_MESSAGE):
             viewer.send('ScoreValues', values[start:start + IN_ONE_MESSAGE])

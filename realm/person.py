@@ -27,8 +27,8 @@ class Person:
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 
-    def make_agent(self, at):
-        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, OWN_SIDE, SPEED,
+    def make_agent(self, at, side=OWN_SIDE):
+        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side, SPEED,
                            most_health=HEALTH)
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
 

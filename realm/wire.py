@@ -8,6 +8,8 @@ import re
 import socket
 import struct
 import sys
+from collections import defaultdict, deque
+from copy import copy
 from pathlib import Path
 
 PROJECT = Path(__file__).parents[1]
@@ -204,7 +206,9 @@ class Messages:
 
     def __init__(self, protocol):
         catalogue = Catalogue(PROJECT / 'data' / 'messages' / f'{protocol}.txt')
-        self.parts, self.from_client, self.from_server, self.names = catalogue.parts, {}, {}, {}
+        self.parts, self.types = catalogue.parts, catalogue.types
+        self.from_client, self.from_server, self.names = {}, {}, {}
+        self.sent = defaultdict(lambda: deque(maxlen=50))     # the last messages of each number, and values of each kind
         for message in catalogue.messages:
             table = self.from_client if message.direction == 'out' else self.from_server
             table[message.id] = table[message.name] = message.id, self.make(message.fields)
@@ -217,16 +221,40 @@ class Messages:
             numbers = [int(number) for number in re.findall(r'\d+', field.code)]
             if field.code in self.parts:
                 made += self.make(self.parts[field.code])
-            elif field.inner:
-                made.append(Group(*numbers, self.make(field.inner)))
             else:
-                made += [KINDS[field.code[0]](*numbers)] * field.times
+                one = Group(*numbers, self.make(field.inner)) if field.inner else copy(KINDS[field.code[0]](*numbers))
+                one.kind = type(one), self.types.get(field.name, field.name)
+                made += [one] * field.times
         return made
 
     def pack(self, message, *values):
         """A message for the client, by its name or number."""
         number, fields = self.from_server[message]
+        self.sent[number].append(values)
+        for field, value in zip(fields, values):
+            self.sent[field.kind].append(value)
         return struct.pack('<H', number) + pack(fields, values)
+
+    def make_up(self, message, random, files):
+        """A message as it could be: like one that was sent before, with things that there are, or with anything. Its
+        values, and how it travels."""
+        number, fields = self.from_server[message]
+        known = random.choice(self.sent[number] or [None])
+        values = []
+        for place, field in enumerate(fields):
+            others = files if field.kind[1] == 'FileId' else self.sent[field.kind]
+            if known and random.randrange(3):
+                value = known[place]
+            elif others and random.randrange(3):
+                value = random.choice(others)
+            else:
+                value = field.any(random)
+            try:
+                field.pack(value)
+            except (AssertionError, OverflowError, struct.error):     # that thing has no room here
+                value = field.any(random)
+            values.append(value)
+        return values, struct.pack('<H', number) + pack(fields, values)
 
     async def read(self, take):
         """The name and the fields of the client's next message."""

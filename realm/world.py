@@ -86,10 +86,11 @@ class Guild(Kept):
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
 
-    def __init__(self, name, tag, members=(), message='', news=(), holds=(), hall=0):
+    def __init__(self, name, tag, members=(), message='', news=(), holds=(), hall=0,
+                 emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
-        self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
+        self.name, self.tag, self.emblem = name, tag, tuple(emblem)
         self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom

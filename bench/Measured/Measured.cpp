@@ -1,6 +1,7 @@
 // The client as it is played, but for a device layer that draws nothing: it logs in, plays by itself, and writes down what
 // that costs, a figure a line. ProgramBench starts it, and says by variables what it shall do.
 
+#include "Measured/Keys.h"
 #include "Measured/ReadingLayer.h"
 #include "Support/Allocations.h"
 #include "Support/OpenedFiles.h"
@@ -48,32 +49,6 @@ void Report(const char* name, double value)
 {
     static std::ofstream report(Variable("KY_MEASURE"), std::ios::app);
     report << name << ' ' << value << std::endl;
-}
-
-// --- Keys ---
-
-constexpr WPARAM ENTER = VK_RETURN;
-
-void PostKey(UINT message, WPARAM key)
-{
-    const UINT scanCode =
-        MapVirtualKeyExW(static_cast<UINT>(key), MAPVK_VK_TO_VSC, LoadKeyboardLayoutW(u"00000409", 0));
-    OsInputPostEntry({0, message, key, static_cast<LPARAM>(scanCode << 16 | 1), nullptr});
-}
-void Press(WPARAM key)
-{
-    PostKey(WM_KEYDOWN, key);
-    PostKey(WM_KEYUP, key);
-}
-void Type(const std::string& text)
-{
-    for (const char letter : text)
-    {
-        const auto key = static_cast<WPARAM>(letter == '-' ? VK_OEM_MINUS : std::toupper(letter));
-        PostKey(WM_KEYDOWN, key);
-        OsInputPostEntry({0, WM_CHAR, static_cast<WPARAM>(letter), 1, nullptr});
-        PostKey(WM_KEYUP, key);
-    }
 }
 
 // --- The frames ---
@@ -156,7 +131,7 @@ private:
         Report("login", Now() - std::stod(Variable("KY_MEASURE_START")));
         KeepFiles("login");
         Type("throw-away");
-        Press(ENTER);
+        Press(VK_RETURN);
         GoOn(&Player::Choose);
     }
 
@@ -168,7 +143,7 @@ private:
         if (!HasWaited(UNTIL_ALL_IS_THERE))
             return;
         TakeOpenedFiles();
-        Press(ENTER);
+        Press(VK_RETURN);
         GoOn(&Player::Arrive);
     }
 

@@ -300,7 +300,8 @@ void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t 
     const bool isObserved = isViewAgent && !isOwn && g_avServices.isObserving && g_avServices.isObserving();
     if (isOwn || isObserved || (from && from->isOwn))
     {
-        const int32_t points = MathRoundToInt(static_cast<float>(data.meters[METER_HEALTH].maximum) * change);
+        const float exact = static_cast<float>(data.meters[METER_HEALTH].maximum) * change;     // the server's, both
+        const int32_t points = MathRoundToInt(std::clamp(exact, -MATH_MAX_INT, MATH_MAX_INT));
         const uint32_t color = style & SPECIAL                                 ? DAMAGE_SPECIAL
                                : isObserved || allegiance != Allegiance::ENEMY ? DAMAGE_TAKEN
                                                                                : DAMAGE_DEALT;

@@ -123,8 +123,9 @@ AvTag ItemView::GetTagInfo(AvTagDetail* detail) const
     if (!name)
         return {};
     const bool isReserved = IsReserved();
-    if (detail && isReserved && g_avServices.getName)
-        detail->text = {TEXT_RESERVED_FOR, Str1(g_avServices.getName(m_assignee))};
+    const CodedText assignee = isReserved && g_avServices.getName ? g_avServices.getName(m_assignee) : CodedText();
+    if (detail && assignee)
+        detail->text = {TEXT_RESERVED_FOR, Str1(assignee)};
     const uint32_t color = isReserved ? COLOR_RESERVED : 0;
     return {.name = name, .isFull = true, .color = color, .nearColor = color};
 }

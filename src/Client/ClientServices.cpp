@@ -48,7 +48,7 @@ constexpr ModelServices MODEL = {
 };
 
 constexpr AvServices VIEW = {
-    .getName = CharCliAgentGetName,
+    .getName = CharCliAgentFindName,
     .getDefinition = CharCliDefinitionFind,
     .getAppearance = CharCliCharacterGetAppearance,
     .getAllegiance = CharCliAgentGetRelation,

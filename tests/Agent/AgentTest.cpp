@@ -211,7 +211,10 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
     Receive(In::AgentPace{.agent = AGENT, .speedFactor = 1, .facingMode = 16});
     Receive(In::AgentFacing{.agent = AGENT, .facing = {NONE, 1}, .facingMode = 1});
     Receive(In::AgentTurn{.agent = AGENT, .angle = NONE, .rate = 1});
+    const TimeMs now = AgGetServerTime();
     Receive(In::ClockStep{.milliseconds = 0x80000000});
+    Receive(In::ClockStep{.milliseconds = 0x7FFFFFFF});
+    EXPECT_EQ(AgGetServerTime(), now);
     auto spawn = [&](auto change)
     {
         In::AgentSpawn in = Standing(OTHER, {1000, 1000});

@@ -163,6 +163,7 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvCharSetAura(agent, value, true);
             AvCharSetAura(agent, value, false);
             AvCharSignal(agent);
+            AvCharSetMeterMax(agent, METER_HEALTH, UINT32_MAX);
             AvCharHealthChange(agent, OTHER, 0.5f, value, value);
             AvCharHealthChange(agent, OTHER, -0.5f, value, 0);
             AvCharMeterChange(agent, OTHER, METER_ENERGY, -0.5f, value, 0);

@@ -37,7 +37,7 @@ protected:
     static void AskAll(AgentId agent, uint32_t slot)
     {
         const PlayerId player{IdNumber(agent)};
-        CharCliAgentGetName(agent);
+        EXPECT_TRUE(CharCliAgentGetName(agent));
         CharCliAgentGetRelation(agent);
         CharCliAgentGetDefinition(agent);
         CharCliAgentIsValidSkillTarget(5, agent);
@@ -72,6 +72,7 @@ protected:
 
         const ItemId item{IdNumber(agent)};
         ItCliItemGetNamesEx(item, ~0u, slot, 0);
+        EXPECT_TRUE(ItCliItemGetName(item));
         ItCliItemGetDescription(item, 0xFF);
         ItCliItemUpgradeFits(item, ItemId{slot});
         ItCliItemGetBookText(item, slot);

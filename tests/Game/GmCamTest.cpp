@@ -228,7 +228,7 @@ TEST(GmCam, ShakesEndAndRefuseWhatIsNoNumber)
 {
     const TestRoot root;
     GmCamReset();
-    GmCamLoadView({0, 0}, 0);
+    EXPECT_EQ(GmCamLoadView({0, 1e30f}, 0).target.y, 0) << "beside every map";
     const auto travels = []
     {
         GmCamSetRequest(GmCamRequest::FREE_FLIGHT, true);

@@ -204,6 +204,9 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     EXPECT_EQ(TakeSaid(), u"");
     EXPECT_EQ(Typed(Message()), u"hi");
     EXPECT_EQ(FrGetKeyFocus(), Name());
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Somebodywithsuchalongname"});     // as only a server could make it
+    EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
 }
 
 // What was typed survives the next map; texts of others never push it out.

@@ -24,6 +24,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import EQUIPMENT, KINDS, STACK, Item
 from keep import Keeper
+from match import TEAMS, Match
 from place import CHARACTER, Agent, Place
 from world import CREATION, Account, Character, Guild, Map, Ticket, World
 
@@ -400,6 +401,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         character.company = {gone, stays, stays + 1}
         hero.bring_company()
         self.assertEqual(([ally.hero.name for ally in hero.heroes], character.company), (["Sister"], {stays}))
+
+    async def test_players_in_an_arena_fight_each_other_but_not_their_party(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        match, found = Match(arena), []
+        for party in 0, 7, 7, 0:
+            comes = unittest.mock.Mock(ticket=Ticket(None, None, arena.map, party))
+            found.append(match.find_side(comes))
+            Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
+        blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
+        self.assertEqual(found, [blue, red, red, blue])
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11

@@ -181,7 +181,6 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
     constexpr int STEPS = 5000;
     std::mt19937 random(1);
     const auto any = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
-    const MsCliMapJoin noMap = {.map = MapId{1}, .mapFile = FileId{9}};
 
     const std::pair<const char*, std::function<void()>> DEEDS[] = {
         {"logs in", [&] {
@@ -225,6 +224,8 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
                  Answer(GcGameClosed{any(8)});
          }},
         {"map", [&] {
+             constexpr MapId WITHOUT_FILE{361};
+             const MsCliMapJoin noMap = {.map = WITHOUT_FILE, .mapFile = FileId{any(2) * 9}};
              if (MsCliIsGameConnected())
                  GamePost(MapWanted{&noMap, false});
          }},

@@ -130,7 +130,9 @@ Bump ReadBump(Line& line, const char* height, float sign)
 
 Course ReadCourse(Line& line)
 {
-    return {line.Number("width"), line.Number("depth", 0), line.MoveTo("paved"), line.Points("along")};
+    const Course usual;
+    return {line.Number("width"), line.Number("depth", 0), line.Number("bank", usual.bank), line.MoveTo("paved"),
+            line.Points("along")};
 }
 
 void ReadTexture(Line& line, WorldDescription& world)

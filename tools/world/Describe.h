@@ -7,7 +7,7 @@
 //     rim       height 900  width 1500                   # hides the edge of the world
 //     hill      at -2600,1900  radius 2200  height 650
 //     basin     at 1500,-900   radius 1500  depth 240
-//     brook     width 90  depth 30  along 0,3000 400,2000
+//     brook     width 90  depth 30  along 0,3000 400,2000     # with bank 2.6 it lies in a gorge as steep as that
 //     path      width 130  along 0,0 500,200 1200,-100   # levelled a little
 //     path      width 400  paved  along 0,0 300,0        # a square, or a street with stones
 //     zone      forest  seed 7  points -4000,-500 -2000,-500 -2000,1500
@@ -65,6 +65,7 @@ struct Bump     // a hill, or a basin when it goes down
 struct Course     // of a path or a brook
 {
     float width = 0, depth = 0;
+    float bank = 0.8f;     // how steeply the land rises from a brook
     bool isPaved = false;
     std::vector<Vec2> points;
 };
@@ -152,7 +153,7 @@ struct PlacedProp
     Vec2 place;
     float turn = 0, scale = 1;     // degrees, clockwise from north
     float level = 0;               // how far the ground is levelled around it; people tread it, too
-    std::optional<float> lies;     // at that height; on the ground otherwise
+    std::optional<float> lies;     // at that height, also what is levelled; on the ground otherwise
     std::optional<uint16_t> id;
     bool isLoose = false;     // lies there by chance, so never in the way
 };
@@ -214,7 +215,7 @@ struct WorldDescription
     WaterLook water;
     Wind wind;
     WetGround wet;
-    std::vector<Vec3> mirrors;     // their third numbers count from the ground, upward
+    std::vector<Vec3> mirrors;            // their third numbers count from the ground, upward
     FileId reflection = FILE_ID_NONE;     // or a file with the same sky
     std::vector<PlacedProp> props;
     std::vector<Plant> plants;

@@ -40,7 +40,8 @@ float Land::Patches(const Vec2& place, float width, uint32_t seed)
 // --- Trails ---
 
 // A curve through all points.
-Trail::Trail(const Course& course) : m_width(course.width), m_depth(course.depth), m_isPaved(course.isPaved)
+Trail::Trail(const Course& course)
+    : m_width(course.width), m_depth(course.depth), m_bank(course.bank), m_isPaved(course.isPaved)
 {
     constexpr float STEP = 40;
     const std::vector<Vec2>& points = course.points;
@@ -174,12 +175,12 @@ float Land::HeightAt(const Vec2& place) const
     }
     for (const PlacedProp& prop : m_world.props)
         if (const float distance = Distance(place, prop.place); distance < 2 * prop.level)
-            height = std::lerp(height, RawHeight(prop.place), SmoothStep(2 * prop.level, prop.level, distance));
+            height = std::lerp(height, prop.lies.value_or(RawHeight(prop.place)),
+                               SmoothStep(2 * prop.level, prop.level, distance));
     for (const Trail& brook : m_brooks)
     {
-        constexpr float BANK = 0.8f;
         const float away = std::max(brook.FindNear(place).distance - brook.Width() / 2, 0.0f);
-        height = SoftLeast(height, BANK * away - brook.Depth(), 24);
+        height = SoftLeast(height, brook.Bank() * away - brook.Depth(), 24);
     }
     return height;
 }

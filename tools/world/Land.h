@@ -28,6 +28,7 @@ public:
 
     float Width() const { return m_width; }
     float Depth() const { return m_depth; }
+    float Bank() const { return m_bank; }
 
     // Lets the trail follow the ground, without its smaller ups and downs.
     template <typename HeightAt>
@@ -42,7 +43,7 @@ private:
     void Smoothen();
 
     std::vector<Vec3> m_points;     // close to each other; the third number is the height, upward
-    float m_width, m_depth;
+    float m_width, m_depth, m_bank;
     bool m_isPaved;
 };
 

@@ -424,7 +424,9 @@ void AddOccluders(const WorldDescription& world, const Terrain& terrain, MapFile
 std::vector<Vec2> FindSeeds(const WorldDescription& world)
 {
     constexpr float behind = 48;
-    std::vector<Vec2> seeds = {world.spawns.front().place};
+    std::vector<Vec2> seeds;
+    for (const SpawnPlace& spawn : world.spawns)
+        seeds.push_back(spawn.place);
     for (const Barrier& barrier : world.barriers)
         for (const std::optional<size_t> passage : {barrier.passage, barrier.oneWay})
             if (passage && *passage + 1 < barrier.points.size())

@@ -42,6 +42,7 @@ const CharDefinition* CharCliDefinitionFind(DefinitionId definition);
 const CharDefinition* CharCliAgentGetDefinition(AgentId agent);         // as it looks now
 const CharDefinition* CharCliAgentGetBaseDefinition(AgentId agent);     // as it is
 CodedText CharCliAgentGetName(AgentId agent);
+CodedText CharCliAgentFindName(AgentId agent);     // none while nobody has told one
 Allegiance CharCliAgentGetRelation(AgentId agent);
 constexpr bool CharCliRelationIsNonHostile(Allegiance relation)
 {

@@ -188,6 +188,12 @@ const CharDefinition* CharCliAgentGetBaseDefinition(AgentId agent)
 
 CodedText CharCliAgentGetName(AgentId agent)
 {
+    const CodedText name = CharCliAgentFindName(agent);
+    return name ? name : CodedText(TEXT_UNNAMED);
+}
+
+CodedText CharCliAgentFindName(AgentId agent)
+{
     if (!s_client->ownName.empty() && agent == CharCliPlayerGetAgent())
         return ClientText(s_client->ownName);
     if (const CharCliAgentData* data = s_client->agents.Find(agent); data && !data->name.empty())
@@ -197,7 +203,7 @@ CodedText CharCliAgentGetName(AgentId agent)
 
     const CharAgentRecord* record = CharAgentFind(agent);
     if (!record)
-        return TEXT_UNNAMED;
+        return {};
     if (CharCliIsPlayerDefinition(record->definition))
         return CharCliPlayerGetName(PlayerId{CharCliDefinitionIndex(record->definition)});
     const CharNpcDefinition* definition = FindNpc(record->definition);

@@ -10,6 +10,7 @@
 namespace
 {
 constexpr int32_t FAR_AHEAD = 10000, FAR_BEHIND = 1000;     // milliseconds of the shown clock
+constexpr TimeMs MOST_STEP = 60 * 60 * 1000;     // what recurs would be caught up on for ever behind a longer one
 
 enum class Sets
 {
@@ -135,7 +136,7 @@ struct Receiver
     static void On(const In::ClockStep& in)
     {
         AgContext* context = AgGetContext();
-        if (!context || static_cast<int32_t>(in.milliseconds) < 0)
+        if (!context || in.milliseconds > MOST_STEP)
             return Refuse(in);
         AgTimerSet &server = context->server.timers, &shown = context->shown.timers;
         server.Advance(server.Now() + in.milliseconds);

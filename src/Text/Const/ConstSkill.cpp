@@ -1,7 +1,8 @@
 #include "Text/Const/ConstSkill.h"
 
-#include "Base/rtl/Math.h"
 #include "Text/Const/ConstTable.h"
+
+#include <cmath>
 
 namespace
 {
@@ -34,9 +35,9 @@ int32_t ConstSkillScaleByAttribute(uint32_t rank, int32_t valueAt0, int32_t valu
 {
     // Unsigned, since servers choose the rank: what overflows wraps.
     const uint32_t gain = (static_cast<uint32_t>(valueAt15) - static_cast<uint32_t>(valueAt0)) * rank;
-    const float atRank = static_cast<float>(static_cast<int32_t>(gain)) * (1.0f / 15);
+    const float atRank = std::nearbyint(static_cast<float>(static_cast<int32_t>(gain)) * (1.0f / 15));
     const auto value =
-        static_cast<int32_t>(static_cast<uint32_t>(valueAt0) + static_cast<uint32_t>(MathRoundToInt(atRank)));
+        static_cast<int32_t>(static_cast<uint32_t>(valueAt0) + static_cast<uint32_t>(static_cast<int32_t>(atRank)));
     return std::max(value, 0);
 }
 

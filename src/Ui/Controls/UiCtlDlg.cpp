@@ -391,6 +391,7 @@ constinit const FrClass UiCtlFadeHoverProc = {.rows = FADE_HOVER_ROWS};
 void UiCtlDlgDress(FrameId window, CodedText caption, uint32_t flags)
 {
     FrHandlerPush(window, &UiCtlDlgProc, flags);
+    FrSetMouseMask(window, FR_MOUSE_WHEEL);     // over a window it never moves what lies behind
     if (caption)     // else the window has its own
         FrSetLabel(window, caption);
     FrUpdateRect(window);     // there is less room in it now

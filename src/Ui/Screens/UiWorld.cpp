@@ -1,6 +1,7 @@
 #include "Ui/Screens/UiWorld.h"
 
 #include "AgentView/AvApi.h"
+#include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Engine/Map/Map.h"
@@ -73,7 +74,10 @@ bool UiWorldOpen(const MsCliMapJoin& join)
 {
     constexpr uint32_t FADE_MS = 500;
     SndStopAll(FADE_MS);
-    if (!UiWorldOpen(join.mapFile != FILE_ID_NONE ? join.mapFile : ConstMissionGet(join.map).file))
+    const FileId file = join.mapFile != FILE_ID_NONE ? join.mapFile : ConstMissionGet(join.map).file;
+    if (file == FILE_ID_NONE)
+        LogPrint(LOG_FAILURE, "Map %u has no file", IdNumber(join.map));
+    if (file == FILE_ID_NONE || !UiWorldOpen(file))
         return false;
     MapSetId(join.map);
     SndMusicSetContext(static_cast<int32_t>(IdNumber(join.map)));

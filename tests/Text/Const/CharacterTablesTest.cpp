@@ -22,8 +22,8 @@ TEST(ConstSkill, ScalesWithTheAttribute)
         int32_t at0;
         int32_t at15;
         int32_t value;
-    } cases[] = {{0, 10, 30, 10},  {15, 10, 30, 30}, {8, 10, 30, 21},
-                 {16, 10, 30, 31}, {15, 5, -10, 0},  {12, 82, 172, 154}};
+    } cases[] = {{0, 10, 30, 10},    {15, 10, 30, 30},           {8, 10, 30, 21}, {16, 10, 30, 31}, {15, 5, -10, 0},
+                 {12, 82, 172, 154}, {15000000, 2, 22, 20000004}};
     for (const auto& c : cases)
         EXPECT_EQ(ConstSkillScaleByAttribute(c.rank, c.at0, c.at15), c.value) << "rank " << c.rank << " from " << c.at0;
 }

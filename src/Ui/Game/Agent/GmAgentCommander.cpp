@@ -38,7 +38,7 @@ constexpr uint32_t MODES = 3;
 
 CodedText NameOf(AgentId agent)
 {
-    const CodedText name = CharCliAgentGetName(agent);
+    const CodedText name = CharCliAgentFindName(agent);
     return name ? name : CodedText(TEXT_A_TARGET);
 }
 

@@ -8,6 +8,7 @@
 #include "Engine/Map/Map.h"
 #include "Ui/Game/Camera/GmCamModes.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -347,7 +348,9 @@ Vec3 GmCamGetViewDirection(bool looksBack)
 const GmCamView& GmCamLoadView(const Vec2& place, float heading)
 {
     constexpr float PITCH = 0.224f, DISTANCE = 400, HEIGHT = 80;
-    const Vec3 target = {place.x, place.y, MapQueryTerrainAltitude(place) - HEIGHT};
+    const Rect map = MapGetRect();
+    const Vec2 on = {std::clamp(place.x, map.x0, map.x1), std::clamp(place.y, map.y0, map.y1)};     // as servers say it
+    const Vec3 target = {on.x, on.y, MapQueryTerrainAltitude(on) - HEIGHT};
     s_cam.ahead =
         DISTANCE * Vec3{std::cos(heading) * std::cos(PITCH), std::sin(heading) * std::cos(PITCH), std::sin(PITCH)};
     s_cam.view = {target - s_cam.ahead, target, GM_CAM_ANGLE};

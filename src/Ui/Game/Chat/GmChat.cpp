@@ -150,8 +150,8 @@ private:
     std::u16string GetText(uint32_t child) const { return std::u16string(CtlEditGetText(Child(child))); }
     void SetText(uint32_t child, const std::u16string& text) const
     {
-        const auto end = static_cast<uint32_t>(text.size());
         CtlEditSetText(Child(child), text.c_str());
+        const auto end = static_cast<uint32_t>(GetText(child).size());     // a long name isn't taken whole
         FrSendMessage(Child(child), CtlEditSelectMsg{end, end});
     }
     void Write(const std::u16string& message)

@@ -13,7 +13,9 @@ CodedText GmAgentGetName(AgentId agent)
     case AV_KIND_CHARACTER:
         return CharCliAgentGetName(agent);
     case AV_KIND_GADGET:
-        return GdCliAgentGetName(agent);
+        if (const CodedText name = GdCliAgentGetName(agent))
+            return name;
+        return TEXT_UNNAMED;
     case AV_KIND_ITEM:
         return ItCliItemGetName(AvItemGetId(agent));
     default:

@@ -415,7 +415,7 @@ void NpcInteract::Create(const FrCreateMsg& in)
 {
     const auto& conversation = in.Get<Conversation>();
     const CodedText name = !AvAgentIsValid(conversation.agent) ? CodedText()
-                           : conversation.isCharacter          ? CharCliAgentGetName(conversation.agent)
+                           : conversation.isCharacter          ? CharCliAgentFindName(conversation.agent)
                                                                : GdCliAgentGetName(conversation.agent);
     if (name && *name)
         FrSetFont(FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = name}),

@@ -72,8 +72,7 @@ public:
             GmWindowClose(window);
             frame = GmWindowOpen(window);
             FrSetUserValue(frame, isLarge);
-            const CodedText name = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : CodedText();
-            FrSetLabel(frame, name ? name : CodedText(TEXT_UNNAMED));
+            FrSetLabel(frame, AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED);
             if (isLarge)
             {
                 FrFormApply(Frame(), u"GmView-Vendor-Large");

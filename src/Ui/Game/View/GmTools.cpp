@@ -235,8 +235,7 @@ void GmTools::TellSkill(const Event& in)
                                          u" is warming up "};     // in the order of the events
     if (in.skill >= SKILL_NONE || ConstSkillGet(in.skill).name == TEXT_NONE)
         return;
-    const CodedText known = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : CodedText();
-    const CodedText name = known ? known : CodedText(TEXT_UNNAMED);
+    const CodedText name = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED;
     const CodedText deed = TextConcat(name, {TEXT_STRING, Lit1(DEEDS[Event::CODE - SkillNoted::CODE])});
     GamePost(ChatLine{CHANNEL, TextConcat(deed, ConstSkillGet(in.skill).name)});
 }

@@ -297,7 +297,7 @@ public:
             return;
         m_set = in.set;
         if (AvAgentIsValid(in.agent))
-            if (const CodedText name = CharCliAgentGetName(in.agent))
+            if (const CodedText name = CharCliAgentFindName(in.agent))
                 FrSetLabel(Frame(), name);
         const TextId about = ConstFeatGet(m_set).name;
         CtlTextMlSetText(Child(ABOUT), about == TEXT_NONE ? CodedText(TEXT_EMPTY) : CodedText(about));

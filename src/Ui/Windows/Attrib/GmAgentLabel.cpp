@@ -63,7 +63,7 @@ public:
     {
         const AvKind kind = AvAgentGetKind(Agent());
         const CodedText name = m_player != PlayerId{} ? CharCliPlayerGetName(m_player)
-                               : IsPlayer()           ? CharCliAgentGetName(Agent())
+                               : IsPlayer()           ? CharCliAgentFindName(Agent())
                                : kind != AV_KIND_NONE ? GmAgentGetName(Agent())
                                                       : CodedText();
         if (!m_isFrozen && name && *name)

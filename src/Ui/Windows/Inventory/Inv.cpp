@@ -171,7 +171,7 @@ void Inv::Toggle(uint32_t bag)
 void Inv::ShowAgent(AgentId agent) const
 {
     FrSendMessage(Child(EQUIPMENT), GmAgentMsg{agent});
-    const CodedText name = agent != AgentId{} ? CharCliAgentGetName(agent) : CodedText();
+    const CodedText name = agent != AgentId{} ? CharCliAgentFindName(agent) : CodedText();
     FrSetLabel(Frame(),
                name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
 }

@@ -113,7 +113,7 @@ CodedText FindName(AgentId agent)
     for (const PyCliHenchman& henchman : PyCliPartyGetHenchmen({}))
         if (henchman.agent == agent)
             return Literal(henchman.name);
-    return CharCliAgentGetName(agent);
+    return CharCliAgentFindName(agent);
 }
 
 void Member::Show(const PyCliRosterEntry& entry)

@@ -113,6 +113,11 @@ public:
         else
             Write();
     }
+    void Enter()
+    {
+        if (Has(SAVES) && !Typed(NAME).empty())
+            Save();
+    }
     void Rename()
     {
         if (const std::optional<uint32_t> chosen = Chosen())
@@ -192,6 +197,8 @@ void TplWindow::Create(const FrCreateMsg& in)
     CtlTextSetText(Child(NOTHING), TEXT_NO_TEMPLATES);
     if (Has(SAVES | MANAGES | SHOWS_CODE))
         FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_NAME_OF_TEMPLATE});
+    if (Has(SAVES))
+        FrSetKeyFocus(Child(NAME));
     if (Has(SHOWS_CODE))
     {
         CtlEditSetText(Child(NAME), code.name ? code.name : u"");
@@ -273,6 +280,7 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrFrom<LIST, CtlListSelected, &TplWindow::Choose>,
     FrFrom<NAME, CtlChanged, &TplWindow::ShowBuild>,
     FrFrom<CODE, CtlChanged, &TplWindow::ShowBuild>,
+    FrFrom<NAME, CtlEditEntered, &TplWindow::Enter>,
     // what is done with it
     FrFrom<LOAD, CtlClicked, &TplWindow::Load>,
     FrFrom<SAVE, CtlClicked, &TplWindow::Save>,
