@@ -1,13 +1,16 @@
-// Libraries of the host that are loaded when one of their functions is first called, not with the program. They bring fifty
-// others with them, which takes longer than all that the program does until its first window; and without a display, or a
-// sound device, nobody calls them.
+// Libraries of the host that aren't loaded with the program: by a thread while the program starts, or else by the first call
+// of one of their functions. They bring fifty others with them, which takes longer than all that the program does until its
+// first window; and what is loaded later, as a graphics driver, doesn't look for its symbols in them.
 //
 // Programs link with these functions in place of the libraries' own. One that is missing here is an undefined reference:
 // add it to the list.
 
+#include "Win/Library.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 #include <dlfcn.h>
 
@@ -20,6 +23,19 @@ extern "C" [[gnu::used]] void* WinFindLate(const char* function)
         return found;
     std::fprintf(stderr, "%s\n", dlerror());     // as when a program's libraries are missing
     std::_Exit(127);
+}
+
+void WinLoadHostLibraries()
+{
+    std::thread(
+        []
+        {
+            constexpr const char* AS_NEEDED[] = {"libSDL2-2.0.so.0", "libopenal.so.1", "libfontconfig.so.1",
+                                                 "libdbus-1.so.3"};
+            for (const char* library : AS_NEEDED)
+                dlopen(library, RTLD_LAZY);
+        })
+        .detach();
 }
 
 // A function jumps to the real one, with all that it was called with: so what may hold parameters is kept for it.
