@@ -56,9 +56,8 @@ void Report(const char* name, double value)
 // What the game thread does from a tick to the end of its frame.
 struct Frame
 {
-    double work;     // seconds of the processor
-    double
-        seconds;     // that went by: also those of waiting for files and locks, but not for a processor or the display
+    double work;        // seconds of the processor
+    double seconds;     // with those of waiting for files and locks, but not for a processor or the display
     size_t allocations;
 };
 

@@ -102,13 +102,18 @@ BENCH(ModelDress)
                 ModelDataFlush();
         }
     };
-    constexpr uint32_t PEOPLE = 10000;
-    live(PEOPLE / 10);
-    const size_t before = mallinfo2().uordblks;
+    // The heap also counts some blocks that it has at hand, now more and now fewer: so the median of several rounds.
+    constexpr uint32_t ROUNDS = 10, PEOPLE = 10000 / ROUNDS;
     live(PEOPLE);
-    const size_t after = mallinfo2().uordblks;
+    std::vector<double> growths;
+    for (uint32_t round = 0; round < ROUNDS; ++round)
+    {
+        const size_t before = mallinfo2().uordblks;
+        live(PEOPLE);
+        growths.push_back((static_cast<double>(mallinfo2().uordblks) - static_cast<double>(before)) / PEOPLE);
+    }
     constexpr double LEAST_BLOCK = 24;
-    const double left = (static_cast<double>(after) - static_cast<double>(before)) / PEOPLE;
+    const double left = Median(growths);
     PrintFigure("what each of 10,000 people leaves behind, against the smallest block", left, LEAST_BLOCK, "bytes",
                 left / LEAST_BLOCK, 0.5, Better::LOWER);
 }

@@ -161,7 +161,7 @@ BENCH(Play)
     const auto printFrame = [&](const char* name, const char* figure, double goal)
     { PrintFigure(name, play[figure] * 1e3, FRAME * 1e3, "ms", play[figure] / FRAME, goal, Better::LOWER); };
     printFrame("50 players and creatures who fight, with three windows: the game thread, of a frame", "mean", 0.25);
-    // A busy disk, or others who hold a lock while they wait for a processor, lengthen only the second one.
+    // A busy disk, or others who hold a lock while they wait for a processor, lengthen only the second one of these.
     printFrame("the worst frame of it", "worst", 1);
     printFrame("the longest frame of it, with what it waits for files and locks", "longest", 1);
     PrintNone("allocations in a steady frame of it", static_cast<size_t>(play["allocations"]), 0, "blocks");

@@ -3,6 +3,7 @@
 #include "Model/MdlInt.h"
 
 #include <algorithm>
+#include <map>
 
 namespace
 {
@@ -231,11 +232,14 @@ private:
 
 // ---- Everything together ---------------------------------------------------------------------------------------------
 
-bool FitsOn(const MdlGeometryContent& piece, size_t boneCount)
+// Whether the piece was made for the skeleton.
+bool Fits(const MdlGeometryContent& piece, const MdlSkeletonContent& skeleton)
 {
+    const size_t boneCount = skeleton.motions.front()->bones.size();
     const auto isThere = [boneCount](uint32_t bone) { return bone < boneCount; };
     const auto hasBones = [isThere](const auto& part) { return std::ranges::all_of(part.bones, isThere); };
-    return std::ranges::all_of(piece.geosets, hasBones) && std::ranges::all_of(piece.cloth, hasBones) &&
+    return piece.identity == skeleton.identity && std::ranges::all_of(piece.geosets, hasBones) &&
+           std::ranges::all_of(piece.cloth, hasBones) &&
            std::ranges::all_of(piece.cloth, [isThere](const MdlCloth& cloth)
                                { return std::ranges::all_of(cloth.shapes, isThere, &MdlClothShape::bone); }) &&
            std::ranges::all_of(piece.sources, isThere, &MdlSource::bone) &&
@@ -266,16 +270,12 @@ public:
         m_geometry->options = onlyOwnTextures ? uint32_t{MDL_GEOMETRY_OWN_TEXTURES} : 0;
     }
 
-    // False for one that was made for another skeleton.
-    bool Add(const MdlGeometry& piece)
+    void Add(const MdlGeometry& piece)
     {
         const MdlGeometryContent& content = *piece.content;
-        if (content.identity != m_base.identity || !FitsOn(content, m_bones.size()))
-        {
-            LogPrint(LOG_DETAIL, "Unmatched skeletons for '%S' and '%S'", FileShownName(piece.File()).Text(),
-                     FileShownName(m_skeleton.File()).Text());
-            return false;
-        }
+        if (!Fits(content, m_base))
+            return LogPrint(LOG_DETAIL, "Unmatched skeletons for '%S' and '%S'", FileShownName(piece.File()).Text(),
+                            FileShownName(m_skeleton.File()).Text());
         if (!content.lights.empty() || !content.lightning.empty() || !content.streakSets.empty())
             LogPrint(LOG_FAILURE, "Model: '%S' is combined without its lights, lightning and streaks",
                      FileShownName(piece.File()).Text());
@@ -291,7 +291,6 @@ public:
             if (const uint32_t material = m_materials.Add(piece, content.cloth[i].material); material != NONE)
                 AddCloth(content.cloth[i], material, GroupOf(content, MdlVisibilityKind::CLOTH, i));
         AddEmitters(piece);
-        return true;
     }
 
     MdlCombined Finish()
@@ -540,18 +539,49 @@ private:
     std::span<const MdlLocation> m_locations;
     std::vector<uint32_t> m_newLocations;     // where those of the skeleton are now
 };
+
+// What was combined, as long as somebody wears it: whoever wears the same shares its many vertices.
+struct Worn
+{
+    std::weak_ptr<const MdlGeometryContent> geometry;
+    std::weak_ptr<const MdlSkeletonContent> skeleton;
+};
+std::map<std::u16string, Worn>& GetWorn()
+{
+    static auto& worn = *new std::map<std::u16string, Worn>;
+    return worn;
+}
+
+// All that the outcome depends on, besides what the files hold.
+std::u16string NameOf(const MdlSkeleton& skeleton, std::span<const MdlGeometryRef> pieces,
+                      const MaterialList::Slots& slots, bool onlyOwnTextures)
+{
+    std::u16string name = FileShownName(skeleton.File()).Text();
+    for (const MdlGeometryRef& piece : pieces)
+        name.append(1, u'|').append(FileShownName(piece->File()).Text());
+    for (const Owned<HGrTexture>& texture : slots)
+        name += onlyOwnTextures && texture ? u'+' : u'-';
+    return name += onlyOwnTextures ? u'+' : u'-';
+}
 }
 
 MdlCombined ModelCombineGeometries(const MdlSkeleton& skeleton, std::span<const MdlGeometryRef> pieces,
                                    const std::array<Owned<HGrTexture>, MDL_SLOTS>& slots, bool onlyOwnTextures,
                                    std::span<uint32_t> fileFlags)
 {
+    for (size_t i = 0; i < fileFlags.size(); ++i)
+        fileFlags[i] = Fits(*pieces[i]->content, *skeleton.content) ? pieces[i]->content->fileFlags : 0;
+
+    Worn& worn = GetWorn()[NameOf(skeleton, pieces, slots, onlyOwnTextures)];
+    MdlCombined combined = {worn.geometry.lock(), worn.skeleton.lock()};
+    if (combined.geometry && combined.skeleton && combined.skeleton->origin == skeleton.content)
+        return combined;
+
     Combiner combiner(skeleton, pieces, slots, onlyOwnTextures);
-    for (size_t i = 0; i < pieces.size(); ++i)
-    {
-        const bool fits = combiner.Add(*pieces[i]);
-        if (!fileFlags.empty())
-            fileFlags[i] = fits ? pieces[i]->content->fileFlags : 0;
-    }
-    return combiner.Finish();
+    for (const MdlGeometryRef& piece : pieces)
+        combiner.Add(*piece);
+    combined = combiner.Finish();
+    worn = {combined.geometry, combined.skeleton};
+    std::erase_if(GetWorn(), [](const auto& entry) { return entry.second.geometry.expired(); });
+    return combined;
 }

@@ -384,6 +384,7 @@ struct MdlGeometryContent
 
     std::shared_ptr<MdlMemory> memory;                                  // of the lists
     std::vector<std::shared_ptr<const MdlGeometryContent>> origins;     // some lists may still lie in their memory
+    mutable std::weak_ptr<const struct MdlGeometryParts> parts;         // for all records that share the content
 
     const MdlMaterialBase& Material(uint32_t index) const
     {
@@ -458,7 +459,7 @@ struct MdlGeometry final : MdlRecord
 
     // Made of the content when an instance first needs it.
     std::vector<Owned<HGrGeoset>> collision;                                // MdlParts
-    std::unique_ptr<struct MdlGeometryParts> parts;                         // MdlParts
+    std::shared_ptr<const struct MdlGeometryParts> parts;                   // MdlParts
     std::unique_ptr<struct MdlGeometryTextures> textures;                   // MdlTex
     std::vector<std::unique_ptr<struct ModelMaterialSet>> materialSets;     // MdlMaterial
     std::shared_ptr<struct MdlGeometryDiagnostics> diagnostics;             // MdlDiagnostic

@@ -324,7 +324,8 @@ bool MdlCreateEffects(MdlInstance& instance);
 GrLightningSource MdlLightningSourceOf(const MdlLightningSource& source, const Vec3& position);
 GrLightningEnd MdlLightningTargetOf(const MdlLightningTarget& target, const Vec3& position);
 
-HGrGeoset MdlCreateGeoset(const MdlGeoset& geoset);                      // in full detail
+// In full detail; without its memory it has copies.
+HGrGeoset MdlCreateGeoset(const MdlGeoset& geoset, const std::shared_ptr<MdlMemory>& memory = {});
 HGrGeoset MdlGetCollisionMesh(MdlGeometry& geometry, uint32_t mesh);     // from 0; null beyond the last
 
 // --- MdlLink ---

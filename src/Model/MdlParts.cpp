@@ -81,11 +81,11 @@ bool MakeGeosets(const MdlGeometryContent& geometry, MdlGeometryParts& parts)
             const auto count = static_cast<uint32_t>(indices.size());
             HGrGeoset made = nullptr;
             if (level == 0)
-                first = made = MdlCreateGeoset(geoset);
+                first = made = MdlCreateGeoset(geoset, geometry.memory);
             else if (count == geoset.indices[level - 1].size())
                 made = HandleDuplicate(parts.geosets[level - 1].back().get());
             else
-                made = GrGeosetCreateShared(first, count, indices.data());
+                made = GrGeosetCreateShared(first, count, indices.data(), 0, geometry.memory);
             if (!made)
                 return false;
             parts.geosets[level].emplace_back(made);
@@ -353,13 +353,20 @@ GrLightningEnd MdlLightningTargetOf(const MdlLightningTarget& target, const Vec3
 
 const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeleton& skeleton)
 {
-    if (geometry.parts && geometry.parts->skeleton.lock() == skeleton.content)
+    const auto isMadeFor = [&skeleton](const auto& parts)
+    { return parts && parts->skeleton.lock() == skeleton.content; };
+    if (isMadeFor(geometry.parts))
         return *geometry.parts;
     if (geometry.parts)     // the skeleton's file was loaded again, and may have changed
         geometry.SetContent(geometry.content);
-    geometry.parts = std::make_unique<MdlGeometryParts>();
-    MdlGeometryParts& parts = *geometry.parts;
     const MdlGeometryContent& content = *geometry.content;
+    geometry.parts = content.parts.lock();
+    if (isMadeFor(geometry.parts))
+        return *geometry.parts;
+
+    const auto made = std::make_shared<MdlGeometryParts>();
+    content.parts = geometry.parts = made;
+    MdlGeometryParts& parts = *made;
     const MdlMotion& motion = *skeleton.content->motions.front();
     parts.skeleton = skeleton.content;
     parts.fits = Fits(content, *skeleton.content) && MakeGeosets(content, parts);
@@ -380,11 +387,12 @@ bool MdlCreateEffects(MdlInstance& instance)
     return true;
 }
 
-HGrGeoset MdlCreateGeoset(const MdlGeoset& geoset)
+HGrGeoset MdlCreateGeoset(const MdlGeoset& geoset, const std::shared_ptr<MdlMemory>& memory)
 {
     return GrGeosetCreateEx(geoset.vertexCount, geoset.format, geoset.vertices.data(),
                             static_cast<uint32_t>(geoset.indices[0].size()), geoset.indices[0].data(),
-                            static_cast<uint32_t>(geoset.rangeCounts.size()), geoset.rangeCounts.data(), geoset.bones);
+                            static_cast<uint32_t>(geoset.rangeCounts.size()), geoset.rangeCounts.data(), geoset.bones,
+                            0, memory);
 }
 
 HGrGeoset MdlGetCollisionMesh(MdlGeometry& geometry, uint32_t mesh)

@@ -56,9 +56,22 @@ void SetRecord(TextCache& cache, TextString& string, const uint8_t* record)
         cache.ready.Append(string);
 }
 
+// What the file that was loaded has for the text; null when it has gone, or is damaged before that.
+const uint8_t* FindRecord(const TextFile& file, TextId text)
+{
+    const size_t index = IdNumber(text) - IdNumber(file.first);
+    return index < file.places.size() ? &file.records[file.places[index]] : nullptr;
+}
+
 // Texts that are used or waited for lie between the others, and don't keep them.
 void Evict(TextCache& cache)
 {
+    while (!cache.loaded.IsEmpty() && cache.clock - cache.loaded.First()->lastUse > KEPT_UNUSED)
+    {
+        TextFile& file = *cache.loaded.PopFirst();
+        file.records = {};
+        file.places = {};
+    }
     int evicted = 0;
     for (TextString& string : cache.byUse)
     {
@@ -72,15 +85,6 @@ void Evict(TextCache& cache)
 }
 
 // ------------------------------------------------------------------------------------------------------------- loading
-
-// Empty texts are kept only for those who wait for them.
-void TextCacheStore(TextCache& cache, uint32_t language, TextId text, const uint8_t* record)
-{
-    TextString* string = cache.Find(language, text);
-    if (!string && HeaderOf(record).size <= sizeof(TextRecord))
-        return;
-    SetRecord(cache, string ? *string : CreateString(cache, language, text), record);
-}
 
 // The size of the record that the data begin with; nothing when it is damaged.
 std::optional<size_t> ReadRecordSize(std::span<const uint8_t> data)
@@ -193,31 +197,44 @@ TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeReques
         SetRecord(cache, *string, EMPTY_RECORD);
         return string;
     }
+    if (const uint8_t* record = FindRecord(*file, text))
+    {
+        cache.MarkUsed(*file);
+        SetRecord(cache, *string, record);
+        return string;
+    }
     string->waits = cache.waitPool.New(string->waits, &request);
     ++request.pending;
     cache.pending.Append(*file);
     return nullptr;
 }
 
-void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data)
+void TextCacheStoreFile(TextCache& cache, TextFile& file, std::span<const uint8_t> data)
 {
-    TextId text = file.first;
-    for (; text < file.end; text = text + 1)
+    file.places.clear();
+    size_t next = 0;
+    for (TextId text = file.first; text < file.end; text = text + 1)
     {
-        const std::optional<size_t> size = ReadRecordSize(data);
+        const std::optional<size_t> size = ReadRecordSize(data.subspan(next));
         if (!size)
         {
             LogPrint(LOG_FAILURE, "Invalid text string file data at language %u string %u", file.language,
                      IdNumber(text));
             break;
         }
-        TextCacheStore(cache, file.language, text, data.data());
-        data = data.subspan(*size);
+        file.places.push_back(static_cast<uint32_t>(next));
+        next += *size;
     }
+    file.records.assign(data.begin(), data.begin() + static_cast<ptrdiff_t>(next));
+    cache.MarkUsed(file);
+
     // Nothing can be found behind a damaged record: whoever waits for such texts gets empty ones.
-    for (; text < file.end; text = text + 1)
+    for (TextId text = file.first; text < file.end; text = text + 1)
         if (TextString* string = cache.Find(file.language, text); string && !string->record)
-            SetRecord(cache, *string, EMPTY_RECORD);
+        {
+            const uint8_t* record = FindRecord(file, text);
+            SetRecord(cache, *string, record ? record : EMPTY_RECORD);
+        }
 }
 
 void TextCacheUpdate(TextContext& context, TimeMs elapsed)

@@ -7,13 +7,14 @@
 #include "Base/rtl/BlockPool.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
-#include "Base/rtl/Prop.h"
 #include "Base/rtl/PendingFile.h"
+#include "Base/rtl/Prop.h"
 #include "Text/LangApi.h"
 #include "Text/TextFixup.h"
 #include "Text/TextParser.h"
 
 #include <memory>
+#include <vector>
 
 struct TextScratch
 {
@@ -72,6 +73,12 @@ struct TextFile
     TextId first{};
     TextId end{};
     ListLink pending;
+
+    // What was loaded, until nobody has found a text there for a minute. Most texts of a file are never asked for.
+    std::vector<uint8_t> records;
+    std::vector<uint32_t> places;     // of the texts in there, up to a damaged one
+    TimeMs lastUse = 0;
+    ListLink byUse;     // while it has them
 };
 
 struct TextCache
@@ -89,7 +96,8 @@ struct TextCache
     List<TextFile, &TextFile::pending> pending;
 
     Hash<TextString, &TextString::byKey, &TextString::Key> strings{HashTable::LEAST_BUCKETS, 1 << 16};
-    List<TextString, &TextString::byUse> byUse;     // longest unused first
+    List<TextFile, &TextFile::byUse> loaded;        // longest unused first
+    List<TextString, &TextString::byUse> byUse;     // likewise
     List<TextString, &TextString::ready> ready;
     BlockPool<TextString> stringPool;
     BlockPool<TextWait> waitPool;
@@ -97,6 +105,11 @@ struct TextCache
     ~TextCache();
 
     TextString* Find(uint32_t language, TextId text) const { return strings.Find(TextString::KeyOf(text, language)); }
+    void MarkUsed(TextFile& file)
+    {
+        file.lastUse = clock;
+        loaded.Append(file);
+    }
     void MarkUsed(TextString& string)
     {
         if (string.lastUse == clock && string.byUse.IsLinked())
@@ -174,7 +187,7 @@ bool TextIsEncrypted(const TextContext& context, TextId text);
 TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeRequest& request);
 
 // Takes in the texts of a string file, up to a damaged one.
-void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data);
+void TextCacheStoreFile(TextCache& cache, TextFile& file, std::span<const uint8_t> data);
 
 // Loads what it can and delivers what is there.
 void TextCacheUpdate(TextContext& context, TimeMs elapsed);

@@ -188,6 +188,23 @@ TEST(GrGeo, IndicesChangeWithoutTheVertices)
     EXPECT_FALSE(GrGeosetCreateShared(geoset.get(), 1, std::array<uint16_t, 1>{5}.data()));
 }
 
+TEST(GrGeo, UsesWhatHasAKeeperWhereItIs)
+{
+    const TestDevice device;
+    auto corners = std::make_shared<std::array<Vec3, 3>>();
+    const std::weak_ptr<std::array<Vec3, 3>> kept = corners;
+    const uint16_t indices[] = {0, 1, 2};
+    Owned<HGrGeoset> geoset(
+        GrGeosetCreateEx(3, GR_FVF_POSITION, corners->data(), 3, indices, 1, nullptr, {}, 0, corners));
+    const auto& object = *static_cast<CIGrGeoset*>(GrIdFromHandle(GR_ID_GEOSET, geoset.get()));
+    EXPECT_EQ(DdiGeosetGetVertices(GrGeosetGetVertexId(object)).vertices,
+              reinterpret_cast<const uint8_t*>(corners->data()));
+    corners.reset();
+    EXPECT_FALSE(kept.expired());
+    geoset.reset();
+    EXPECT_TRUE(kept.expired());
+}
+
 TEST(GrDyn, GivesDevicesWhatItsOwnerWrote)
 {
     const TestDevice device;

@@ -468,6 +468,20 @@ TEST_F(ModelTest, MergesGeosetsIntoOnePart)
     std::memcpy(vertex, vertices.vertices + 5 * sizeof vertex, sizeof vertex);
     EXPECT_EQ(vertex[1], 2);
 
+    // Once nobody wants them they are gone, and are written again for whoever does.
+    const std::vector<uint8_t> before(vertices.vertices, vertices.vertices + 6 * sizeof vertex);
+    for (int frame = 0; frame < 2; ++frame)
+        GrGeosetFrameUpdate();
+    EXPECT_TRUE(std::ranges::equal(
+        before, std::span(DdiGeosetGetVertices(GrGeosetGetVertexId(merged)).vertices, before.size())));
+    EXPECT_EQ(DdiGeosetGetIndices(merged.Id()).indices[5], 5);
+    {
+        CheckRecorder checks;
+        const uint16_t others[] = {0, 1};
+        GrGeosetSetIndices(triangle.get(), 2, others, 3);
+        EXPECT_EQ(checks.Take(), 1u) << "the merged one is written with these";
+    }
+
     // More vertices than 16-bit indices can name.
     const std::vector<float> points(40000 * 3);
     const uint16_t index[] = {0, 1, 39999};

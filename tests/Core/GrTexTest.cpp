@@ -2,7 +2,9 @@
 #include "TestImage.h"
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Core/GrTexCube.h"
+#include "Graphics/Core/GrTexData.h"
 #include "Graphics/Core/GrTexSheet.h"
 #include "Support/TestRoot.h"
 
@@ -54,6 +56,12 @@ void RunFrame()
     GrTextureResetWork();
     GrTextureFrameUpdate();
     GrTextureCubeFrameUpdate();
+}
+
+void ForgetUnread()
+{
+    constexpr TimeMs HOUR = 3600000;
+    CIGrTexture2dData::ReleaseUnread(TimeGetMs() + HOUR);
 }
 
 // Files are read beside the frames, and looked at now and then.
@@ -204,7 +212,7 @@ TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
 {
     TestRoot root;
     WriteTexture(root, "a.tga", FULL, RED);
-    const auto run = [](uint32_t seed, bool atOnce, bool isLoaded)
+    const auto run = [](uint32_t seed, bool atOnce, bool isLoaded, bool forgets = false)
     {
         std::mt19937 random(seed);
         GrTextureResetWork();
@@ -241,6 +249,8 @@ TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
             }
             if (const bool frameEnds = random() % 16 == 0; frameEnds && !atOnce)
                 RunFrame();
+            if (forgets)
+                ForgetUnread();
         }
         std::vector<std::vector<uint32_t>> pictures;
         for (const HGrTexture texture : textures)
@@ -257,6 +267,7 @@ TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
         const auto expected = run(seed, true, true);
         EXPECT_TRUE(run(seed, false, true) == expected) << "for want of time, seed " << seed;
         EXPECT_TRUE(run(seed, false, false) == expected) << "for want of pixels, seed " << seed;
+        EXPECT_TRUE(run(seed, false, true, true) == expected) << "with pixels that come and go, seed " << seed;
     }
 }
 
@@ -455,6 +466,42 @@ TEST(GrTexLoad, ReloadableTexturesFetchTheirPixelsAgain)
     EXPECT_EQ(DevicePixels(passing)[0], RED);
     HandleClose(changing);
     HandleClose(passing);
+}
+
+TEST(GrTex, PaintersMakePixelsThatOnlyTheDeviceHad)
+{
+    const TestImage red(FULL, RED);
+    const Owned<HGrTexture> texture(GrTextureCreate(red.view));
+    GrTextureSetPainter(texture.get(),
+                        [](const ImgView& to) { ImgBltLevels(to, TestImage(FULL, BLUE, to.levelCount).view); });
+    EXPECT_EQ(DevicePixels(texture.get())[0], RED);
+    DdiTextureReleaseSource(GrTextureGetId(texture.get()));
+    EXPECT_EQ(DevicePixels(texture.get())[0], BLUE);
+}
+
+TEST(GrTexLoad, WhatOthersWereMadeFromIsReadAgainAfterAWhile)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", FULL, RED);
+    const Owned<HGrTexture> source(GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE)),
+        made(GrTextureCreateEmpty(IMG_ARGB_8888, FULL, 0, 0));
+    const auto make = [&]
+    {
+        GrTextureBlt(made.get(), {0, 0}, source.get());
+        WaitFor(made.get());
+        return DevicePixels(made.get())[0];
+    };
+    EXPECT_EQ(make(), RED);
+    WriteTexture(root, "a.tga", FULL, BLUE);
+    EXPECT_EQ(make(), RED);
+    ForgetUnread();
+    EXPECT_EQ(make(), BLUE);
+
+    // What was changed is in no file.
+    GrTextureAdjustColors(source.get(), {.brightness = 1});
+    EXPECT_EQ(make(), 0xFFFFFFFF);
+    ForgetUnread();
+    EXPECT_EQ(make(), 0xFFFFFFFF);
 }
 
 TEST(GrTexCube, HasSixFacesWithAllLevels)

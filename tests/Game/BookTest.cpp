@@ -2,6 +2,7 @@
 #include "GameControls/WindowFixture.h"
 #include "Ui/Windows/Book/BkMain.h"
 #include "Ui/Windows/Book/BkTurn.h"
+#include "Ui/Windows/Inventory/InvSlot.h"
 
 #include <random>
 
@@ -145,4 +146,44 @@ TEST_F(BookTest, TheContentsLeadToAPageThatIsMissing)
         m_user.Wait(5);
         Settle();
     }
+}
+
+TEST_F(BookTest, AnOfferedPageCanBeDraggedOutAgain)
+{
+    constexpr uint32_t CIPHER = 3, FIRST_PAGE_KEY = 20481;
+    const ItemId page = m_pockets.Add({.name = u"Loose Page", .key = FIRST_PAGE_KEY});
+    const ItemId book = m_pockets.Add(
+        {.type = ITEM_TYPE_BOOK, .modifier = ItemModifier(647, CIPHER), .secondModifier = ItemModifier(648, 0)});
+    const FrameId window = Open(BkMainProc, FR_STYLE_WINDOW, {}, {BK_WIDTH, BK_HEIGHT});
+    FrSendMessage(window, BkOpenMsg{book, FILE_ID_NONE});
+    const FrameId pocket = FrCreate(m_window, {.proc = &InvSlotProc});
+    FrSetPlacement(pocket, {0, 0, 50, 60});
+    FrSendMessage(pocket, InvSlotFlagsMsg{INV_SLOT_TAKES_ITEMS});
+    const auto wait = [&]
+    {
+        m_user.Wait(5);
+        Settle();
+    };
+    const auto isEmpty = [&] { return Read(window).find("Drop a page") != std::string::npos; };
+    const auto dragTo = [&](FrameId to)
+    {
+        constexpr uint32_t PAGE = 2, PICTURE = 3;
+        const FrameId picture = FrGetChild(FrGetChild(FrGetChild(FrGetChild(window, 0), PAGE), 0), PICTURE);
+        m_user.Move(picture);
+        m_user.Press();
+        m_user.Move(picture, {2, 2});
+        m_user.Move(to);
+        m_user.Release();
+        wait();
+    };
+    wait();
+    EXPECT_TRUE(isEmpty());
+    GmDragItem dragged = {page};
+    FrSendMessage(FrGetChild(window, 0), FrDropMsg{{{&FR_TYPE<GmDragItem>, &dragged}}});
+    wait();
+    EXPECT_FALSE(isEmpty());
+    dragTo(window);
+    EXPECT_FALSE(isEmpty()) << "the book has it already";
+    dragTo(pocket);
+    EXPECT_TRUE(isEmpty());
 }

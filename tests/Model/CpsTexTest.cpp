@@ -1,4 +1,5 @@
 #include "CompositeFiles.h"
+#include "Graphics/Core/GrModelInt.h"
 
 namespace
 {
@@ -48,15 +49,16 @@ TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
     WriteTexture(FileId{IdNumber(CAPE_CLOTH) + 1}, {256, 128}, 100);
     const Owned<HCompositePlayer> knight = MakeKnight();
     const Owned<HModel> model(CompositeGetModel(knight.get()));
-    const auto content = [&model] { return MdlGetInstance(model.get())->geometry->content; };
+    const auto shown = [&model]
+    { return GrRef(GrIdFromHandle(GR_ID_MODEL, MdlGetInstance(model.get())->model.get())); };
     CompositePlayerSetEmblemColor(knight.get(), 1);
     CompositeProcessPending();
-    const auto first = content();
+    const GrRef<GrModel> first = shown();
     CompositeProcessPending();
-    EXPECT_EQ(content(), first);
+    EXPECT_EQ(shown().Get(), first.Get());
     WriteTexture(CAPE_CLOTH, {512, 256}, 200);
     CompositeProcessPending();
-    EXPECT_NE(content(), first);
+    EXPECT_NE(shown().Get(), first.Get());
 }
 
 TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)

@@ -1,5 +1,6 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/ModelArriving.h"
 #include "SavedModels.h"
 
 #include <cmath>
@@ -397,6 +398,27 @@ TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
     ModelAdvanceTime(0.2f);
     Animate(arm, 0);
     EXPECT_EQ(instance.opacity, 255);
+}
+
+TEST_F(MdlAnimTest, WhatArrivesWhileNobodySeesItIsThereAtOnce)
+{
+    for (const bool isUnseen : {false, true})
+    {
+        ModelSetUnseen(isUnseen);
+        const Owned<HModel> arm = CreateArm();
+        MdlInstance& instance = *MdlGetInstance(arm.get());
+        instance.detail &= ~uint32_t{MDL_DETAIL_READY};
+        Owned<HGrMaterial>& material = instance.opaqueMaterials->slots[0].material;
+        Owned<HGrMaterial> arriving = std::move(material);
+        {
+            const CheckRecorder noMaterial;     // which stands for one whose textures are on their way
+            EXPECT_EQ(Animate(arm, 0), 0u);
+        }
+        material = std::move(arriving);
+        Animate(arm, 0);
+        EXPECT_EQ(instance.opacity, isUnseen ? 255 : 0);
+    }
+    ModelSetUnseen(false);
 }
 
 TEST(MdlClock, LoopsGoOnAfterADay)

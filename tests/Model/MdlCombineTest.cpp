@@ -200,6 +200,19 @@ TEST_F(MdlCombineTest, WhatLacksATextureOfItsOwnIsLeftOut)
     EXPECT_TRUE(person.skeleton->content->locations.empty());
 }
 
+TEST_F(MdlCombineTest, WhoWearsTheSameSharesItsShape)
+{
+    const MdlInstance& person = Combine({Sleeve(), Glove()});
+    const Owned<HModel> other(ModelCreateSkeleton(u"C:\\base.mdl", {}, 0));
+    const auto shareAfter = [&](std::vector<const char16_t*> pieces)
+    {
+        ModelCombineParts(other.get(), pieces);
+        return MdlGetInstance(other.get())->geometry->parts == person.geometry->parts;
+    };
+    EXPECT_TRUE(shareAfter({u"C:\\piece0.mdl", u"C:\\piece1.mdl"}));
+    EXPECT_FALSE(shareAfter({u"C:\\piece0.mdl"}));
+}
+
 TEST_F(MdlCombineTest, PiecesForOtherSkeletonsAreLeftOut)
 {
     Piece tail = Sleeve();

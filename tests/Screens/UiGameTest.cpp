@@ -10,6 +10,7 @@
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Platform/Evt/EvtInt.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/LdFrame.h"
@@ -171,6 +172,20 @@ TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
     EXPECT_TRUE(IsUsable(VIEW));
     GamePost(WorldReported{});
     EXPECT_TRUE(Has(LOADING));
+    EXPECT_TRUE(IsUsable(VIEW));
+}
+
+// There are no pictures then, and nobody sees what is still missing.
+TEST_F(UiGameTest, TheLoadingScreenEndsWhileTheWindowIsMinimised)
+{
+    EnterGame();
+    EXPECT_FALSE(IsUsable(VIEW));
+    for (int i = 0; i < 20; ++i)
+        FrBroadcast(FrTickMsg{0.1f, 0.1f});
+    EvtReader events(EvtGetContext()->live);
+    while (const EvtQueued* event = events.Next())
+        if (event->Type() == EvtType::APPLICATION)
+            FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(event->Payload())});
     EXPECT_TRUE(IsUsable(VIEW));
 }
 

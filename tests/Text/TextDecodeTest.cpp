@@ -255,6 +255,9 @@ TEST_F(TextDecode, ForgetsWhatNobodyUses)
     for (uint32_t i = 1; i <= 5; ++i)
         TextCacheStoreFile(Context().cache, Context().cache.groups[LANGUAGE_FRENCH].files[i],
                            {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
+    EXPECT_EQ(Context().cache.strings.Count(), 1u) << "texts that nobody asked for take next to nothing";
+    for (uint32_t text = STRINGS; text < 6 * STRINGS; ++text)
+        EXPECT_EQ(Decode(Coded(text)), u"text");
 
     const auto countAfter = [](TimeMs elapsed)
     {
@@ -262,10 +265,12 @@ TEST_F(TextDecode, ForgetsWhatNobodyUses)
         return Context().cache.strings.Count();
     };
     EXPECT_EQ(countAfter(60000), 321u);
+    EXPECT_EQ(Decode(Coded(STRINGS)), u"text");
     EXPECT_EQ(countAfter(1), 193u);     // 128 in one update
     EXPECT_EQ(countAfter(1), 65u);
-    EXPECT_EQ(countAfter(1), 1u);
-    EXPECT_EQ(countAfter(1), 1u);
+    EXPECT_EQ(countAfter(1), 2u);
+    EXPECT_EQ(Decode(Coded(2 * STRINGS)), NOTHING) << "the files have gone, too";
+    EXPECT_EQ(countAfter(60000), 2u);     // those that wait
     TextDecodeCancel(Receive, ParamOf(never));
 }
 

@@ -28,7 +28,8 @@ protected:
 
     static TextContext& Context() { return *PropGet<TextContext>(PropSlot::TEXT); }
 
-    // Gives the language a file that can't be read, and these texts, from number 0 on, as if it had been.
+    // Gives the language a file that can't be read, and these texts, from number 0 on, as if it had been; without any it is
+    // still to come.
     static void SetTexts(uint32_t language, std::initializer_list<std::u16string_view> texts)
     {
         static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
@@ -39,7 +40,8 @@ protected:
             file += TextWriteRecord(u"");
         TextSetLoadCallback(nullptr, STRINGS);
         TextSetGroupFiles(language, NO_FILE);
-        StoreFile(language, file);
+        if (texts.size())
+            StoreFile(language, file);
     }
 
     static void StoreFile(uint32_t language, std::string_view file)

@@ -1,6 +1,5 @@
-#include "Board.h"
+#include "Stage.h"
 
-#include "../Support/Server.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/WindowEvents.h"
@@ -20,9 +19,9 @@ constexpr AgentId OWN{7}, HERO{8}, FOE{9};
 constexpr SkillId SKILLS[] = {SkillId{152}, SkillId{9}, SkillId{3}, SkillId{173},
                               SkillId{255}, SkillId{5}, SkillId{},  SkillId{161}};
 
-GameServer& Begin(InstanceKind kind)
+GameServer& Begin(const Board& board, InstanceKind kind)
 {
-    static GameServer& server = *new GameServer;     // as long as the boards
+    GameServer& server = BoardServer(board);
     server.Enter(kind);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::HeroActivate{.hero = HeroId(1), .agent = HERO});
@@ -48,7 +47,7 @@ FrameId AddBar(Board& board, AgentId agent, FrArea size, uint32_t style)
 
 void BuildField(Board& board)
 {
-    GameServer& server = Begin(InstanceKind::FIELD);
+    GameServer& server = Begin(board, InstanceKind::FIELD);
     server.Say(In::SkillRechargeSet{.agent = OWN, .skill = SKILLS[1], .totalSeconds = 8, .remainingSeconds = 5});
     server.Say(In::SkillRechargeDisable{.agent = OWN, .skill = SKILLS[2]});
     server.Say(In::AdrenalineSet{.agent = OWN, .skill = SKILLS[3], .value = 100});
@@ -92,7 +91,7 @@ void BuildField(Board& board)
 
 void BuildTown(Board& board)
 {
-    Begin(InstanceKind::TOWN);
+    Begin(board, InstanceKind::TOWN);
     constexpr uint32_t STYLE = GM_SK_BAR_FRAME | GM_SK_BAR_LINK;
     board.Row(u"In towns a click opens the deck builder, while that is open the bars are dark");
     const FrameId open = AddBar(board, OWN, {448, 56}, STYLE);
@@ -128,7 +127,7 @@ void BuildTown(Board& board)
 
 void BuildWeapons(Board& board)
 {
-    GameServer& server = Begin(InstanceKind::FIELD);
+    GameServer& server = Begin(board, InstanceKind::FIELD);
     constexpr AgentId INVENTORY{1};
     server.Say(In::InventoryCreate{.agent = INVENTORY});
     server.Say(In::WeaponSetActive{.agent = INVENTORY, .set = 1});

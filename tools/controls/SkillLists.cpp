@@ -1,6 +1,5 @@
-#include "Board.h"
+#include "Stage.h"
 
-#include "../Support/Server.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Controls/GmCtlSkList.h"
@@ -22,7 +21,7 @@ void Fill(FrameId list, uint32_t step)
 
 void BuildSkillLists(Board& board)
 {
-    static GameServer& server = *new GameServer;
+    GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});

@@ -1,6 +1,5 @@
-#include "../Support/Server.h"
-#include "Board.h"
 #include "Events/WindowEvents.h"
+#include "Stage.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
@@ -13,7 +12,7 @@ constexpr AgentId OWN{7};
 
 void Build(Board& board)
 {
-    static GameServer& server = *new GameServer;     // as long as the boards
+    GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});

@@ -71,12 +71,10 @@ void Build(Board& board)
                [=](User& user)
                {
                    user.Wait(0.5f);
-                   int32_t page = 0;
-                   for (const FrameId window : {merchant, collector, crafter})
+                   for (const auto& [window, page] : {std::pair(merchant, 0), {collector, 2}, {crafter, 3}})
                    {
-                       const FrameId shown = CtlPageGet(FrGetChild(window, 0), page ? page : 0);
+                       const FrameId shown = CtlPageGet(FrGetChild(window, 0), page);
                        user.Click(CtlFrameListGetItem(CtlViewGetContent(FrGetChild(shown, 4)), goods.First()));
-                       page = page ? page + 1 : 2;
                    }
                    user.Wait(0.5f);
                });

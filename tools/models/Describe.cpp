@@ -48,6 +48,8 @@ public:
         std::string word;
         if (!(m_words >> word))
             return;
+        if (word == "each")
+            return ReadEach();
         if (m_isInBones && word != "bone")
             FinishBones();
         m_sex = word == "man" ? 0 : word == "woman" ? 1 : -1;
@@ -87,6 +89,29 @@ public:
     }
 
 private:
+    void ReadEach()
+    {
+        std::vector<std::string> words;
+        for (std::string word = Word(); word != ":"; word = Word())
+        {
+            uint32_t first, last;
+            if (std::sscanf(word.c_str(), "%u..%u", &first, &last) != 2)
+                words.push_back(word);
+            else
+                for (; first <= last; ++first)
+                    words.push_back(std::to_string(first));
+        }
+        std::string rest;
+        std::getline(m_words, rest);
+        for (const std::string& word : words)
+        {
+            std::string line = rest;
+            for (size_t at = 0; (at = line.find('@', at)) != std::string::npos; at += word.size())
+                line.replace(at, 1, word);
+            ReadLine(line);
+        }
+    }
+
     Description& Model() { return m_models[m_model]; }
     Part& CurrentPart() { return Model().parts.empty() ? Model().body : Model().parts.back(); }
     Piece& LastPiece()

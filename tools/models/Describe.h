@@ -1,4 +1,5 @@
 // Models as data/models describes them. Lines are read one after the other; what a line says holds for those behind it.
+// "each A B 0..3 : LINE" stands for the line with each of the words and numbers in place of @.
 //
 // A model, its bones and what hangs on them:
 //

@@ -106,6 +106,7 @@ float DistanceTo(const Layer& layer, Point at)
         return layer.path.DistanceToLine(at) - layer.width / 2;
     case Layer::SHAPE:
     case Layer::BLOB:
+    case Layer::COAST:
     case Layer::GLYPH:
         return layer.path.DistanceToArea(at) - layer.round;
     case Layer::DOT:
@@ -157,8 +158,21 @@ float FacesLight(const Layer& layer, Point at, Point up)
     return std::clamp(change / (2 * STEP), -1.0f, 1.0f);
 }
 
+Pixel PaintCoast(const Layer& layer, Point at, const Look& look)
+{
+    constexpr float EDGE = 1.2f, SHALLOW = 12;     // farther away, distances are rough
+    const float distance = DistanceTo(layer, at);
+    const Color land = Resolve(*layer.paint, look, false);
+    Pixel pixel = ToPixel(Brighten(land, 0.45f), Coverage(std::abs(distance) - EDGE, look.scale));
+    pixel.Over(ToPixel(land, Coverage(distance, look.scale)));
+    pixel.Over(ToPixel(Resolve(*layer.below, look, false), 0.7f * Soft(distance, SHALLOW)));
+    return pixel;
+}
+
 Pixel PaintLayer(const Layer& layer, Point at, const Look& look)
 {
+    if (layer.kind == Layer::COAST)
+        return PaintCoast(layer, at, look);
     const float distance = DistanceTo(layer, at);
     const bool isEdge = layer.kind == Layer::EDGE;
     const Paint ink = {.isInk = true};

@@ -1,11 +1,14 @@
 #include "Picture.h"
 
+#include "Base/rtl/HashBytes.h"
+
+#include <cmath>
 #include <cstring>
 #include <stdexcept>
 
 namespace
 {
-constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",   "curve", "shape", "blob",
+constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",   "curve", "shape", "blob",  "coast",
                                  "dot", "ring", "glow",   "glyph", "land", "figure", "shine", "rim",   "shadow"};
 
 std::optional<float> ToNumber(const std::string& word)
@@ -53,6 +56,28 @@ std::string WriteOut(const std::string& line)
     }
     return WriteOut(line.substr(0, start) + cells + line.substr(end));
 }
+
+// In no order, but nowhere much closer than elsewhere. Those in front come last.
+void Scatter(const Layer& layer, Cell& cell)
+{
+    constexpr float TURN = 2.3999632f;     // from each to the next: never again in the same direction
+    const Box& box = layer.box;
+    const Size& size = layer.picture->cell;
+    std::vector<Layer> all(layer.scattered, layer);
+    for (uint32_t i = 0; i < layer.scattered; ++i)
+    {
+        const uint32_t random = HashKey32(i + static_cast<uint32_t>(box.x0 + box.y0));
+        const auto part = [random](uint32_t byte) { return static_cast<float>(random >> 8 * byte & 0xFF) / 0xFF; };
+        const float away = std::sqrt((static_cast<float>(i) + part(0)) / static_cast<float>(layer.scattered)) / 2,
+                    angle = TURN * static_cast<float>(i) + box.x0, scale = (0.8f + 0.2f * part(1)) / 2;
+        const float x = std::lerp(box.x0, box.x1, 0.5f + away * std::cos(angle)),
+                    y = std::lerp(box.y0, box.y1, 0.5f + away * std::sin(angle)),
+                    width = static_cast<float>(size.width) * scale, height = static_cast<float>(size.height) * scale;
+        all[i].box = {x - width, y - height, x + width, y + height};
+    }
+    std::ranges::sort(all, {}, [](const Layer& one) { return one.box.y1; });
+    cell.insert(cell.end(), all.begin(), all.end());
+}
 }
 
 class PictureBook::LineReader
@@ -91,7 +116,10 @@ public:
         picture->cells.emplace_back();
         while (!m_word.empty())
         {
-            picture->cells.back().push_back(ReadLayer());
+            if (const Layer layer = ReadLayer(); layer.scattered)
+                Scatter(layer, picture->cells.back());
+            else
+                picture->cells.back().push_back(layer);
             if (m_word == "|")
                 picture->cells.emplace_back();
             else if (!m_word.empty() && m_word != "+")
@@ -161,6 +189,11 @@ private:
             if (m_word == "turn")
             {
                 layer.turn = ToNumber(Next()).value_or(0);
+                return;
+            }
+            if (m_word == "scatter")
+            {
+                layer.scattered = static_cast<uint32_t>(ToNumber(Next()).value_or(0));
                 return;
             }
             for (const auto& [word, flag] : {std::pair{"flip", &layer.isFlipped},
@@ -242,7 +275,10 @@ private:
         case Layer::CURVE:
         case Layer::SHAPE:
         case Layer::BLOB:
+        case Layer::COAST:
             need(numbers.size() >= 4 && numbers.size() % 2 == 0);
+            if (layer.kind == Layer::COAST && !layer.below)
+                throw std::runtime_error("a coast lies between two colours");
             AddPoints(layer);
             break;
         case Layer::DOT:
@@ -297,11 +333,11 @@ private:
             layer.box = {std::min(layer.box.x0, point.x), std::min(layer.box.y0, point.y),
                          std::max(layer.box.x1, point.x), std::max(layer.box.y1, point.y)};
         }
-        const bool isClosed = layer.kind == Layer::SHAPE || layer.kind == Layer::BLOB;
-        if (layer.kind == Layer::CURVE || layer.kind == Layer::BLOB)
-            layer.path.AddSmooth(points, isClosed);
-        else
+        const bool isClosed = layer.kind != Layer::LINE && layer.kind != Layer::CURVE;
+        if (layer.kind == Layer::LINE || layer.kind == Layer::SHAPE)
             layer.path.Add(points, isClosed);
+        else
+            layer.path.AddSmooth(points, isClosed);
     }
 
     const PictureBook& m_book;

@@ -13,6 +13,7 @@
 //     mist INSET                  a box whose edges fade outward
 //     line, curve X,Y ...         through points, with corners or without
 //     shape, blob X,Y ...         what such a line encloses
+//     coast X,Y ...               land as maps show it: with a dark edge, and shallow water around. LAND>WATER
 //     dot, ring X,Y,R[,FROM,TO]   a disc, a circle, or a part of one, clockwise from above
 //     glow X,Y,R                  a soft light
 //     glyph C X,Y,HEIGHT          a character
@@ -25,8 +26,8 @@
 // followed by what it needs of: r4 round corners, w2 the width of lines, s3 the size of soft edges, b3 a bevel, and a
 // colour. This is a name of the palette, or "ink", which the user of a part chooses: red*0.8 is darker, red/0.5 lets
 // half of what lies below through, red>blue runs from above to below. Pictures take "turn DEGREES", "flip", "fold" (into
-// all four corners), and the states "sunken", "lit" and "grey". Units are pixels of the picture that
-// says them.
+// all four corners), "scatter COUNT" (so many, as large as they are, all over the round that fits into their box), and the
+// states "sunken", "lit" and "grey". Units are pixels of the picture that says them.
 //
 // "each A B C : LAYERS" stands for a cell for each word, which takes the place of @.
 #pragma once
@@ -75,6 +76,7 @@ struct Layer
         CURVE,
         SHAPE,
         BLOB,
+        COAST,
         DOT,
         RING,
         GLOW,
@@ -101,6 +103,7 @@ struct Layer
     std::shared_ptr<const Bitmap> figure;
 
     const Picture* picture = nullptr;
+    uint32_t scattered = 0;     // so many; 0: it fills its box
     float turn = 0;
     bool isFlipped = false, isFolded = false, isSunken = false, isLit = false, isGrey = false;
 };

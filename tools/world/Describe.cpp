@@ -331,19 +331,6 @@ void ReadPlant(Line& line, WorldDescription& world)
     world.plants.push_back(plant);
 }
 
-void ReadLight(Line& line, WorldDescription& world)
-{
-    PointLight light;
-    light.over = line.Number("over");
-    if (line.MoveTo("color"))
-        light.color = line.ColorOf(world.palette);
-    if (line.MoveTo("range"))
-        light.range = line.Point();
-    if (line.MoveTo("at"))
-        light.place = line.Point();
-    world.lights.push_back(light);
-}
-
 void ReadSound(Line& line, WorldDescription& world)
 {
     if (line.MoveTo("everywhere"))
@@ -427,7 +414,6 @@ constexpr Rule RULES[] = {
     {"scatter", ReadScatter},
     {"row", ReadRow},
     {"plant", ReadPlant},
-    {"light", ReadLight},
     {"sound", ReadSound},
     {"wall",
      [](Line& line, WorldDescription& world)

@@ -30,7 +30,6 @@
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
 //     wall      along -300,900 200,900  passage 0             # nobody walks through it, but after that point
 //     wall      along 200,900 320,900   oneway 0              # there only from its right to its left
-//     light     at 700,500  over 90  color amber  range 60,300
 //     sound     everywhere 410202  music 410200
 //     sound     410203 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
 //     occluder  -2700,1400 -2700,2600                         # inside of a ridge: hides what lies behind it
@@ -176,7 +175,7 @@ struct Barrier
 struct PointLight
 {
     Vec2 place;
-    float over = 0;     // the ground
+    float over;     // the ground
     Color color;
     Vec2 range;
 };

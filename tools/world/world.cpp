@@ -72,6 +72,14 @@ void FillTerrain(const WorldDescription& world, const Land& land, Terrain& terra
     terrain.color = static_cast<uint16_t>((color >> 8 & 0xF800) | (color >> 5 & 0x7E0) | (color >> 3 & 0x1F));
 }
 
+// The ground, and what stands on it.
+std::vector<Standing> Furnish(WorldDescription& world, const Land& land, Terrain& terrain)
+{
+    FillTerrain(world, land, terrain);
+    std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
+    return PlaceProps(world, terrain);
+}
+
 // The map as it is shipped.
 MapBytes MakeMap(const WorldDescription& world, const Land& land, const Terrain& terrain,
                  std::span<const Standing> props)
@@ -154,9 +162,7 @@ bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
         return false;
     const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
-    FillTerrain(world, land, terrain);
-    std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
-    const std::vector<Standing> props = PlaceProps(world, terrain);
+    const std::vector<Standing> props = Furnish(world, land, terrain);
 
     // Once without shadows, to see what grows, and which paths there are.
     Array<uint8_t> expanded;
@@ -181,9 +187,7 @@ bool MakePicture(const std::filesystem::path& path, const std::string& picture)
         return false;
     const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
-    FillTerrain(world, land, terrain);
-    std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
-    CastShadows(terrain, PlaceProps(world, terrain));
+    CastShadows(terrain, Furnish(world, land, terrain));
     return Save(picture, DrawFromAbove(world, terrain));
 }
 }

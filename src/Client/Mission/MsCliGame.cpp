@@ -104,8 +104,7 @@ void StopSaving()
 // Towns are where one meets others; wilderness, missions and dungeons are entered to play.
 bool IsEnteredToPlay(MapId map)
 {
-    constexpr uint32_t KINDS = 1 << 2 | 1 << 14 | 1 << 18;
-    return KINDS >> ConstMissionGet(map).kind & 1;
+    return MISSION_KINDS_TO_PLAY >> ConstMissionGet(map).kind & 1;
 }
 
 void Connect(MsConnect connect, bool isNewTransfer)

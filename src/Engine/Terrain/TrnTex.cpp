@@ -12,7 +12,9 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/GrImage.h"
+#include "Platform/Exe/ExeParallel.h"
 
+#include <array>
 #include <bit>
 
 #include "Materials/Terrain.inc"
@@ -255,6 +257,10 @@ TerrainTextures& LoadedLookOf(Terrain& terrain)
     std::vector<const char16_t*> names(terrain.textureNames.begin(), terrain.textureNames.end());
     if (names.empty())
         names.push_back(nullptr);
+    std::vector<Owned<HFile>> opened;     // the others are read while the first ones are taken
+    for (const char16_t* name : names)
+        if (name)
+            opened.emplace_back(FileOpen(name, FILE_ACCESS_READ));
     for (size_t i = 0; i < names.size(); ++i)
     {
         const auto same = static_cast<size_t>(std::ranges::find(names, names[i]) - names.begin());
@@ -273,28 +279,52 @@ uint32_t LevelOf(const TrnChunk& chunk)
     return static_cast<uint32_t>(chunk.level);
 }
 
+// What is laid over one another for a cell.
+struct CellTiles
+{
+    std::span<const TrnBlock> base, overlays[2];
+    uint32_t overlayCount;
+
+    uint64_t Blend(uint32_t block) const
+    {
+        constexpr TrnBlock NOTHING = {0, 0};
+        if (!overlayCount)
+            return base[block].color;
+        return TrnBlendBlocks(base[block], overlays[0][block], overlayCount > 1 ? overlays[1][block] : NOTHING);
+    }
+};
+
 void ComposeRows(const Terrain& terrain, const TrnChunk& chunk, TerrainTextures& look, uint32_t detail,
                  uint32_t firstRow, uint32_t rows)
 {
-    constexpr TrnBlock NOTHING = {0, 0};
+    // Chance goes from cell to cell, so several threads share only what comes after it.
+    std::array<CellTiles, TRN_BLOCK_CELLS> cells;
+    for (uint32_t i = 0; i < rows * TRN_CELLS; ++i)
+    {
+        const CellLayers layers =
+            LayersOf(terrain, static_cast<uint32_t>(chunk.column) * TRN_CELLS + i % TRN_CELLS,
+                     static_cast<uint32_t>(chunk.row) * TRN_CELLS + firstRow + i / TRN_CELLS, look.random);
+        cells[i].base = look.SourceOf(layers.base).Tile(detail, WHOLE_TILES[layers.look]);
+        for (uint32_t overlay = 0; overlay < layers.overlayCount; ++overlay)
+            cells[i].overlays[overlay] =
+                look.SourceOf(layers.overlays[overlay].texture).Tile(detail, layers.overlays[overlay].corners);
+        cells[i].overlayCount = layers.overlayCount;
+    }
+
+    constexpr uint32_t CELLS_AT_ONCE[TRN_LEVELS] = {8, 32, 128, 512};
     const uint32_t side = 8u >> detail, pitch = TRN_CELLS * side;     // in blocks
-    auto* image = reinterpret_cast<uint64_t*>(look.colorImage.get()[detail - LevelOf(chunk)]);
-    for (uint32_t row = firstRow; row < firstRow + rows; ++row)
-        for (uint32_t column = 0; column < TRN_CELLS; ++column)
+    auto* const image = reinterpret_cast<uint64_t*>(look.colorImage.get()[detail - LevelOf(chunk)]);
+    const auto compose = [&](uint32_t part)
+    {
+        for (uint32_t i = part * CELLS_AT_ONCE[detail]; i < (part + 1) * CELLS_AT_ONCE[detail]; ++i)
         {
-            const CellLayers layers = LayersOf(terrain, static_cast<uint32_t>(chunk.column) * TRN_CELLS + column,
-                                               static_cast<uint32_t>(chunk.row) * TRN_CELLS + row, look.random);
-            const std::span<const TrnBlock> base = look.SourceOf(layers.base).Tile(detail, WHOLE_TILES[layers.look]);
-            std::span<const TrnBlock> overlays[2];
-            for (uint32_t i = 0; i < layers.overlayCount; ++i)
-                overlays[i] = look.SourceOf(layers.overlays[i].texture).Tile(detail, layers.overlays[i].corners);
-            uint64_t* to = image + size_t{row} * side * pitch + column * side;
-            for (uint32_t y = 0, i = 0; y < side; ++y, to += pitch)
-                for (uint32_t x = 0; x < side; ++x, ++i)
-                    to[x] = layers.overlayCount ? TrnBlendBlocks(base[i], overlays[0][i],
-                                                                 layers.overlayCount > 1 ? overlays[1][i] : NOTHING)
-                                                : base[i].color;
+            uint64_t* to = image + size_t{firstRow + i / TRN_CELLS} * side * pitch + i % TRN_CELLS * side;
+            for (uint32_t y = 0, block = 0; y < side; ++y, to += pitch)
+                for (uint32_t x = 0; x < side; ++x, ++block)
+                    to[x] = cells[i].Blend(block);
         }
+    };
+    ExeParallelFor(rows * TRN_CELLS / CELLS_AT_ONCE[detail], compose);
 }
 
 // The levels in which a cell is smaller than a block.
@@ -523,8 +553,11 @@ TrnStep TrnStepTexture(TerrainMesh& mesh, TrnChunk& chunk, TrnTask& task, TrnCos
             return TrnStep::WAITS;
         if (!row)
             StartChance(chunk, look.random);
-        ComposeRows(terrain, chunk, look, detail, row, COLOR_ROWS[detail]);
-        task.progress += COLOR_ROWS[detail];
+        uint32_t rows = COLOR_ROWS[detail];
+        while (row + rows < TRN_CELLS && TrnPay(budget, MOST_COST))
+            rows += COLOR_ROWS[detail];
+        ComposeRows(terrain, chunk, look, detail, row, rows);
+        task.progress += rows;
         return task.progress < (TRN_LEVELS - level) * TRN_CELLS ? TrnStep::GOES_ON : GoOn(task, REDUCE);
     }
     case REDUCE:

@@ -485,6 +485,7 @@ void GrDeviceEndFrame(HGrDevice device)
     object->isFrameOpen = false;
 
     GrFontFrameUpdate();
+    GrGeosetFrameUpdate();
     GrLightEndFrame();
     GrPerfEndFrame();
     GrTextureResetWork();

@@ -85,13 +85,13 @@ const char* SetRanges(CIGrGeoset& geoset, uint32_t rangeCount, const uint32_t* c
 // With one reference.
 CIGrGeoset* Create(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                    const uint16_t* indices, uint32_t rangeCount, const uint32_t* counts,
-                   std::span<const uint32_t> bones, uint32_t ownership)
+                   std::span<const uint32_t> bones, uint32_t ownership, const GrKeeper& keeper = {})
 {
     if (!ED_CHECK(vertices || vertexCount == 0) || !ED_CHECK(indices || indexCount == 0))
         return nullptr;
     GrBlock<uint8_t> vertexBlock(static_cast<const uint8_t*>(vertices), size_t(vertexCount) * GrFvfGetSize(format),
-                                 ownership & GR_OWN_VERTICES);
-    GrBlock<uint16_t> indexBlock(indices, indexCount, ownership & GR_OWN_INDICES);
+                                 ownership & GR_OWN_VERTICES, keeper);
+    GrBlock<uint16_t> indexBlock(indices, indexCount, ownership & GR_OWN_INDICES, keeper);
     if (vertexBlock.Count() != size_t(vertexCount) * GrFvfGetSize(format) || indexBlock.Count() != indexCount)
         return nullptr;     // a block was too small
     if (!(format & GR_FVF_POSITION))
@@ -138,19 +138,21 @@ HGrGeoset GrGeosetCreate(uint32_t vertexCount, GrFvf format, const void* vertice
 
 HGrGeoset GrGeosetCreateEx(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                            const uint16_t* indices, uint32_t rangeCount, const uint32_t* counts,
-                           std::span<const uint32_t> bones, uint32_t ownership)
+                           std::span<const uint32_t> bones, uint32_t ownership, const GrKeeper& keeper)
 {
     if (!ED_CHECK(PropIsInteractive()))
         return nullptr;
-    return HandleOf(Create(vertexCount, format, vertices, indexCount, indices, rangeCount, counts, bones, ownership));
+    return HandleOf(
+        Create(vertexCount, format, vertices, indexCount, indices, rangeCount, counts, bones, ownership, keeper));
 }
 
-HGrGeoset GrGeosetCreateShared(HGrGeoset source, uint32_t indexCount, const uint16_t* indices, uint32_t ownership)
+HGrGeoset GrGeosetCreateShared(HGrGeoset source, uint32_t indexCount, const uint16_t* indices, uint32_t ownership,
+                               const GrKeeper& keeper)
 {
     CIGrGeoset* from = StaticGeoset(source);
     if (!from || !ED_CHECK(PropIsInteractive()) || !ED_CHECK(indices || indexCount == 0))
         return nullptr;
-    GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES);
+    GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES, keeper);
     if (block.Count() != indexCount)
         return nullptr;
     if (!AreBelow(block.Span(), from->vertices.count))
@@ -172,7 +174,7 @@ void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* i
                         uint32_t ownership)
 {
     CIGrGeoset* object = StaticGeoset(geoset);
-    if (!object || !ED_CHECK(indices || indexCount == 0))
+    if (!object || !ED_CHECK(indices || indexCount == 0) || !ED_CHECK(!object->isMerged))
         return;
     GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES);
     if (block.Count() != indexCount || !ED_CHECK(vertexCount <= object->vertices.count) ||
@@ -192,23 +194,63 @@ void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* i
 
 // --- For the other modules ---
 
+struct GrWrittenBytes::Held
+{
+    List<GrWrittenBytes, &GrWrittenBytes::m_held> list;     // the longest unwanted first
+    uint32_t frame = 0;
+
+    static Held& Get()
+    {
+        static Held& held = *new Held;
+        return held;
+    }
+};
+
+const void* GrWrittenBytes::Get()
+{
+    if (!m_bytes)
+    {
+        m_bytes = std::make_unique_for_overwrite<uint8_t[]>(m_count);
+        m_write(m_bytes.get());
+    }
+    Held& held = Held::Get();
+    held.list.Append(*this);
+    m_frame = held.frame;
+    return m_bytes.get();
+}
+
+void GrWrittenBytes::ReleaseUnused()
+{
+    Held& held = Held::Get();
+    while (!held.list.IsEmpty() && held.list.First()->m_frame != held.frame)
+        held.list.PopFirst()->m_bytes.reset();
+    ++held.frame;
+}
+
+void GrGeosetFrameUpdate()
+{
+    GrWrittenBytes::ReleaseUnused();
+}
+
 CIGrGeoset* GrGeosetCreateObject(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                                  const uint16_t* indices, uint32_t ownership)
 {
     return Create(vertexCount, format, vertices, indexCount, indices, 1, nullptr, {}, ownership);
 }
 
-GrGeosetParts GrGeosetCreateEmpty(uint32_t vertexCount, uint32_t texCoordSets, uint32_t indexCount)
+CIGrGeoset* GrGeosetCreateEmpty(uint32_t vertexCount, uint32_t texCoordSets, uint32_t indexCount,
+                                const GrGeosetFill& fill)
 {
-    const GrFvfLayout layout = GrFvfMake(true, texCoordSets, 1);
-    auto* vertices =
-        new CIGrGeosetVertices(layout.format, vertexCount, GrBlock<uint8_t>(size_t(vertexCount) * layout.size));
-    auto* geoset = new CIGrGeoset(*vertices);
+    const auto [format, size] = GrFvfMake(true, texCoordSets, 1);
+    const auto fillVertices = [fill, format](void* to) { fill({static_cast<uint8_t*>(to), format, nullptr}); };
+    const auto fillIndices = [fill, format](void* to) { fill({nullptr, format, static_cast<uint16_t*>(to)}); };
+    auto* geoset = new CIGrGeoset(
+        *new CIGrGeosetVertices(format, vertexCount, GrBlock<uint8_t>(size_t(vertexCount) * size, fillVertices)));
     geoset->AddRef();
-    geoset->indices = GrBlock<uint16_t>(indexCount);
+    geoset->indices = GrBlock<uint16_t>(indexCount, fillIndices);
     geoset->vertexCount = vertexCount;
     SetRanges(*geoset, 1, nullptr, {});
-    return {geoset, vertices->bytes.Data(), layout.format, geoset->indices.Data()};
+    return geoset;
 }
 
 void GrGeosetAppendTransformed(const CIGrGeoset& geoset, const GrGeosetParts& to, GrMergeBase& base,
@@ -217,12 +259,14 @@ void GrGeosetAppendTransformed(const CIGrGeoset& geoset, const GrGeosetParts& to
     const CIGrGeosetVertices& vertices = geoset.vertices;
     if (!ED_CHECK(base.vertex + uint64_t(vertices.count) <= MOST_INDEXED_VERTICES))
         return;
-    ConvertFvf(to.vertices, base.vertex, to.format, vertices.bytes.Data(), vertices.format, vertices.count, matrices,
-               matrices);
-    if (GrFvfGetTexCoordSets(to.format))
+    if (to.vertices)
+        ConvertFvf(to.vertices, base.vertex, to.format, vertices.bytes.Data(), vertices.format, vertices.count,
+                   matrices, matrices);
+    if (to.vertices && GrFvfGetTexCoordSets(to.format))
         GrFvfTransformTexCoords(to.vertices, base.vertex, to.format, 0, vertices.count, textureTransform);
-    std::transform(geoset.indices.Span().begin(), geoset.indices.Span().end(), to.indices + base.index,
-                   [&](uint16_t index) { return static_cast<uint16_t>(index + base.vertex); });
+    if (to.indices)
+        std::ranges::transform(geoset.indices.Span(), to.indices + base.index,
+                               [&](uint16_t index) { return static_cast<uint16_t>(index + base.vertex); });
     base.vertex += vertices.count;
     base.index += static_cast<uint32_t>(geoset.indices.Count());
 }

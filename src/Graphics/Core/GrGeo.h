@@ -9,6 +9,7 @@
 #include "Graphics/Core/GrFvfFormat.h"
 #include "Graphics/Core/GrHandle.h"
 
+#include <memory>
 #include <span>
 
 // Blocks from MemAlloc that the geoset takes over in place of copying them, also when it refuses them.
@@ -18,6 +19,9 @@ enum GrOwnership : uint32_t
     GR_OWN_VERTICES = 2
 };
 
+// What has the vertices and indices as long as it lives: a geoset that gets one uses them where they are.
+using GrKeeper = std::shared_ptr<const void>;
+
 HGrGeoset GrGeosetCreate(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                          const uint16_t* indices, uint32_t ownership = 0);
 
@@ -25,10 +29,11 @@ HGrGeoset GrGeosetCreate(uint32_t vertexCount, GrFvf format, const void* vertice
 // four; without counts each follows one, and without bones all follow bone 0.
 HGrGeoset GrGeosetCreateEx(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                            const uint16_t* indices, uint32_t rangeCount, const uint32_t* counts,
-                           std::span<const uint32_t> bones, uint32_t ownership = 0);
+                           std::span<const uint32_t> bones, uint32_t ownership = 0, const GrKeeper& keeper = {});
 
 // The source's vertices with indices of their own.
-HGrGeoset GrGeosetCreateShared(HGrGeoset source, uint32_t indexCount, const uint16_t* indices, uint32_t ownership = 0);
+HGrGeoset GrGeosetCreateShared(HGrGeoset source, uint32_t indexCount, const uint16_t* indices, uint32_t ownership = 0,
+                               const GrKeeper& keeper = {});
 
 // The indices use only the first `vertexCount` vertices.
 void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* indices, uint32_t vertexCount,

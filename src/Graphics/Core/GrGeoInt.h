@@ -5,10 +5,13 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/List.h"
 #include "Graphics/Core/GrFvf.h"
 #include "Graphics/Core/GrGeo.h"
 #include "Graphics/Core/GrMatrix.h"
 #include "Graphics/Core/grint.h"
+
+#include <functional>
 
 // The bones of each range, range after range: counts[r] indices for range r.
 struct GrRangeTables
@@ -25,48 +28,74 @@ const char* GrRangeTablesFindFault(const GrRangeTables& tables);
 
 // --- Static geosets ---
 
-// A block from MemAlloc with so many elements.
+// Bytes that can be written whenever they are wanted. They leave the memory when nobody has wanted them for a frame.
+class GrWrittenBytes
+{
+public:
+    using Write = std::function<void(void* to)>;
+    GrWrittenBytes(size_t count, Write write) : m_count(count), m_write(std::move(write)) {}
+    GrWrittenBytes(const GrWrittenBytes&) = delete;
+    GrWrittenBytes& operator=(const GrWrittenBytes&) = delete;
+
+    const void* Get();
+    static void ReleaseUnused();     // once a frame
+
+private:
+    const size_t m_count;
+    const Write m_write;
+    std::unique_ptr<uint8_t[]> m_bytes;
+    uint32_t m_frame = 0;     // that last wanted them
+    ListLink m_held;
+
+    struct Held;
+};
+
+// So many elements: in a block from MemAlloc, with a keeper, or written when they are wanted.
 template <typename T>
 class GrBlock
 {
 public:
     GrBlock() = default;
-    GrBlock(GrBlock&& other) noexcept
-        : m_data(std::exchange(other.m_data, nullptr)), m_count(std::exchange(other.m_count, 0))
-    {
-    }
+    GrBlock(GrBlock&& other) noexcept { *this = std::move(other); }
     GrBlock& operator=(GrBlock&& other) noexcept
     {
         std::swap(m_data, other.m_data);
         std::swap(m_count, other.m_count);
+        std::swap(m_keeper, other.m_keeper);
+        std::swap(m_written, other.m_written);
         return *this;
     }
-    ~GrBlock() { MemFree(m_data); }
-
-    explicit GrBlock(size_t count) : m_data(static_cast<T*>(MemAlloc(count * sizeof(T)))), m_count(count) {}
-
-    // Copies the data, or takes the block over. Nothing of a block that is too small is used: then it has no elements.
-    GrBlock(const T* data, size_t count, bool takesOver)
+    ~GrBlock()
     {
-        if (!takesOver)
-        {
-            *this = GrBlock(count);
-            std::copy_n(data, count, m_data);
-            return;
-        }
-        m_data = const_cast<T*>(data);
-        if (ED_CHECK(MemSize(m_data) >= count * sizeof(T)))
-            m_count = count;
+        if (!m_keeper)
+            MemFree(const_cast<T*>(m_data));
     }
 
-    T* Data() { return m_data; }
-    const T* Data() const { return m_data; }
+    GrBlock(size_t count, GrWrittenBytes::Write write)
+        : m_count(count), m_written(std::make_unique<GrWrittenBytes>(count * sizeof(T), std::move(write)))
+    {
+    }
+
+    // Copies the data, unless it has a keeper or the block is taken over. Nothing of a block that is too small is used: then
+    // it has no elements.
+    GrBlock(const T* data, size_t count, bool takesOver, const GrKeeper& keeper = {})
+        : m_data(data), m_count(count), m_keeper(keeper)
+    {
+        if (!keeper && !takesOver)
+            m_data = static_cast<T*>(MemAllocCopy(data, count * sizeof(T)));
+        else if (!keeper && !ED_CHECK(MemSize(const_cast<T*>(data)) >= count * sizeof(T)))
+            m_count = 0;
+    }
+
+    const T* Data() const { return m_written ? static_cast<const T*>(m_written->Get()) : m_data; }
     size_t Count() const { return m_count; }
-    std::span<const T> Span() const { return {m_data, m_count}; }
+    std::span<const T> Span() const { return {Data(), m_count}; }
 
 private:
-    T* m_data = nullptr;
+    const T* m_data = nullptr;
     size_t m_count = 0;
+    GrKeeper m_keeper;
+    std::unique_ptr<GrWrittenBytes> m_written;
 };
 
 // Vertices, which several geosets may share.
@@ -99,21 +128,23 @@ public:
     Array<uint32_t> rangeCounts;       // how many bones
     Array<uint32_t> rangeBones;
     uint32_t matrixSlots = 1;
+    bool isMerged = false;     // others are filled with its vertices and indices, so these stay
 };
 
 // Null for what GrGeosetCreate refuses; else with one reference and no handle.
 CIGrGeoset* GrGeosetCreateObject(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,
                                  const uint16_t* indices, uint32_t ownership);
 
-// A geoset with one range whose vertices and indices the caller fills in place. One reference and no handle.
+// A geoset with one range that is filled whenever its vertices or its indices are wanted. One reference and no handle.
 struct GrGeosetParts
 {
-    CIGrGeoset* geoset;
-    uint8_t* vertices;
+    uint8_t* vertices;     // null: only the others are wanted
     GrFvf format;
     uint16_t* indices;
 };
-GrGeosetParts GrGeosetCreateEmpty(uint32_t vertexCount, uint32_t texCoordSets, uint32_t indexCount);
+using GrGeosetFill = std::function<void(const GrGeosetParts& to)>;
+CIGrGeoset* GrGeosetCreateEmpty(uint32_t vertexCount, uint32_t texCoordSets, uint32_t indexCount,
+                                const GrGeosetFill& fill);
 
 // Where the next geoset goes while several are merged.
 struct GrMergeBase

@@ -270,8 +270,11 @@ void Merge(const CIGrGeoset& geoset, const GrMergePlace& place, uint32_t fills, 
            GrMergeBase& base)
 {
     const GrMatrix matrix = GrMatrixFromRows(place.x, place.y, place.z);
-    uint8_t* vertices = to.vertices + size_t(base.vertex) * GrFvfGetSize(to.format);
+    const size_t first = base.vertex;
     GrGeosetAppendTransformed(geoset, to, base, &matrix, GrMatrixFromAxes2d(place.textureX, place.textureY));
+    if (!to.vertices)
+        return;
+    uint8_t* vertices = to.vertices + first * GrFvfGetSize(to.format);
     for (uint32_t set = 0; fills; ++set, fills >>= FILL_BITS)
         switch (fills & ((1 << FILL_BITS) - 1))
         {
@@ -285,6 +288,21 @@ void Merge(const CIGrGeoset& geoset, const GrMergePlace& place, uint32_t fills, 
             break;
         }
 }
+
+// What a geoset is merged from: a small part of what it takes itself.
+struct MergeSources
+{
+    std::vector<GrRef<CIGrGeoset>> geosets;
+    std::vector<GrMergePlace> places;
+    uint32_t fills;
+
+    void Fill(const GrGeosetParts& to) const
+    {
+        GrMergeBase base;
+        for (size_t i = 0; i < geosets.size(); ++i)
+            Merge(*geosets[i], places[i], fills, to, base);
+    }
+};
 }
 
 HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial material,
@@ -296,11 +314,13 @@ HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial mat
     if (!materialObject)
         return nullptr;
 
-    std::vector<const CIGrGeoset*> sources;
+    const auto sources = std::make_shared<MergeSources>();
+    sources->places.assign(places.begin(), places.end());
+    sources->fills = fills;
     uint64_t vertices = 0, indices = 0;
     for (const HGrGeoset handle : geosets)
     {
-        const auto* geoset = static_cast<const CIGrGeoset*>(GrIdFromHandle(GR_ID_GEOSET, handle));
+        auto* geoset = static_cast<CIGrGeoset*>(GrIdFromHandle(GR_ID_GEOSET, handle));
         if (!geoset)
             return nullptr;
         if (GrGeosetGetRangeTables(*geoset).counts.size() > 1)
@@ -308,7 +328,7 @@ HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial mat
             LogPrint(LOG_FAILURE, "Geosets not merged: one of them follows several bones.\n");
             return nullptr;
         }
-        sources.push_back(geoset);
+        sources->geosets.emplace_back(geoset);
         vertices += geoset->vertices.count;
         indices += GrGeosetGetIndexCount(*geoset);
     }
@@ -320,16 +340,12 @@ HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial mat
     }
 
     const uint32_t sets = std::max(GrMaterialGetTexArrayCount(*materialObject), SetsOf(fills));
-    const GrGeosetParts merged =
-        GrGeosetCreateEmpty(static_cast<uint32_t>(vertices), sets, static_cast<uint32_t>(indices));
-    GrMergeBase base;
-    for (size_t i = 0; i < sources.size(); ++i)
-        Merge(*sources[i], places[i], fills, merged, base);
-    ED_CHECK(base.vertex == vertices && base.index == indices);
-
-    GrGeometry* geometry = merged.geoset;
-    GrModel* model = GrModelCreateFromParts({&geometry, 1}, {&materialObject, 1});
-    merged.geoset->Release();
+    for (const GrRef<CIGrGeoset>& geoset : sources->geosets)
+        geoset->isMerged = true;
+    GrGeometry* merged = GrGeosetCreateEmpty(static_cast<uint32_t>(vertices), sets, static_cast<uint32_t>(indices),
+                                             [sources](const GrGeosetParts& to) { sources->Fill(to); });
+    GrModel* model = GrModelCreateFromParts({&merged, 1}, {&materialObject, 1});
+    merged->Release();
     return HandleOf(model);
 }
 

@@ -34,8 +34,8 @@ enum GrMergeFill : uint32_t
     GR_MERGE_ZERO = 2
 };
 
-// A model of one part that holds all the geosets. Null too when they have more vertices than 16-bit indices can name, or
-// several ranges.
+// A model of one part that holds all the geosets, which keep their indices from now on. Null too when they have more vertices
+// than 16-bit indices can name, or several ranges.
 HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial material,
                              std::span<const GrMergePlace> places, uint32_t fills);
 

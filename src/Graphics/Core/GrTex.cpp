@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrTex.h"
 
 #include "Base/rtl/Prop.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Core/GrTexData.h"
 #include "Graphics/Image/ImgDxt.h"
 
@@ -201,6 +202,12 @@ void GrTextureSetRenderTargetSize(HGrTexture texture, ImgSize size, ImgPixelForm
         data->SetRenderTargetSize(size, format);
 }
 
+void GrTextureSetPainter(HGrTexture texture, GrTexturePaint paint)
+{
+    if (CIGrTexture2dData* data = FlatFromHandle(texture); data && ED_CHECK(!(data->GetFlags() & GR_TEX_MODIFIABLE)))
+        data->SetPainter(std::move(paint));
+}
+
 HGrTexture GrTextureLoad(const FileRef& file, uint32_t flags)
 {
     if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(!(flags & GR_TEX_TAKE_PIXELS)))
@@ -281,6 +288,7 @@ void GrTextureFrameUpdate()
 {
     Cache().Poll();
     GrTextureRunAllPending();
+    CIGrTexture2dData::ReleaseUnread(TimeGetMs());
 }
 
 // ---- What device layers ask ----------------------------------------------------------------------------------------

@@ -10,6 +10,8 @@
 #include "Graphics/Image/ImgBlt.h"
 #include "Graphics/Image/ImgUnpack.h"
 
+#include <functional>
+
 enum GrTextureFlags : uint32_t
 {
     GR_TEX_TAKE_PIXELS = 0x1,      // GrTextureCreate frees the image, or keeps it
@@ -37,6 +39,11 @@ HGrTexture GrTextureCreateEmpty(ImgPixelFormat format, ImgSize size, uint32_t le
 HGrTexture GrTextureCreateRenderTarget(ImgSize size, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetEx(ImgSize size, ImgPixelFormat format, bool priority);
 void GrTextureSetRenderTargetSize(HGrTexture texture, ImgSize size, ImgPixelFormat format);
+
+// From now on the pixels leave the memory once the device has them, and are painted anew when it wants them again. Not for
+// textures that may be changed.
+using GrTexturePaint = std::function<void(const ImgView& image)>;
+void GrTextureSetPainter(HGrTexture texture, GrTexturePaint paint);
 
 // The file may arrive later: until then the texture is transparent, and so it stays when the file is missing or no
 // texture.

@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrTexData.h"
 
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Image/ImgAdj.h"
 #include "Graphics/Image/ImgMip.h"
 
@@ -27,6 +28,14 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inPending>& Pending()
 List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>& Changed()
 {
     static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>;
+    return list;
+}
+
+// Data of files that others were made from, the longest unread first.
+constexpr TimeMs KEPT_UNREAD = 10000;
+List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
+{
+    static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inRead>;
     return list;
 }
 
@@ -107,11 +116,11 @@ void CIGrTexture2dData::FreeLevels()
     MemFree(std::exchange(m_levels, nullptr));
 }
 
-void CIGrTexture2dData::NeedLevels()
+void CIGrTexture2dData::NeedLevels(uint32_t memFlags)
 {
     if (m_levels)
         return;
-    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, MEM_ZERO);
+    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, memFlags);
     MarkChanged();
 }
 
@@ -225,15 +234,44 @@ void CIGrTexture2dData::ReleaseSource()
     if (!ED_CHECK(m_flags & GR_TEX_RELOADABLE && !(m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE))))
         return;
     // Others may still copy from the pixels; and those of a placeholder could not be loaded again.
-    if (m_requests.IsEmpty() && m_loader && m_isValid)
+    if (m_requests.IsEmpty() && (m_loader || m_paint) && m_isValid)
         FreeLevels();
     Validate();
 }
 
 void CIGrTexture2dData::WantPixels()
 {
-    if (!m_levels && m_isValid && m_flags & GR_TEX_RELOADABLE && m_loader)
+    if (m_levels || !m_isReady || !m_isValid)
+        return;
+    if (m_loader)
         Reload(true);
+    else if (m_paint)
+    {
+        m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, MEM_ZERO);
+        m_paint(View());
+    }
+}
+
+void CIGrTexture2dData::SetPainter(GrTexturePaint paint)
+{
+    m_paint = std::move(paint);
+    m_flags = (m_flags | GR_TEX_RELOADABLE) & ~GR_TEX_KEEP_SOURCE;
+}
+
+void CIGrTexture2dData::NoteRead()
+{
+    m_lastRead = TimeGetMs();
+    const bool staysHere = (m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE)) == GR_TEX_KEEP_SOURCE;
+    if (m_loader && !m_isModified && !staysHere)
+        Read().Append(*this);
+}
+
+void CIGrTexture2dData::ReleaseUnread(TimeMs now)
+{
+    while (!Read().IsEmpty() && now - Read().First()->m_lastRead > KEPT_UNREAD)
+        if (CIGrTexture2dData& data = *Read().PopFirst();
+            data.IsIdle() && data.m_isValid && data.m_loader && !data.m_isModified)
+            data.FreeLevels();
 }
 
 void CIGrTexture2dData::Reload(bool force)
@@ -261,6 +299,8 @@ bool CIGrTexture2dData::PrepareModify()
 {
     if (m_users > 1)
         return false;
+    WantPixels();
+    m_isModified = true;
     // A later load of the file wants the file's pixels, not these.
     if (m_loader && m_loader->IsLoading())
         m_loader->LeaveCache();
@@ -273,10 +313,11 @@ CIGrTextureData* CIGrTexture2dData::Clone(uint32_t flags)
 {
     if (!ED_CHECK(!(m_flags & GR_TEX_RELOADABLE)))
         return nullptr;
+    WantPixels();
     auto* clone = new CIGrTexture2dData(flags);
     clone->m_isValid = m_isValid;
     if (IsIdle())
-        clone->CopyFrom(*this);
+        clone->Apply(GrCopyChange{}, this);
     else
         clone->Enqueue(GrCopyChange{}, this);
     return clone;
@@ -437,6 +478,8 @@ void GrTextureRunAllPending()
 
 void CIGrTexture2dData::Apply(const GrTextureChange& change, CIGrTexture2dData* source)
 {
+    if (source)
+        source->NoteRead();
     if (std::holds_alternative<GrCopyChange>(change))
         return CopyFrom(*source);
     if (!m_isValid)
@@ -500,11 +543,20 @@ void CIGrTexture2dData::CopyFrom(const CIGrTexture2dData& source)
     MarkChanged();
 }
 
+bool CIGrTexture2dData::Replaces(const GrBltChange& change, const CIGrTexture2dData& source) const
+{
+    return m_levelCount > 0 && change.mode == IMG_BLT_REPLACE && !change.fromLevel && !change.at.x && !change.at.y &&
+           source.m_levels && source.m_isValid && source.m_size == m_size && Clamp(change.rect, m_size) == Whole() &&
+           ImgBltCanConvert(m_format, source.m_format, change.mode) &&
+           (m_levelCount <= source.m_levelCount || ImgMipCanGenerate(m_format));
+}
+
 void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2dData& source)
 {
     if (!ED_CHECK(m_isReady) || !ED_CHECK(source.m_isReady))
         return;
-    NeedLevels();     // whatever comes of the copy: others may copy from here afterwards
+    // Whatever comes of the copy: others may copy from here afterwards.
+    NeedLevels(Replaces(change, source) ? 0 : uint32_t{MEM_ZERO});
     if (!source.m_isValid || !ED_CHECK(source.m_levels))
         return;
     if (!m_levelCount || change.fromLevel >= source.m_levelCount)
@@ -550,7 +602,7 @@ void CIGrTexture2dData::BltPixels(ImgPoint at, const ImgView& image, const ImgRe
 {
     if (!ED_CHECK(m_isReady))
         return;
-    NeedLevels();
+    NeedLevels(MEM_ZERO);
     ImgBltRegion(View(), at, image, rect);
     AddChangedRect({at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0});
 }

@@ -21,8 +21,10 @@ struct GrTextureLevel
 
 //     state       what holds                                                     which function leaves it
 //     loading     not ready: devices get the placeholder, and changes wait       TakeFile, TakePlaceholder
-//     whole       ready, with pixels                                             ReleaseSource, if a file has them
-//     released    ready, without pixels: only the devices have them              WantPixels, which loads them again
+//     whole       ready, with pixels                                             ReleaseSource and ReleaseUnread, if a
+//                                                                                file has them, or a painter
+//     released    ready, without pixels: the devices have them, or nobody        WantPixels, which makes them again
+//                 needs them
 //     failed      ready, but not valid: the placeholder's pixels, which no       none but a copy of other data
 //                 change alters
 //     empty       ready, with a size but no pixels, as a render target is        the first copy into it
@@ -123,6 +125,7 @@ public:
 
     // Takes the image over when it may and can, else copies it. Without levels it gives only size and format.
     void SetData(const ImgView& image, uint32_t wantedLevels, bool take);
+    void SetPainter(GrTexturePaint paint);
     void SetRenderTargetSize(ImgSize size, ImgPixelFormat format);
 
     GrTextureKind GetKind() const override { return GrTextureKind::FLAT; }
@@ -148,9 +151,13 @@ public:
     // Runs the changes that wait, in order; forced, it does so without regard to time, and completes loads for it.
     void RunPending(bool force);
 
+    // Frees the pixels of files that others were made from, but not for a while. Once a frame.
+    static void ReleaseUnread(TimeMs now);
+
     // --- For the module's lists ---
     ListLink inPending;
     ListLink inChanged;
+    ListLink inRead;
     ImgRect changedRect = {};
 
 private:
@@ -169,7 +176,8 @@ private:
     ImgView View() const { return {m_levels, nullptr, m_format, m_size, m_levelCount}; }
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }
     void FreeLevels();
-    void NeedLevels();
+    void NeedLevels(uint32_t memFlags);
+    void NoteRead();
     void CopyLevels(const ImgView& from);
     void Reload(bool force);
 
@@ -182,9 +190,13 @@ private:
     void ApplyUnpack(ImgUnpackHalf half);
     void ProcessRemoveLevel(bool notify);
     void ProcessBlt(const GrBltChange& change, const CIGrTexture2dData& source);
+    bool Replaces(const GrBltChange& change, const CIGrTexture2dData& source) const;     // all pixels
     void CopyFrom(const CIGrTexture2dData& source);
 
     uint8_t** m_levels = nullptr;
+    GrTexturePaint m_paint;        // in place of a file
+    bool m_isModified = false;     // else they are those of the file, if there is one
+    TimeMs m_lastRead = 0;
     Array<CIGrTextureRequest*> m_requests;     // both as their target and as their source
 };
 

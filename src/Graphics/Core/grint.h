@@ -150,6 +150,7 @@ void GrDebugClearHook(HandleObject& debug, uint32_t& clearFlags, uint32_t& argb)
 
 // At the end of each frame, in this order; lights and counters follow the fonts.
 void GrFontFrameUpdate();
+void GrGeosetFrameUpdate();
 void GrTextureResetWork();
 void GrMaterialFilesUpdate();
 void GrTextureFrameUpdate();

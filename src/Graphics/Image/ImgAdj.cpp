@@ -1,9 +1,11 @@
 #include "Graphics/Image/ImgAdj.h"
 
 #include "Base/Error/Check.h"
+#include "Graphics/Image/ImgCalc.h"
 #include "Graphics/Image/ImgDxt.h"
 #include "Graphics/Image/ImgFamily.h"
 #include "Graphics/Image/ImgPixel.h"
+#include "Platform/Exe/ExeParallel.h"
 
 #include <algorithm>
 #include <cmath>
@@ -210,5 +212,17 @@ void ImgAdjApply(const ImgView& image, const ImgAdjMatrix& matrix)
         return;
     const FixedMatrix fixed(matrix);
     for (uint32_t level = 0; level < image.levelCount; ++level)
-        adjuster->adjust(image.levels[level], ImgLevelSize(image.size, level), fixed);
+    {
+        constexpr uint32_t PIXELS = 8192;     // of a strip, as long as there are several
+        const ImgSize size = ImgLevelSize(image.size, level);
+        const uint32_t height = std::max(PIXELS / size.width, 4u) & ~3u;
+        const uint64_t stripBytes = ImgCalcLevelBytes(image.format, {size.width, height}, 0);
+        ExeParallelFor(
+            (size.height + height - 1) / height,
+            [&](uint32_t strip)
+            {
+                const uint32_t left = size.height - strip * height;
+                adjuster->adjust(image.levels[level] + strip * stripBytes, {size.width, std::min(height, left)}, fixed);
+            });
+    }
 }

@@ -3,6 +3,7 @@
 #include "Graphics/Image/ImgBltInt.h"
 #include "Graphics/Image/ImgDxt.h"
 #include "Graphics/Image/ImgPixel.h"
+#include "Platform/Exe/ExeParallel.h"
 
 namespace
 {
@@ -482,6 +483,24 @@ void BlendBlocks(const ImgBltArea& area)
                         });
 }
 
+// To encode blocks is worth several threads.
+template <ImgBltRoutine BLEND>
+void InStrips(const ImgBltArea& area)
+{
+    constexpr uint32_t PIXELS = 4096;     // of a strip
+    const uint32_t height = std::max(PIXELS / std::max(area.size.width, 1u), 4u) & ~3u;
+    ExeParallelFor((area.size.height + height - 1) / height,
+                   [&](uint32_t number)
+                   {
+                       const uint32_t y = number * height;
+                       ImgBltArea strip = area;
+                       strip.to += y / 4 * area.toPitch;
+                       strip.from += y / 4 * area.fromPitch;
+                       strip.size.height = std::min(height, area.size.height - y);
+                       BLEND(strip);
+                   });
+}
+
 // Keeps the larger alpha of both, and the destination's colour.
 void BlendDxt5Alpha(const ImgBltArea& area)
 {
@@ -572,21 +591,21 @@ const ImgBlitter s_recoders[] = {
     {IMG_DXT5, IMG_DXTA, IMG_BLT_REPLACE, DxtAToDxt5},
 
     {IMG_DXT1, IMG_DXT1, IMG_BLT_BLEND, BlendDxt1<false>},
-    {IMG_DXT2, IMG_DXT2, IMG_BLT_BLEND, BlendBlocks<IMG_DXT2, IMG_DXT2, false>},
-    {IMG_DXT3, IMG_DXT3, IMG_BLT_BLEND, BlendBlocks<IMG_DXT3, IMG_DXT3, false>},
-    {IMG_DXT4, IMG_DXT4, IMG_BLT_BLEND, BlendBlocks<IMG_DXT4, IMG_DXT4, false>},
-    {IMG_DXT5, IMG_DXT5, IMG_BLT_BLEND, BlendBlocks<IMG_DXT5, IMG_DXT5, false>},
-    {IMG_DXT3, IMG_DXT2, IMG_BLT_BLEND, BlendBlocks<IMG_DXT3, IMG_DXT2, false>},
-    {IMG_DXT1, IMG_DXT2, IMG_BLT_BLEND, BlendBlocks<IMG_DXT1, IMG_DXT2, false>},
-    {IMG_DXT1, IMG_DXT3, IMG_BLT_BLEND, BlendBlocks<IMG_DXT1, IMG_DXT3, false>},
+    {IMG_DXT2, IMG_DXT2, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT2, IMG_DXT2, false>>},
+    {IMG_DXT3, IMG_DXT3, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT3, IMG_DXT3, false>>},
+    {IMG_DXT4, IMG_DXT4, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT4, IMG_DXT4, false>>},
+    {IMG_DXT5, IMG_DXT5, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT5, IMG_DXT5, false>>},
+    {IMG_DXT3, IMG_DXT2, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT3, IMG_DXT2, false>>},
+    {IMG_DXT1, IMG_DXT2, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT1, IMG_DXT2, false>>},
+    {IMG_DXT1, IMG_DXT3, IMG_BLT_BLEND, InStrips<BlendBlocks<IMG_DXT1, IMG_DXT3, false>>},
 
     {IMG_DXT1, IMG_DXT1, BLEND_COLOR, BlendDxt1<true>},
-    {IMG_DXT2, IMG_DXT2, BLEND_COLOR, BlendBlocks<IMG_DXT2, IMG_DXT2, true>},
-    {IMG_DXT3, IMG_DXT3, BLEND_COLOR, BlendBlocks<IMG_DXT3, IMG_DXT3, true>},
-    {IMG_DXT4, IMG_DXT4, BLEND_COLOR, BlendBlocks<IMG_DXT4, IMG_DXT4, true>},
-    {IMG_DXT5, IMG_DXT5, BLEND_COLOR, BlendBlocks<IMG_DXT5, IMG_DXT5, true>},
-    {IMG_DXT3, IMG_DXT2, BLEND_COLOR, BlendBlocks<IMG_DXT3, IMG_DXT2, true>},
-    {IMG_DXT1, IMG_DXT5, BLEND_COLOR, BlendBlocks<IMG_DXT1, IMG_DXT5, true>},
+    {IMG_DXT2, IMG_DXT2, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT2, IMG_DXT2, true>>},
+    {IMG_DXT3, IMG_DXT3, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT3, IMG_DXT3, true>>},
+    {IMG_DXT4, IMG_DXT4, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT4, IMG_DXT4, true>>},
+    {IMG_DXT5, IMG_DXT5, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT5, IMG_DXT5, true>>},
+    {IMG_DXT3, IMG_DXT2, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT3, IMG_DXT2, true>>},
+    {IMG_DXT1, IMG_DXT5, BLEND_COLOR, InStrips<BlendBlocks<IMG_DXT1, IMG_DXT5, true>>},
 
     {IMG_DXT1, IMG_DXT1, IMG_BLT_KEEP_COLOR, TakeDxt1Alpha},
     {IMG_DXT3, IMG_DXT3, IMG_BLT_KEEP_COLOR, TakeAlphaParts<IMG_DXT3, IMG_DXT3>},

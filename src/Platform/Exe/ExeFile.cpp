@@ -175,7 +175,7 @@ ExeFileStream* ExeArchiveFile::RequireOpen(FileId file, uint8_t stream)
     return found;
 }
 
-bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream)
+bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked)
 {
     const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(core, file, stream);
     if (info.entry == 0)
@@ -188,6 +188,7 @@ bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream)
         const bool fits = info.size <= ExeFileData::MAX_LENGTH;
         record->data = ExeFileData::Create(fits ? info.size : 0);
         record->data->trailerLength = info.trailerLength;
+        record->data->isUnpacked = isUnpacked;
         if (!fits)
             record->data->MarkCorrupt();
         else if (info.size != 0)
@@ -294,7 +295,7 @@ bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t 
         return false;
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
-    *open = archive->OpenStream(file, stream);
+    *open = archive->OpenStream(file, stream, true);
     return *open || mayBeAbsent;
 }
 
@@ -336,14 +337,11 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
             return stored->Bytes();
         }
 
-        // The slow part needs no lock: nobody changes the bytes of a block that is locked.
-        ExeFileData* plain = nullptr;
-        bool ok = payload && !stored->corrupt;
-        if (ok)
+        ExeFileData* plain = std::exchange(stored->content, nullptr);
+        if (!plain && !stored->corrupt)
         {
-            lock.unlock();
-            plain = ExeFileData::Create(payload->uncompressedSize);
-            ok = CmpDecompress({plain->Bytes(), plain->length}, payload->bytes);
+            lock.unlock();     // nobody changes the bytes of a block that is locked
+            plain = stored->Unpack();
             lock.lock();
         }
         if (record->data != stored)
@@ -353,7 +351,7 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
                 plain->Release();
             continue;
         }
-        if (ok)
+        if (plain)
         {
             stored->Unlock();
             stored->Release();
@@ -362,8 +360,6 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
             *size = plain->length;
             return plain->Bytes();
         }
-        if (plain)
-            plain->Release();
         if (!std::exchange(stored->reported, true))
         {
             LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", IdNumber(file), uint32_t{stream});

@@ -2,6 +2,7 @@
 
 #include "Platform/Exe/ExeFileInt.h"
 
+#include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/Mem.h"
@@ -62,7 +63,11 @@ void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
         const bool damaged = kind == ExeIoKind::READ &&
                              (failed || (block->expectedCheck != 0 &&
                                          CrcCompute(0, block->Bytes(), block->length) != block->expectedCheck));
+        const bool isUnpacked = kind == ExeIoKind::READ && block->isUnpacked && !damaged;
+        ExeFileData* const content = isUnpacked ? block->Unpack() : nullptr;
         FileLock lock(g_fileLock);
+        if (content)
+            block->content = content;
         block->Complete(kind, failed, damaged);
     }
     if (tellPlayer)
@@ -87,8 +92,11 @@ void ExeFileData::Terminate()
 
 void ExeFileData::Release()
 {
-    if (ED_CHECK(references != 0) && --references == 0)
-        MemFree(this);
+    if (!ED_CHECK(references != 0) || --references != 0)
+        return;
+    if (content)
+        content->Release();
+    MemFree(this);
 }
 
 void ExeFileData::Lock()
@@ -161,6 +169,18 @@ void ExeFileData::MarkCorrupt()
     length = 0;
     trailerLength = 0;
     Terminate();
+}
+
+ExeFileData* ExeFileData::Unpack()
+{
+    const auto payload = ExeArchiveGetPayload({Bytes(), length}, trailerLength);
+    if (!payload || payload->uncompressedSize == 0)
+        return nullptr;
+    ExeFileData* const plain = Create(payload->uncompressedSize);
+    if (CmpDecompress({plain->Bytes(), plain->length}, payload->bytes))
+        return plain;
+    plain->Release();
+    return nullptr;
 }
 
 // ------------------------------------------------------------------------------------------------ files

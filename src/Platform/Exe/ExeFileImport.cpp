@@ -92,7 +92,7 @@ public:
     {
         FileLock lock(g_fileLock);
         ExeFileWaitForIoLimit(lock);
-        if (!m_source.OpenStream(record.largestId, record.stream))
+        if (!m_source.OpenStream(record.largestId, record.stream, false))
             return;
         ExeFileStream& stream = *m_source.FindOpen(record.largestId, record.stream);
         ExeFileData* data = ExeFileLockData(lock, m_source, stream.data);

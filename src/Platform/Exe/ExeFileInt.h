@@ -46,6 +46,10 @@ struct alignas(16) ExeFileData
     void Complete(ExeIoKind kind, bool failed, bool damaged);     // the request is done, or was refused
     void MarkCorrupt();
 
+    // The content of a stored stream that is compressed; null for one that isn't, or is damaged. It needs no lock while
+    // the bytes stay as they are.
+    ExeFileData* Unpack();
+
     uint32_t references = 1;
     uint32_t locks = 0;     // readers that hold the bytes
     uint32_t length;
@@ -53,9 +57,11 @@ struct alignas(16) ExeFileData
     uint16_t trailerLength = 0;
     Io io = Io::IDLE;
     bool corrupt = false;
-    bool unreadable = false;     // corrupt because the disk failed
-    bool reported = false;       // that it is corrupt
-    bool tellsOwner = false;     // the owner counts its requests
+    bool unreadable = false;            // corrupt because the disk failed
+    bool reported = false;              // that it is corrupt
+    bool tellsOwner = false;            // the owner counts its requests
+    bool isUnpacked = false;            // by the thread that reads it
+    ExeFileData* content = nullptr;     // what came of that, until somebody wants it
     // While a request runs:
     uint32_t key = 0;
     uint32_t bytesInFlight = 0;
@@ -145,7 +151,7 @@ public:
     ExeFileStream* FindOpen(FileId file, uint8_t stream);
     // The record of a stream that must be open.
     ExeFileStream* RequireOpen(FileId file, uint8_t stream);
-    bool OpenStream(FileId file, uint8_t stream);
+    bool OpenStream(FileId file, uint8_t stream, bool isUnpacked);
     void CloseStream(ExeFileStream& stream);
     void StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open);
     // Before an id is taken from its file: who has streams of it open keeps them.

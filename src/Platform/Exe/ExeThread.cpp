@@ -11,6 +11,7 @@
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/ExeParallel.h"
 #include "Platform/Exe/ExeSelfTest.h"
 #include "Platform/Exe/ExeTimer.h"
 #include "Platform/Exe/W9xThread.h"
@@ -220,6 +221,7 @@ bool ExeShutdown()
         ED_CHECK(s_pollProcs->IsEmpty());
     }
     ExeAddrStopThread(INFINITE);
+    ExeParallelStop();
     const bool haveEnded = ExeThreadShutdown();
     ExeSelfTestRelease();
     WSACleanup();

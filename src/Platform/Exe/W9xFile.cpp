@@ -353,6 +353,11 @@ bool W9xFileIsMarker(const W9xFileOp& op)
     return op.kind == ExeIoKind::MARKER;
 }
 
+bool W9xFileIsRead(const W9xFileOp& op)
+{
+    return op.kind == ExeIoKind::READ;
+}
+
 void W9xFileFreeBlock(W9xFileOp* op)
 {
     delete op;

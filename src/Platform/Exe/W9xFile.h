@@ -25,6 +25,7 @@ void W9xFileFreeBlock(W9xFileOp* op);
 // marker; nor reads for what leaves alone what they read.
 bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier);
 bool W9xFileIsMarker(const W9xFileOp& op);
+bool W9xFileIsRead(const W9xFileOp& op);
 
 // The driver's slots; ExeIo.h tells what they do.
 W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,

@@ -40,6 +40,7 @@ constexpr uintptr_t WORKERS = 2;
 
 constinit HANDLE s_stop = nullptr;
 constinit HANDLE s_workers[WORKERS] = {};
+constinit HANDLE s_reader = nullptr;
 constinit volatile LONG s_pollers = -1;               // 0 while a worker has the role
 constinit std::atomic<bool> s_pollsAgain = false;     // something new is due since the poll began
 
@@ -97,6 +98,18 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
         InterlockedDecrement(&s_pollers);
     return 0;
 }
+
+// Once the game runs, one worker has all the queued operations. Reads have this thread besides, so that none that somebody
+// looks for now and then stands behind a flush.
+uint32_t W9xReaderMain(ExeThreadRecord*)
+{
+    const HANDLE events[] = {s_stop, W9xWorkGetReadEvent()};
+    while (WaitForMultipleObjects(std::size(events), events, FALSE, INFINITE) != WAIT_OBJECT_0)
+        while (W9xWorkRunNextRead())
+        {
+        }
+    return 0;
+}
 }
 
 void W9xRun()
@@ -122,6 +135,7 @@ void W9xWorkersStart()
     W9xWorkOpen();
     for (uintptr_t i = 0; i < WORKERS; ++i)
         s_workers[i] = ExeThreadCreate(W9xWorkerMain, reinterpret_cast<void*>(i), u"W9xWorker");
+    s_reader = ExeThreadCreate(W9xReaderMain, nullptr, u"W9xReader");
 }
 
 void W9xWorkersWake()
@@ -134,6 +148,8 @@ void W9xWorkersStop(uint32_t timeoutMs)
 {
     W9xWorkClose();
     SetEvent(s_stop);
+    WaitForSingleObject(s_reader, timeoutMs);
+    CloseHandle(std::exchange(s_reader, nullptr));
     for (uintptr_t i = WORKERS; i-- > 0;)
     {
         WaitForSingleObject(s_workers[i], timeoutMs);

@@ -33,7 +33,9 @@ using WorkList = List<W9xWorkItem, &W9xWorkItem::link>;
 struct State
 {
     HANDLE work = nullptr;
+    HANDLE reads = nullptr;
     WorkList pending;
+    uint32_t pendingReads = 0;
     WorkList active;
     uint32_t lastKey = 0;
     bool isClosed = true;
@@ -89,6 +91,8 @@ void W9xWorkItemFinish(W9xWorkItem* item)
         W9xFileDropRef(item->file);
         if (std::exchange(s_state->hasLeftWork, false))
             SetEvent(s_state->work);     // this one may go on to other things
+        if (s_state->pendingReads != 0)
+            SetEvent(s_state->reads);     // one may have waited for this, and a flush may come next
     }
     W9xFileFreeBlock(item->operation);
     delete item;
@@ -109,11 +113,21 @@ bool MayRunNow(const W9xWorkItem& wanted)
     return false;
 }
 
+W9xWorkItem* FirstReadToRun()
+{
+    if (s_state->pendingReads != 0)
+        for (W9xWorkItem& item : s_state->pending)
+            if (W9xFileIsRead(*item.operation) && MayRunNow(item))
+                return &item;
+    return nullptr;
+}
+
 // Runs a pending operation. The caller holds the lock and loses it.
 void Run(W9xWorkItem* item)
 {
     item->link.Unlink();
     s_state->active.Append(*item);
+    s_state->pendingReads -= W9xFileIsRead(*item->operation);
     if (FirstToRun())
         SetEvent(s_state->work);     // the other worker can go on meanwhile
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
@@ -124,7 +138,8 @@ void Run(W9xWorkItem* item)
 void W9xWorkOpen()
 {
     s_state->work = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    ED_CHECK(s_state->work);
+    s_state->reads = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    ED_CHECK(s_state->work && s_state->reads);
     std::lock_guard guard(s_lock);
     s_state->isClosed = false;
 }
@@ -134,12 +149,30 @@ HANDLE W9xWorkGetEvent()
     return s_state->work;
 }
 
+HANDLE W9xWorkGetReadEvent()
+{
+    return s_state->reads;
+}
+
 bool W9xWorkRunNext()
 {
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
     W9xWorkItem* item = FirstToRun();
     s_state->hasLeftWork = item != s_state->pending.First();
+    if (!item)
+    {
+        s_lock.unlock();
+        return false;
+    }
+    Run(item);
+    return true;
+}
+
+bool W9xWorkRunNextRead()
+{
+    s_lock.lock();
+    W9xWorkItem* const item = FirstReadToRun();
     if (!item)
     {
         s_lock.unlock();
@@ -164,6 +197,7 @@ void W9xWorkClose()
 void W9xWorkFree()
 {
     CloseHandle(std::exchange(s_state->work, nullptr));
+    CloseHandle(std::exchange(s_state->reads, nullptr));
 }
 
 uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
@@ -171,6 +205,7 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
     auto* item = new W9xWorkItem{};
     item->file = file;
     item->operation = operation;
+    const bool isRead = W9xFileIsRead(*operation);     // once it is queued, it may be done and gone at any moment
     uint32_t key = 0;
     {
         std::lock_guard guard(s_lock);
@@ -185,7 +220,10 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
             ++s_state->lastKey;
         key = item->key = s_state->lastKey;
         s_state->pending.Append(*item);
+        s_state->pendingReads += isRead;
     }
+    if (isRead)
+        SetEvent(s_state->reads);
     SetEvent(s_state->work);
     return key;
 }

@@ -3,11 +3,15 @@
 
 #include "Win/Types.h"
 
-void W9xWorkOpen();           // before the workers start
-HANDLE W9xWorkGetEvent();     // set when there is something to run
+void W9xWorkOpen();               // before the workers start
+HANDLE W9xWorkGetEvent();         // set when there is something to run
+HANDLE W9xWorkGetReadEvent();     // when there may be a read
 
 // Runs the operation that waited longest; false when there is none.
 bool W9xWorkRunNext();
+
+// Runs a read that needn't wait for what was queued before it; false when there is none.
+bool W9xWorkRunNextRead();
 
 void W9xWorkClose();     // waits until everything that was queued is done; nothing can be queued afterwards
 void W9xWorkFree();      // after the workers' end

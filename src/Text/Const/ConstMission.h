@@ -11,6 +11,18 @@ constexpr uint32_t CAMPAIGN_COUNT = 6;
 constexpr uint32_t MISSION_WORLD_COUNT = 6;         // world maps that have maps
 constexpr uint32_t MISSION_NEVER_LOCKED = 1440;     // instead of an unlock bit
 
+// The kinds of maps that something depends on by itself; Mission.txt tells what all of them are.
+enum MissionKind : uint32_t
+{
+    MISSION_WILDERNESS = 2,
+    MISSION_GUILD_HALL = 4,
+    MISSION_STORY = 14,
+    MISSION_DUNGEON = 18,
+    MISSION_MARKET = 19,     // where players of all regions meet
+    MISSION_NOWHERE = 21
+};
+constexpr uint32_t MISSION_KINDS_TO_PLAY = 1 << MISSION_WILDERNESS | 1 << MISSION_STORY | 1 << MISSION_DUNGEON;
+
 enum MissionFlags : uint32_t
 {
     MISSION_FLAG_PARTY_A = 0x100,     // both change the party window; other flags are for the world view

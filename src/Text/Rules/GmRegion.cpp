@@ -1,6 +1,7 @@
 #include "Text/Rules/GmRegion.h"
 
 #include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstMission.h"
 #include "Text/LangApi.h"
 
 #include <algorithm>
@@ -22,7 +23,6 @@ bool IsRegion(int32_t region)
 }
 
 constexpr uint32_t INSTANCE_PLAYED = 1;
-constexpr uint32_t MAP_KIND_GUILD_HALL = 4;
 constexpr uint32_t MAP_KIND_MIXED = 6;
 constexpr uint32_t MAP_FLAG_MIXED = 0x40000;
 
@@ -58,7 +58,7 @@ uint32_t GmRegionGetLanguage(int32_t districtRegion, uint32_t language)
 
 bool MsnIsMixedRegion(int32_t districtRegion, uint32_t instanceKind, uint32_t mapKind, uint32_t mapFlags)
 {
-    if (mapKind == MAP_KIND_GUILD_HALL || districtRegion == REGION_INTERNATIONAL)
+    if (mapKind == MISSION_GUILD_HALL || districtRegion == REGION_INTERNATIONAL)
         return true;
     return instanceKind == INSTANCE_PLAYED && (mapFlags & MAP_FLAG_MIXED || mapKind == MAP_KIND_MIXED);
 }

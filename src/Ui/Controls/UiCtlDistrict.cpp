@@ -320,8 +320,7 @@ void Selector::Fill()
 
 bool Selector::HasAlternatives() const
 {
-    constexpr uint32_t KIND_OF_ALL_REGIONS = 19;
-    if (IdNumber(m_current.map) < MISSION_COUNT && ConstMissionGet(m_current.map).kind == KIND_OF_ALL_REGIONS &&
+    if (IdNumber(m_current.map) < MISSION_COUNT && ConstMissionGet(m_current.map).kind == MISSION_MARKET &&
         IsOpenToAccount(REGION_INTERNATIONAL))
         return false;
     const auto leadsElsewhere = [&](const Region& region)

@@ -58,12 +58,11 @@ public:
     void SetGuild(const UiCtlWebLinkGuildMsg& in);
     void SetMap(const UiCtlWebLinkMapMsg& in)
     {
-        constexpr uint32_t EXPLORABLE = 2;     // the kind
         if (!ED_CHECK(IdNumber(in.map) < MISSION_COUNT))
             return;
         if (!in.isInstance)
             SetWiki("Entry:Outpost_%u", IdNumber(in.map));
-        else if (ConstMissionGet(in.map).kind == EXPLORABLE)
+        else if (ConstMissionGet(in.map).kind == MISSION_WILDERNESS)
             SetWiki("Entry:Explorable_%u", IdNumber(in.map));
         else
             SetWiki("Entry:Mission_%u", IdNumber(in.map));

@@ -92,7 +92,7 @@ void OnTick(const EvtInfo&, const void* payload)
 
 void OnFrame(const EvtInfo& info, const void*)
 {
-    constexpr uint32_t STEP_MS = 4;     // between pictures
+    constexpr uint32_t STEP_MS = 1;     // between pictures
     // A playback notices here when it goes another way. Those who hear of the update may add what they know.
     if (info.frame)
         info.frame->check = uint64_t{RandomNext()} << 32 | s_loop.checksum;

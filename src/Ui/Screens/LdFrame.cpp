@@ -32,7 +32,8 @@ enum : uint32_t
     LEFT
 };
 
-constexpr uint32_t FRAMES_PER_SECOND = 25;
+constexpr uint32_t FRAMES_PER_SECOND = 25;     // while there is no world yet
+constexpr float LONGEST_FRAME = 0.25f;         // that counts as waiting: a map is loaded within one
 constexpr GrBank BANKS[] = {GrBank::FULL_SCREEN, GrBank::WINDOWED};
 constexpr uint32_t PICTURE_LAYER = 0, BAND_LAYER = 2;
 
@@ -82,8 +83,8 @@ public:
         m_to = in.Get<LdParam>();
         FrIgnoreMouse(Frame());
         m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
-        SetFrameRate(FRAMES_PER_SECOND);
-        FrLimitPictures(FRAMES_PER_SECOND);     // else each answer of a server would wait for the next one
+        SetFrameRate(0);     // each answer of a server would wait for the next picture
+        FrLimitPictures(FRAMES_PER_SECOND);
         Hurry(true);
         m_material = DrawMap(m_to);
         DnReleaseRequests();
@@ -106,9 +107,8 @@ public:
     // At once: the next loading screen would take this one's limit for the usual one.
     void End()
     {
-        SetFrameRate(m_frameRate);
-        FrLimitPictures(0);
-        Hurry(false);
+        if (!m_isFading)
+            EndHaste();
         DnTrackEnd();
         _heapmin();     // loading takes much that playing doesn't need
     }
@@ -128,15 +128,19 @@ public:
     }
     void Arrange(const FrLayoutMsg& in);
 
-    void Tick();
+    void Tick(const FrTickMsg& in);
     void LookAtWorld(const FrRenderMsg& in);
     void Hear(const FrAppMsg& in);
     void Close()
     {
         m_isClosing = true;
-        Hurry(true);     // there is a map now
         if (m_isFading)     // the map was changed meanwhile
+        {
             FrNotifyParent(Frame(), LdFades{});
+            return;
+        }
+        Hurry(true);     // there is a map now
+        FrLimitPictures(0);     // what is missing comes with the pictures of the world, and nobody sees those
     }
 
 private:
@@ -169,9 +173,17 @@ private:
         ModelSetUnseen(on);
     }
 
+    void EndHaste()
+    {
+        SetFrameRate(m_frameRate);
+        FrLimitPictures(0);
+        Hurry(false);
+    }
+
     void ShowServer();
     void ShowProgress();
     bool IsWorldThere(float seconds);
+    void TellWorld();
 
     LdParam m_to;
     Owned<HGrMaterial> m_material;     // the map as it was; else there is a painted picture
@@ -180,6 +192,7 @@ private:
     bool m_isClosing = false, m_isFading = false;
     bool m_hasToldWorld = false;
     float m_waited = 0;          // seconds since the world may be seen
+    float m_unseen = 0;          // seconds since the last picture
     uint32_t m_calmFrames = 0;     // in which nothing was missing
     uint32_t m_mostMissing = 1, m_worldPercent = 0;
 
@@ -260,7 +273,7 @@ void LdFrame::ShowProgress()
 // People and things would appear one after the other, so it waits for them; but not for ever, since some may never come.
 bool LdFrame::IsWorldThere(float seconds)
 {
-    constexpr float LONGEST = 20, LONGEST_FRAME = 0.25f;     // a map is loaded within one frame
+    constexpr float LONGEST = 20;
     constexpr uint32_t CALM_FRAMES = 5, CALM_FRAME_PERCENT = 4, MODELS_PERCENT = 100 - CALM_FRAMES * CALM_FRAME_PERCENT;
     const uint32_t missing = ModelCountArriving();
     m_waited += std::min(seconds, LONGEST_FRAME);
@@ -271,10 +284,22 @@ bool LdFrame::IsWorldThere(float seconds)
     return m_calmFrames >= CALM_FRAMES || m_waited >= LONGEST;
 }
 
-void LdFrame::Tick()
+void LdFrame::TellWorld()
 {
+    if (!m_hasToldWorld)
+        m_hasToldWorld = EvtPost(EvtGetContext(), 0, WORLD_IS_THERE, nullptr, 0);
+}
+
+void LdFrame::Tick(const FrTickMsg& in)
+{
+    constexpr float MINIMISED = 1;     // there are no pictures, and whoever comes back wants to play
     if (m_isClosing)
+    {
         FrActivate(Frame());     // windows of the game open behind it
+        m_unseen += std::min(in.seconds, LONGEST_FRAME);
+        if (m_unseen > MINIMISED)
+            TellWorld();
+    }
     if (m_isFading)
         return;
     ShowServer();
@@ -283,8 +308,14 @@ void LdFrame::Tick()
 
 void LdFrame::LookAtWorld(const FrRenderMsg& in)
 {
-    if (m_isClosing && !m_hasToldWorld && IsWorldThere(in.seconds))
-        m_hasToldWorld = EvtPost(EvtGetContext(), 0, WORLD_IS_THERE, nullptr, 0);
+    constexpr float LONGEST_HASTE = 1;     // what is missing then comes from afar
+    m_unseen = 0;
+    if (!m_isClosing || m_isFading)
+        return;
+    if (IsWorldThere(in.seconds))
+        TellWorld();
+    if (m_waited > LONGEST_HASTE)
+        FrLimitPictures(FRAMES_PER_SECOND);     // whatever is missing: a playback makes as many pictures
 }
 
 void LdFrame::Hear(const FrAppMsg& in)
@@ -293,7 +324,7 @@ void LdFrame::Hear(const FrAppMsg& in)
     if (in.event->code != WORLD_IS_THERE || !m_isClosing || m_isFading)
         return;
     m_isFading = true;
-    Hurry(false);
+    EndHaste();
     FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
     FrNotifyParent(Frame(), LdFades{});
 }

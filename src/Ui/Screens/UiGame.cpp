@@ -23,6 +23,7 @@
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiUrl.h"
+#include "Ui/Frame/FrLoop.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Controls/GmIcons.h"
 #include "Ui/Game/View/GmView.h"
@@ -44,8 +45,8 @@
 
 namespace
 {
-constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;                        // a web link
-constexpr FriendStatus SHOWN_AS_NEW{4};                              // who plays a new character is simply there
+constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;     // a web link
+constexpr FriendStatus SHOWN_AS_NEW{4};           // who plays a new character is simply there
 constexpr MapId CREATION_ISLAND{549};
 
 enum : uint32_t
@@ -99,9 +100,8 @@ void NameAccount(const char16_t* account)
 // After a visit, for the list of districts in which the next one begins.
 void RememberDistrict()
 {
-    constexpr uint32_t GUILD_HALL = 4, SPECIAL = 19;     // kinds of maps
     const uint32_t kind = MsCliGetMapKindField();
-    if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == GUILD_HALL || kind == SPECIAL)
+    if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == MISSION_GUILD_HALL || kind == MISSION_MARKET)
         return;
     const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
     PrSetNumber(PR_NUMBER_DISTRICT_LANGUAGE, language);
@@ -152,7 +152,10 @@ public:
         FrSendMessage(Child(PREGAME), UiPregameShowMsg{false});
         Add(ACCOUNT_CREATION, ActCreateProc, 0, in.region);
     }
-    void EditAccount(const UiAccountEditWanted& in) { ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0); }
+    void EditAccount(const UiAccountEditWanted& in)
+    {
+        ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0);
+    }
     void ShowAccountPages(uint32_t style)
     {
         FrDestroy(Child(ACCOUNT_PAGES));
@@ -298,6 +301,11 @@ public:
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
 
     void Enable() { EnableScreens(true); }
+    void EndWait()
+    {
+        FrLimitPictures(0);
+        Enable();
+    }
     void Tick();
 
 private:
@@ -324,6 +332,8 @@ private:
         FrDestroy(Child(box));
         EnableScreens(false);
         Add(box, DlgNetCancelProc, 0);
+        constexpr uint32_t PICTURES_PER_SECOND = 30;
+        FrLimitPictures(PICTURES_PER_SECOND);     // the server's answer needn't wait for one
     }
     void AskWayBack(uint32_t child, CodedText text, bool isDelayed = false)
     {
@@ -374,7 +384,7 @@ private:
     CharSummary m_character{};         // as the log-in server knows it
 
     DnMode m_downloads = DnMode::START;     // to be
-    uint32_t m_ticks = 0;                 // since that is wanted
+    uint32_t m_ticks = 0;                   // since that is wanted
 };
 
 UiScreen UiGame::GetScreen() const
@@ -646,7 +656,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrFrom<CREATION, CrCancelled, &UiGame::CancelCreation>,
     FrFrom<CREATION, CrCreated, &UiGame::PlayNew>,
     FrFrom<CREATION_WAIT, UiWaitGivenUp, &UiGame::GiveUpCreation>,
-    FrFrom<CREATION_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    FrFrom<CREATION_WAIT, FrDestroyedNote, &UiGame::EndWait>,
     // into the game
     FrHear<GuildTravelWanted, &UiGame::TravelToHall>,
     FrHear<TravelWanted, &UiGame::TravelToMap>,
@@ -654,7 +664,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<ReturnWanted, &UiGame::TravelBack>,
     FrHear<DefaultTravelWanted, &UiGame::TravelAnywhere>,
     FrFrom<TRAVEL_WAIT, UiWaitGivenUp, &UiGame::GiveUpTravel>,
-    FrFrom<TRAVEL_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    FrFrom<TRAVEL_WAIT, FrDestroyedNote, &UiGame::EndWait>,
     FrHear<GameConnecting, &UiGame::SetOut>,
     FrHear<MapWanted, &UiGame::Load>,
     FrHear<WorldReported, &UiGame::Enter>,

@@ -343,12 +343,14 @@ void Root::Update(const FrUpdateMsg& in)
     in.frame->check ^= CrcCompute(0, state, sizeof state);
 }
 
-// Before each picture until the player is in the game. Nothing holds up the first one.
+// Before each picture until the player is in the game. Nothing holds up the first one, nor the way into the world.
 void Root::TestMachine()
 {
     constexpr uint32_t MS = 5;
     if (GmViewGetFrame() != FrameId{})
         return ExeSelfTestRelease();
+    if (MsCliIsTransferPending() || UiGetState() == UiScreen::LOADING)
+        return;
     if (std::exchange(m_hasShown, true) && !EvtIsPlayback() && !ExeSelfTestRunFor(MS))
         EndForFault();
 }

@@ -12,18 +12,16 @@
 namespace
 {
 constexpr uint32_t REDIRECT_DEFAULT = 1;
-constexpr uint32_t GUILD_HALL = 4, NOWHERE = 21;     // kinds of maps
 
 void AskLoginServer(const UiTravel& travel)
 {
-    constexpr uint32_t ENTERED_TO_PLAY = 1 << 2 | 1 << 14 | 1 << 18;     // kinds of maps
     switch (travel.to)
     {
     case UiTravel::To::GUILD_HALL:
-        return MsCliRequestTransfer(MissionGetRedirectKind(false, GUILD_HALL), travel.guild);
+        return MsCliRequestTransfer(MissionGetRedirectKind(false, MISSION_GUILD_HALL), travel.guild);
     case UiTravel::To::MAP:
         if (const uint32_t kind =
-                MsCliGetRedirectKind(travel.map, ENTERED_TO_PLAY >> ConstMissionGet(travel.map).kind & 1);
+                MsCliGetRedirectKind(travel.map, MISSION_KINDS_TO_PLAY >> ConstMissionGet(travel.map).kind & 1);
             kind != REDIRECT_NONE)
             return RedirectMission(kind, travel.map, travel.region, travel.district, travel.language);
         [[fallthrough]];
@@ -36,16 +34,18 @@ void AskGameServer(const UiTravel& travel, bool isFromEvent)
 {
     switch (travel.to)
     {
-    case UiTravel::To::GUILD_HALL: return PyCliTravelByGuid(travel.guild, isFromEvent);
+    case UiTravel::To::GUILD_HALL:
+        return PyCliTravelByGuid(travel.guild, isFromEvent);
     case UiTravel::To::MAP:
         return PyCliTravelToMap(travel.map, travel.region, travel.district, travel.language, isFromEvent);
-    case UiTravel::To::DEFAULT: return PyCliTravelOther(isFromEvent);
+    case UiTravel::To::DEFAULT:
+        return PyCliTravelOther(isFromEvent);
     }
 }
 
 UiTravel ToMap(MapId map)
 {
-    const bool isPlace = IdNumber(map) < MISSION_COUNT && ConstMissionGet(map).kind != NOWHERE;
+    const bool isPlace = IdNumber(map) < MISSION_COUNT && ConstMissionGet(map).kind != MISSION_NOWHERE;
     return {.to = UiTravel::To::MAP, .map = isPlace ? map : MapId{}};
 }
 }

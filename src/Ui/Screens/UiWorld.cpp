@@ -16,8 +16,6 @@
 
 namespace
 {
-constexpr uint32_t GUILD_HALL = 4;     // a kind of maps
-
 // Makes what is seen from the place, so that the first picture is whole.
 void WarmUp(const GmCamView& view)
 {
@@ -34,7 +32,7 @@ void WarmUp(const GmCamView& view)
 bool IsInOwnHall()
 {
     const GuildId guild = GuCliGetOwnGuildId(), host = GuCliGetHostGuildId();
-    return MsCliGetMapKindField() == GUILD_HALL && host != GuildId{} &&
+    return MsCliGetMapKindField() == MISSION_GUILD_HALL && host != GuildId{} &&
            GuCliGuildGetStatus(guild) >= GUILD_HAS_HALL && !GuCliGuildGetFlag2(host);
 }
 

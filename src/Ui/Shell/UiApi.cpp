@@ -53,11 +53,10 @@ TextId UiRegionNameText(int32_t region)
 
 UiDistrictChoice UiChooseDistrict(MapId map)
 {
-    constexpr uint32_t MIXED_KIND = 19;     // of maps where players of all regions meet
     if (!ED_CHECK(map < MISSION_NONE))
         return {};
     const auto accountRegion = static_cast<int32_t>(GcGetAccountRegion());
-    if (ConstMissionGet(map).kind == MIXED_KIND && GmRegionMatches(accountRegion, REGION_INTERNATIONAL))
+    if (ConstMissionGet(map).kind == MISSION_MARKET && GmRegionMatches(accountRegion, REGION_INTERNATIONAL))
         return {REGION_INTERNATIONAL, 0};
 
     UiDistrictChoice choice;

@@ -128,3 +128,33 @@ TEST(W9xWork, WritesGoOnBehindAFlushAndItsMarker)
     EXPECT_TRUE(progress.isTold);
     EXPECT_EQ(root.Read("file"), "new");
 }
+
+// Also those that nobody waits for, while the disk is busy with one flush and the next one is queued.
+TEST(W9xWork, ReadsPassFlushesByThemselves)
+{
+    TestRoot root;
+    root.Write("file", "text");
+    std::atomic<bool> hasRead = false;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file",
+        [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
+        {
+            const auto& isOver = *reinterpret_cast<std::atomic<bool>*>(fileParam);
+            for (int ms = 0; ms < 5000 && !isOver; ++ms)
+                ExeSleep(1);
+            EXPECT_TRUE(isOver) << "the read waits for the flush";
+        },
+        &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&hasRead));
+    ASSERT_TRUE(file);
+    std::string text(4, ' ');
+    ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);
+    ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);
+    const uint32_t key = ExeIoRead(file, text.data(), 0, 4, 0, 0);
+    for (int ms = 0; ms < 10000 && !ExeIoWait(file, key, 0); ++ms)
+        ExeSleep(1);
+    hasRead = true;
+    EXPECT_EQ(text, "text");
+    ExeIoRelease(file);
+    ExeShutdown();
+}

@@ -105,12 +105,12 @@ bool GmStartMenuIsVisible(uint32_t entry)
 
 bool GmStartMenuIsEnabled(uint32_t entry)
 {
-    constexpr uint32_t HALL = 4, BATTLES = 0x80000;     // a kind of map, and a flag
+    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
     const uint32_t needs = Get(entry).needs;
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
            IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
-           IsWhole(needs, GROUND, MsCliGetMapKindField() != HALL) &&
+           IsWhole(needs, GROUND, MsCliGetMapKindField() != MISSION_GUILD_HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
            IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
 }

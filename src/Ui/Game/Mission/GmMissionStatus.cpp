@@ -274,9 +274,8 @@ private:
 
 void MissionStatus::ShowClock(const ClockChanged& in)
 {
-    constexpr uint32_t HALL = 4;     // a kind of map
-    const bool canCancel = MsCliGetInstanceKind() == InstanceKind::TOWN && MsCliGetMapKindField() != HALL &&
-                           PyCliIsModeActive() && PyCliGetFlag80();
+    const bool canCancel = MsCliGetInstanceKind() == InstanceKind::TOWN &&
+                           MsCliGetMapKindField() != MISSION_GUILD_HALL && PyCliIsModeActive() && PyCliGetFlag80();
     Show(CLOCK, {.flags = (in.isBoxed ? uint32_t{GM_STATUS_BOXED} : 0) | (canCancel ? uint32_t{GM_STATUS_CANCEL} : 0),
                  .text = CodedText(in.caption),
                  .time = in.hasNoTime ? GmStatusTime::NONE : GmStatusTime::CLOCK});

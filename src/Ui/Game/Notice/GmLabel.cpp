@@ -131,7 +131,6 @@ FrameId GmLabelCreate(FrameId parent, uint32_t id, const GmLabelParam& label)
 
 FrameId GmLabelShowMapName(FrameId view)
 {
-    constexpr uint32_t HALL = 4;
     constexpr float DELAY = 3, HOLD = 6;
     const MapId map = MsCliGetMapId();
     const uint32_t kind = map == MISSION_NONE ? 0 : GmMapGetLocationKind(map);
@@ -142,7 +141,7 @@ FrameId GmLabelShowMapName(FrameId view)
     if (const TextId banner = GmMapKindGet(kind).banner; banner != TEXT_NONE)
         label.text = banner;
     const GuildId host = GuCliGetHostGuildId();
-    if (const char16_t* name = kind == HALL && host != GuildId{} ? GuCliGuildGetName(host) : nullptr)
+    if (const char16_t* name = kind == MISSION_GUILD_HALL && host != GuildId{} ? GuCliGuildGetName(host) : nullptr)
     {
         label.text = GuildName(name, GuCliGuildGetTag(host));
         label.isSmall = true;

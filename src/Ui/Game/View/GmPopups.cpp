@@ -235,7 +235,6 @@ private:
 
 void GmPopups::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t HALL = 4;     // a kind of map
     m_isOpening = in.Get<GmViewParam>().opensWithScene;
     const FrameId effects = FrCreate(Frame(), {.id = uint32_t(GmChild::CINEMATIC_EFFECTS),
                                                .proc = &GmCinematicEffectsProc,
@@ -255,7 +254,7 @@ void GmPopups::Create(const FrCreateMsg& in)
     if (map == MISSION_NONE)
         return;
     const ConstMission& mission = ConstMissionGet(map);
-    m_waitsForGuild = mission.kind == HALL || mission.locationTags;
+    m_waitsForGuild = mission.kind == MISSION_GUILD_HALL || mission.locationTags;
     ShowMapName();
     GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }

@@ -33,6 +33,48 @@ struct CipherPage
 };
 FR_MESSAGE(6, BkOfferTaken);     // the player has taken it away again
 
+// An offered page can be dragged out.
+class OfferedPage : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        const auto& shown = in.Get<CipherPage>();
+        m_item = shown.offered;
+        FrCreate(Frame(),
+                 {.proc = &BkPagePictureProc, .style = FR_STYLE_FILL, .parameter = BkPicture{shown.page, false, true}});
+    }
+    void Measure(FrMeasureMsg& in) { in.needed = {64, 64}; }
+    void Press(const FrPressMsg& in) { m_drag.Press(in); }
+    void Move(const FrMouseMoveMsg& in)
+    {
+        constexpr FrArea PICTURE = {39, 48};
+        if (m_drag.Starts(in))
+            m_drag.Begin(Frame(), GmDragItem{m_item},
+                         {&GmCtlItemImageProc, PICTURE,
+                          GmItemImageParam{INV_IMAGE_DRAGGED, 0, IdNumber(m_item), GmItemKind::ITEM}});
+    }
+    void Release(const FrReleaseMsg& in) { m_drag.Release(in); }
+    void Carry(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
+    void EndDrag(const FrDragEndMsg& in)
+    {
+        m_drag.End(Frame());
+        if (in.answer != GM_DRAG_REFUSED)
+            FrNotifyParent(Frame(), BkOfferTaken{});
+    }
+
+private:
+    ItemId m_item{};
+    GmDragSource m_drag;
+};
+constexpr FrRow<OfferedPage> OFFERED_ROWS[] = {
+    FrOn<FrCreateMsg, &OfferedPage::Create>,   FrOn<FrMeasureMsg, &OfferedPage::Measure>,
+    FrOn<FrPressMsg, &OfferedPage::Press>,     FrOn<FrMouseMoveMsg, &OfferedPage::Move>,
+    FrOn<FrReleaseMsg, &OfferedPage::Release>, FrOn<FrDragMoveMsg, &OfferedPage::Carry>,
+    FrOn<FrDragEndMsg, &OfferedPage::EndDrag>,
+};
+constinit const FrClass BkOfferedPageProc = {.rows = OFFERED_ROWS};
+
 class Cipher : public CtlInstance
 {
 public:
@@ -51,11 +93,8 @@ public:
             BkArtSetBody(body, isOffered ? TextJoin(TEXT_BOOK_IN_CIPHER, TEXT_LINE_BREAK, texts.clue)
                                          : CodedText(TEXT_DROP_A_PAGE));
         if (isOffered)
-            FrCreate(Frame(), {.id = PICTURE,
-                               .proc = &BkPagePictureProc,
-                               .style = FR_STYLE_ARRANGED,
-                               .parameter = BkPicture{m_shown.page, false, true}});
-        FrSetMouseMask(Child(PICTURE), FR_MOUSE_LEFT);
+            FrCreate(Frame(),
+                     {.id = PICTURE, .proc = &BkOfferedPageProc, .style = FR_STYLE_ARRANGED, .parameter = m_shown});
         if (isBound || isOffered)
             FrCreate(Frame(), {.id = BUTTON,
                                .proc = &UiCtlBtnProc,
@@ -88,7 +127,7 @@ public:
         else
             FrNotifyParent(Frame(), BkRemoveWanted{m_shown.page});
     }
-    void TakeBack() { FrNotifyParent(Frame(), BkOfferTaken{}); }
+    void TakeBack(const BkOfferTaken& in) { FrNotifyParent(Frame(), in); }
 
     enum : uint32_t
     {
@@ -108,7 +147,7 @@ constexpr FrRow<Cipher> CIPHER_ROWS[] = {
     FrOn<FrMarginsMsg, &Cipher::GetMargins>,
     FrOn<FrLayoutMsg, &Cipher::Arrange>,
     FrFrom<Cipher::BUTTON, CtlClicked, &Cipher::Press>,
-    FrFrom<Cipher::PICTURE, FrPressedNote, &Cipher::TakeBack>,
+    FrFrom<Cipher::PICTURE, BkOfferTaken, &Cipher::TakeBack>,
 };
 constinit const FrClass BkTocCipherProc = {.rows = CIPHER_ROWS};
 

@@ -6,6 +6,7 @@
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/ImgMem.h"
+#include "Platform/Exe/ExeParallel.h"
 
 #include <algorithm>
 #include <bit>
@@ -29,7 +30,6 @@ uint32_t PixelOf(const Vec3& color)
     const auto channel = [](float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
     return 0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
 }
-
 // What a grid has on a line between two of its rows, and there between the middles of its cells. Beyond its edges it goes on
 // as there. Its calls are most of what a picture costs.
 template <typename Value>
@@ -132,38 +132,64 @@ private:
     float m_waterLevel = MapGetWaterLevel();
 };
 
-constexpr uint32_t PICTURE = GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS;
-
-// A side of a texture, so many pixels of which are used.
-uint32_t SideFor(uint32_t pixels)
+// Where a picture of the whole map lies on its texture.
+struct Sheet
 {
-    return std::bit_ceil(std::max(pixels, LEAST_SIDE));
+    Rect map{};
+    uint32_t columns = 0, rows = 0;     // of the map
+    ImgSize size{};     // of the texture: what lies beyond the map repeats its edge, which else would shine in
+};
+
+Sheet MakeSheet(uint32_t columns, uint32_t rows)
+{
+    const auto side = [](uint32_t used) { return std::bit_ceil(std::max(used, LEAST_SIDE)); };
+    return {MapGetRect(), columns, rows, {side(columns), side(rows)}};
 }
 
-// Of the loaded map. The proc draws a line, from the north on; what lies beyond the map repeats its edge, which else would
-// shine in.
+// The proc draws a line of the map, from the north on.
 template <typename Proc>
-MpPicture Draw(uint32_t columns, uint32_t rows, const Proc& draw)
+void Paint(const Sheet& sheet, uint8_t* pixels, const Proc& draw)
 {
-    const ImgSize size = {SideFor(columns), SideFor(rows)};
-    uint8_t** const image = ImgMemAlloc(IMG_ARGB_8888, size, 1);
-    const std::span<uint32_t> pixels(reinterpret_cast<uint32_t*>(*image), size_t(size.width) * size.height);
-    for (uint32_t row = 0; row < size.height; ++row)
-    {
-        const std::span<uint32_t> line = pixels.subspan(size_t(row) * size.width, size.width);
-        if (row < rows)
-            draw(row, line.first(columns));
-        else
-            std::ranges::copy(pixels.subspan(size_t(rows - 1) * size.width, columns), line.begin());
-        std::ranges::fill(line.subspan(columns), line[columns - 1]);
-    }
-    return {Owned<HGrTexture>(GrTextureCreate({image, nullptr, IMG_ARGB_8888, size, 1, nullptr}, PICTURE)),
-            MapGetRect(),
-            {static_cast<float>(columns) / static_cast<float>(size.width),
-             static_cast<float>(rows) / static_cast<float>(size.height)}};
+    const ImgSize& size = sheet.size;
+    const std::span<uint32_t> drawn(reinterpret_cast<uint32_t*>(pixels), size_t(size.width) * size.height);
+    const auto lineOf = [&](uint32_t row) { return drawn.subspan(size_t(row) * size.width, size.width); };
+    constexpr uint32_t ROWS = 16;     // of a call
+    ExeParallelFor((sheet.rows + ROWS - 1) / ROWS,
+                   [&](uint32_t part)
+                   {
+                       for (uint32_t row = part * ROWS; row < std::min(sheet.rows, (part + 1) * ROWS); ++row)
+                       {
+                           const std::span<uint32_t> line = lineOf(row);
+                           draw(row, line.first(sheet.columns));
+                           std::ranges::fill(line.subspan(sheet.columns), line[sheet.columns - 1]);
+                       }
+                   });
+    for (uint32_t row = sheet.rows; row < size.height; ++row)
+        std::ranges::copy(lineOf(sheet.rows - 1), lineOf(row).begin());
 }
 
-MpPicture DrawGround()
+void PaintGround(const Sheet& sheet, uint8_t* pixels)
+{
+    const float height = sheet.map.y1 - sheet.map.y0, rows = static_cast<float>(sheet.rows);
+    const Land land;
+    Paint(sheet, pixels,
+          [&](uint32_t row, std::span<uint32_t> line)
+          { land.Draw((static_cast<float>(row) + 0.5f) * height / rows, line); });
+}
+
+template <typename Proc>
+MpPicture MakePicture(const Sheet& sheet, const Proc& paint)
+{
+    uint8_t** const image = ImgMemAlloc(IMG_ARGB_8888, sheet.size, 1);
+    paint(*image);
+    return {Owned<HGrTexture>(GrTextureCreate({image, nullptr, IMG_ARGB_8888, sheet.size, 1, nullptr},
+                                              GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS)),
+            sheet.map,
+            {static_cast<float>(sheet.columns) / static_cast<float>(sheet.size.width),
+             static_cast<float>(sheet.rows) / static_cast<float>(sheet.size.height)}};
+}
+
+MpPicture MakeGround()
 {
     const Rect map = MapGetRect();
     const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
@@ -171,11 +197,16 @@ MpPicture DrawGround()
         return {};
     const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
     const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
-    const uint32_t rows = pixels(size.y);
-    const Land land;
-    return Draw(pixels(size.x), rows,
-                [&](uint32_t row, std::span<uint32_t> line)
-                { land.Draw((static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows), line); });
+    const Sheet sheet = MakeSheet(pixels(size.x), pixels(size.y));
+    MpPicture picture = MakePicture(sheet, [&](uint8_t* image) { PaintGround(sheet, image); });
+    GrTextureSetPainter(picture.texture.get(),
+                        [sheet](const ImgView& to)
+                        {
+                            // Of another map nobody looks at this one any more.
+                            if (sheet.map == MapGetRect())
+                                PaintGround(sheet, to.levels[0]);
+                        });
+    return picture;
 }
 }
 
@@ -191,7 +222,7 @@ std::shared_ptr<const MpPicture> MpGroundGet()
     static constinit std::weak_ptr<const MpPicture> s_ground;
     std::shared_ptr<const MpPicture> ground = s_ground.lock();
     if (!ground)
-        s_ground = ground = std::make_shared<const MpPicture>(DrawGround());
+        s_ground = ground = std::make_shared<const MpPicture>(MakeGround());
     return ground;
 }
 
@@ -202,13 +233,14 @@ MpPicture MpGroundMakeUnseen()
     const CharCliExploreMap& seen = CharCliExploreMapGet();
     if (seen.words.IsEmpty())
         return {};
-    return Draw(seen.columns, seen.rows,
-                [&](uint32_t row, std::span<uint32_t> line)
-                {
-                    for (size_t column = 0; column < line.size(); ++column)
-                    {
-                        const size_t cell = size_t(row) * seen.columns + column;
-                        line[column] = UNSEEN | (seen.words[cell / 32] >> cell % 32 & 1 ? 0 : DARK);
-                    }
-                });
+    const Sheet sheet = MakeSheet(seen.columns, seen.rows);
+    const auto draw = [&](uint32_t row, std::span<uint32_t> line)
+    {
+        for (size_t column = 0; column < line.size(); ++column)
+        {
+            const size_t cell = size_t(row) * seen.columns + column;
+            line[column] = UNSEEN | (seen.words[cell / 32] >> cell % 32 & 1 ? 0 : DARK);
+        }
+    };
+    return MakePicture(sheet, [&](uint8_t* image) { Paint(sheet, image, draw); });
 }

@@ -1,0 +1,134 @@
+#include "Platform/Exe/ExeParallel.h"
+
+#include "Platform/Exe/ExeThread.h"
+#include "Win/Kernel.h"
+#include "Win/System.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace
+{
+constexpr uint32_t MOST_HELPERS = 7;     // what is shared out is seldom worth more
+
+// To wake a thread takes longer than many a call. So helpers stay awake for a moment: much of this work comes in rows.
+constexpr std::chrono::microseconds AWAKE{500};
+
+struct Job
+{
+    const std::function<void(uint32_t)>& work;
+    const uint32_t count;
+    std::atomic<uint32_t> next = 0;
+
+    void Help()
+    {
+        for (uint32_t i = next++; i < count; i = next++)
+            work(i);
+    }
+};
+
+struct State
+{
+    std::atomic<bool> isTaken = false;     // by somebody whose work it is
+    std::atomic<Job*> job = nullptr;
+    std::atomic<uint32_t> inside = 0;     // helpers that may hold the job: they count themselves before they take it
+
+    std::mutex lock;     // none is taken while it is held
+    std::condition_variable isWanted;
+    std::atomic<uint32_t> sleepers = 0;
+    std::atomic<bool> ends = false;
+    std::vector<HANDLE> helpers;
+};
+
+State& GetState()
+{
+    static State& state = *new State;     // threads may still use it when the program ends
+    return state;
+}
+
+bool HelpOnce(State& state)
+{
+    if (!state.job)
+        return false;
+    ++state.inside;
+    Job* const job = state.job;
+    if (job)
+        job->Help();
+    --state.inside;
+    return job;
+}
+
+uint32_t HelperMain(ExeThreadRecord*)
+{
+    using Clock = std::chrono::steady_clock;
+    State& state = GetState();
+    while (!state.ends)
+    {
+        for (Clock::time_point last = Clock::now(); Clock::now() - last < AWAKE;)
+            if (HelpOnce(state))
+                last = Clock::now();
+        std::unique_lock lock(state.lock);
+        ++state.sleepers;
+        state.isWanted.wait(lock, [&] { return state.ends || state.job; });
+        --state.sleepers;
+    }
+    return 0;
+}
+
+void StartHelpers(State& state)
+{
+    SYSTEM_INFO machine;
+    GetSystemInfo(&machine);
+    const uint32_t count = std::min<uint32_t>(machine.dwNumberOfProcessors - 1, MOST_HELPERS);
+    while (state.helpers.size() < count)
+        state.helpers.push_back(ExeThreadCreate(HelperMain, nullptr, u"ExeHelper"));
+}
+
+void Wake(State& state, uint32_t most)
+{
+    if (!state.sleepers)
+        return;
+    const std::lock_guard lock(state.lock);     // whoever counts as a sleeper sleeps then
+    for (uint32_t i = std::min<uint32_t>(state.sleepers, most); i > 0; --i)
+        state.isWanted.notify_one();
+}
+}
+
+void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
+{
+    State& state = GetState();
+    Job job{work, count};
+    if (count < 2 || state.isTaken.exchange(true))     // whoever has the helpers needs them all
+        return job.Help();
+    if (state.helpers.empty())
+        StartHelpers(state);
+    state.job = &job;
+    Wake(state, count - 1);
+    job.Help();
+    state.job = nullptr;
+    while (state.inside)
+        std::this_thread::yield();
+    state.isTaken = false;
+}
+
+void ExeParallelStop()
+{
+    State& state = GetState();
+    {
+        const std::lock_guard lock(state.lock);
+        state.ends = true;
+    }
+    state.isWanted.notify_all();
+    for (const HANDLE helper : std::exchange(state.helpers, {}))
+    {
+        WaitForSingleObject(helper, INFINITE);
+        CloseHandle(helper);
+    }
+    state.ends = false;
+}
