@@ -1,10 +1,8 @@
 # Flags that hold for every source of the project, and what the host system provides.
 
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(HOST REQUIRED IMPORTED_TARGET epoxy egl)
-pkg_check_modules(LATE REQUIRED sdl2 libjpeg freetype2 fontconfig x11 xcb openal)     # src/Win/Late.cpp loads them
-target_include_directories(PkgConfig::HOST SYSTEM INTERFACE ${LATE_INCLUDE_DIRS})
-pkg_check_modules(BUS REQUIRED dbus-1)     # likewise, for the two sources that speak to input methods
+pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
+pkg_check_modules(BUS REQUIRED dbus-1)     # for the two sources that speak to input methods
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 

@@ -16,10 +16,6 @@ BOOL FreeLibrary(HMODULE library);
 using FARPROC = void (*)();
 FARPROC GetProcAddress(HMODULE library, const char* name);
 
-// Begins to load the host's libraries behind windows, sound and texts, each of which is there with its first call at the
-// latest. It returns at once.
-void WinLoadHostLibraries();
-
 // For functions that have a number in place of a name, counted from 1.
 inline const char* WinExportNumber(uint16_t number)
 {

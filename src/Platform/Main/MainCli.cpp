@@ -26,7 +26,6 @@
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Win/File.h"
-#include "Win/Library.h"
 #include "Win/Memory.h"
 #include "Win/Shell.h"
 #include "Win/System.h"
@@ -404,7 +403,6 @@ int ExeMain()
     constexpr uint32_t TIMER_PERIOD_MS = 1;
     if (EdShowHandedReport())
         return 0;
-    WinLoadHostLibraries();
     WinWarmHeap();
     ExeTimePeriodBegin(TIMER_PERIOD_MS);
     if (!MainStartup())
