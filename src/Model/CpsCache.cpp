@@ -73,7 +73,7 @@ CompositeCached CompositeTextureCacheGet(FileId file, uint32_t flags)
     {
         if (!isThere)
             LogPrint(LOG_FAILURE, "Composite texture file %u missing.", IdNumber(source));
-        cached.texture.reset(GrTextureLoad(source, GR_TEX_MODIFIABLE));
+        cached.texture.reset(GrTextureLoad(source, GR_TEX_MODIFIABLE | GR_TEX_ONLY_SOURCE));
         if (isHalf && hasFlag && isThere)
             GrTextureRemoveLevel(cached.texture.get(), false);
     }

@@ -223,7 +223,7 @@ TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
             const TestImage image(
                 FULL, [&](uint32_t x, uint32_t y) { return 0x80000000 | x * 0x40000 | y * i; }, 7);
             textures.push_back(i ? GrTextureCreate(image.view, GR_TEX_MODIFIABLE)
-                                 : GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE));
+                                 : GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE | GR_TEX_ONLY_SOURCE));
         }
         if (isLoaded)
             WaitFor(textures[0]);
@@ -483,7 +483,7 @@ TEST(GrTexLoad, WhatOthersWereMadeFromIsReadAgainAfterAWhile)
 {
     TestRoot root;
     WriteTexture(root, "a.tga", FULL, RED);
-    const Owned<HGrTexture> source(GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE)),
+    const Owned<HGrTexture> source(GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE | GR_TEX_ONLY_SOURCE)),
         made(GrTextureCreateEmpty(IMG_ARGB_8888, FULL, 0, 0));
     const auto make = [&]
     {

@@ -108,7 +108,7 @@ class World(unittest.TestCase):
 
     def test_small_layers(self):
         chunks = self.chunks(PLAIN + "wall along 0,0 50,60 70,80 passage 1 oneway 0\nsound everywhere 94 music 95\n"
-                             "sound 96 at -5,6 reach 10,20,30\nlight at 0,0 over 50 color amber range 5,90\n")
+                             "sound 96 at -5,6 reach 10,20,30\nprop mast at 0,0 light 50 amber 5,90\n")
         self.assertEqual(chunks[14].take("IBHHB"), (0xFA9A8550, 0, 1, 3, 3))
         self.assertEqual(chunks[14].take("iiBiiBiiB"), (0, 0, 1, 50, 60, 3, 70, 80, 0))
         self.assertEqual(chunks[18].take("IIBHHBH"), (0x6D736E64, 2, 0, 0, 1, 1, 1))

@@ -25,7 +25,8 @@ enum GrTextureFlags : uint32_t
     GR_TEX_KEEP_LEVEL_COUNT = 0x100,     // the count that is given, instead of the full chain
     GR_TEX_PRIORITY = 0x200,             // stays on the device before others
     GR_TEX_RENDER_TARGET = 0x10000,      // only devices hold pixels
-    GR_TEX_RELOADABLE = 0x20000          // pixels leave the memory once the device has them; the file has them still
+    GR_TEX_RELOADABLE = 0x20000,         // pixels leave the memory once the device has them; the file has them still
+    GR_TEX_ONLY_SOURCE = 0x40000         // others are made from it; its pixels leave when that was long ago
 };
 
 // --- Creation; null after a failed check ---

@@ -31,7 +31,7 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inChanged>& Changed()
     return list;
 }
 
-// Data of files that others were made from, the longest unread first.
+// What only others are made from, the longest unread first.
 constexpr TimeMs KEPT_UNREAD = 10000;
 List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
 {
@@ -260,10 +260,10 @@ void CIGrTexture2dData::SetPainter(GrTexturePaint paint)
 
 void CIGrTexture2dData::NoteRead()
 {
+    if (!(m_flags & GR_TEX_ONLY_SOURCE) || !m_loader || m_isModified)
+        return;
     m_lastRead = TimeGetMs();
-    const bool staysHere = (m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE)) == GR_TEX_KEEP_SOURCE;
-    if (m_loader && !m_isModified && !staysHere)
-        Read().Append(*this);
+    Read().Append(*this);
 }
 
 void CIGrTexture2dData::ReleaseUnread(TimeMs now)

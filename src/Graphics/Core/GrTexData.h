@@ -151,7 +151,7 @@ public:
     // Runs the changes that wait, in order; forced, it does so without regard to time, and completes loads for it.
     void RunPending(bool force);
 
-    // Frees the pixels of files that others were made from, but not for a while. Once a frame.
+    // Frees what only others are made from, when none has been for a while. Once a frame.
     static void ReleaseUnread(TimeMs now);
 
     // --- For the module's lists ---
