@@ -233,12 +233,13 @@ MpPicture MpGroundMakeUnseen()
     const CharCliExploreMap& seen = CharCliExploreMapGet();
     if (seen.words.IsEmpty())
         return {};
-    const Sheet sheet = MakeSheet(seen.columns, seen.rows);
+    const uint32_t step = (std::max(seen.columns, seen.rows) + MOST_SIDE - 1) / MOST_SIDE;     // servers tell any size
+    const Sheet sheet = MakeSheet((seen.columns + step - 1) / step, (seen.rows + step - 1) / step);
     const auto draw = [&](uint32_t row, std::span<uint32_t> line)
     {
         for (size_t column = 0; column < line.size(); ++column)
         {
-            const size_t cell = size_t(row) * seen.columns + column;
+            const size_t cell = (size_t(row) * seen.columns + column) * step;
             line[column] = UNSEEN | (seen.words[cell / 32] >> cell % 32 & 1 ? 0 : DARK);
         }
     };
