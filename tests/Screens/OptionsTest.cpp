@@ -109,6 +109,7 @@ TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
     for (uint32_t i = 0; i < CtlDropListGetCount(list); ++i)
         names[CtlDropListGetValue(list, static_cast<int32_t>(i))] =
             FrSendMessage(list, CtlDropListGetEntryMsg{static_cast<int32_t>(i)}).entry.text;
+    EXPECT_EQ(names.size(), CtlDropListGetCount(list)) << "each once";
     EXPECT_EQ(names[LANGUAGE_ENGLISH], u"English");
     EXPECT_EQ(names[LANGUAGE_GERMAN], u"German (Deutsch)");
 

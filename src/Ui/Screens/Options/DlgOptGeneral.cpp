@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace
 {
@@ -97,10 +98,12 @@ public:
 
 private:
     bool HasOwnNames() const { return std::ranges::none_of(m_ownNames, &std::u16string::empty); }
+    void FillList(uint32_t list);
     void AddLanguage(uint32_t list, uint32_t language) const;
     void TellRefusal(UiLanguageRefusal reason, uint32_t language) const;
 
     std::array<std::u16string, LANGUAGES> m_ownNames;
+    bool m_isFilling = false, m_areLanguagesOld = false;     // of the lists
 };
 
 void Page::Create()
@@ -180,21 +183,30 @@ void Page::AddLanguage(uint32_t list, uint32_t language) const
         add(name);
 }
 
+// A name that is added may bring the texts that were waited for, and with them the wish to fill the lists anew.
 void Page::FillLanguages()
 {
-    for (const uint32_t list : {READ, HEARD})
-    {
-        const auto slot = list == READ ? UiLanguageSlot::TEXT : UiLanguageSlot::VOICE;
-        FrSendMessage(Child(list), CtlDropListClearMsg{});
-        if (list == HEARD)
-            CtlDropListAddItem(Child(list), TEXT_SAME_AS_TEXTS, SAME_AS_TEXTS);
-        for (uint32_t i = 0; i < LangGetCount(); ++i)
-            if (const uint32_t language = LangGetOrdered(i);
-                LangIsTextLanguage(language) && UiLanguageIsAllowed(language, slot))
-                AddLanguage(list, language);
-        const bool isSame = list == HEARD && PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT);
-        CtlDropListChooseValue(Child(list), isSame ? SAME_AS_TEXTS : UiLanguageGet(slot));
-    }
+    m_areLanguagesOld = true;
+    if (std::exchange(m_isFilling, true))
+        return;
+    while (std::exchange(m_areLanguagesOld, false))
+        for (const uint32_t list : {READ, HEARD})
+            FillList(list);
+    m_isFilling = false;
+}
+
+void Page::FillList(uint32_t list)
+{
+    const auto slot = list == READ ? UiLanguageSlot::TEXT : UiLanguageSlot::VOICE;
+    FrSendMessage(Child(list), CtlDropListClearMsg{});
+    if (list == HEARD)
+        CtlDropListAddItem(Child(list), TEXT_SAME_AS_TEXTS, SAME_AS_TEXTS);
+    for (uint32_t i = 0; i < LangGetCount(); ++i)
+        if (const uint32_t language = LangGetOrdered(i);
+            LangIsTextLanguage(language) && UiLanguageIsAllowed(language, slot))
+            AddLanguage(list, language);
+    const bool isSame = list == HEARD && PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT);
+    CtlDropListChooseValue(Child(list), isSame ? SAME_AS_TEXTS : UiLanguageGet(slot));
 }
 
 void Page::ChooseText()
