@@ -223,7 +223,7 @@ class AuthenticationConnection(MessageConnection):
         character = self.account.find(name)
         if not character:
             return self.done(request, IMPOSSIBLE)
-        self.account.delete(character)
+        self.realm.world.delete(self.account, character)
         self.done(request)
 
     @answers('AuthCharacterData')
@@ -237,9 +237,9 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthRenameCharacter')
     async def rename_character(self, request, old, new):
         character = self.account.find(old)
-        if not character or not new or self.account.find(new) not in (None, character):
+        if not character or not new or self.realm.world.find_character(new) not in (None, character):
             return self.done(request, IMPOSSIBLE)
-        self.account.rename(character, new)
+        self.realm.world.rename(self.account, character, new)
         character.status = 0
         self.done(request)
 

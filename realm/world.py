@@ -98,6 +98,10 @@ class Guild(Kept):
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
 
+    def rename(self, old, new):
+        self.members = {new if name == old else name: rank for name, rank in self.members.items()}
+        self.author = new if self.author == old else self.author
+
 
 class Account(Kept):
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
@@ -231,6 +235,22 @@ class World:
         characters = [character for account in self.accounts for character in account.characters]
         characters += [client.character for client in self.clients if client.character]
         return next((character for character in characters if character.name.lower() == name.lower()), None)
+
+    def rename(self, account, character, name):
+        for guild in self.guilds:
+            guild.rename(character.name, name)
+        account.rename(character, name)
+
+    def delete(self, account, character):
+        """Whoever led a guild leaves it to the highest of the others."""
+        account.delete(character)
+        for guild in [guild for guild in self.guilds if character.name in guild.members]:
+            rank = guild.members.pop(character.name)
+            if not guild.members:
+                self.guilds.remove(guild)
+                guild.allies.remove(guild)
+            elif rank == guild.LEADER:
+                guild.members[max(guild.members, key=guild.members.get)] = rank
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)

@@ -1,4 +1,5 @@
 #include "Model/MdlInt.h"
+#include "Model/ModelArriving.h"
 
 #include <algorithm>
 
@@ -63,6 +64,11 @@ bool ModelPreload(const FileRef& file)
         CreateIfArrived(preloads.back());
     }
     return preloads.back().model != nullptr;
+}
+
+HFile ModelOpenFile(const FileRef& file)
+{
+    return ModelFileRebloat(file, MdlMissing::LEAVE);
 }
 
 void ModelPreloadUpdate()

@@ -69,8 +69,8 @@ void Evict(TextCache& cache)
     while (!cache.loaded.IsEmpty() && cache.clock - cache.loaded.First()->lastUse > KEPT_UNUSED)
     {
         TextFile& file = *cache.loaded.PopFirst();
-        file.records = {};
-        file.places = {};
+        file.records = std::vector<uint8_t>();     // {} alone would keep the memory
+        file.places = std::vector<uint32_t>();
     }
     int evicted = 0;
     for (TextString& string : cache.byUse)

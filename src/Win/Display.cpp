@@ -31,9 +31,7 @@ struct WinCursor
     std::vector<uint32_t> pixels;     // blue first, with alpha; empty for the system's arrow
     int holders = 1;                  // its creator, window classes, the screen
 
-    // Made when it is first shown, on the thread that has the display. The host frees it with the display.
-    SDL_Cursor* cursor = nullptr;
-    int display = 0;     // as s_display was then
+    SDL_Cursor* cursor = nullptr;     // made when it is first shown, on the thread that has the display
 };
 
 namespace
@@ -58,7 +56,6 @@ constexpr Uint32 ANSWER_MS = 100;
 std::mutex s_startLock;
 std::thread::id s_owner;     // guarded by the lock
 int s_starts = 0;            // likewise
-int s_display = 0;           // counts the displays that were opened; only the thread that has one looks here
 thread_local bool t_hasDisplay = false;
 
 // The mouse pointer, on every thread's behalf.
@@ -70,7 +67,7 @@ struct Pointer
     bool clipped = false;
     int shown = 0;
     HCURSOR picture = nullptr;
-    int display = 0;     // the one that shows the picture
+    bool isOnDisplay = false;     // whether the picture has ever been told to the display
 };
 Pointer& ThePointer()
 {
@@ -430,10 +427,8 @@ void DropReleasesByFocusLoss(std::vector<SDL_Event>& events)
 
 SDL_Cursor* HostCursor(HCURSOR picture)
 {
-    if (!picture->cursor || picture->display != s_display)
+    if (!picture->cursor)
     {
-        picture->cursor = nullptr;
-        picture->display = s_display;
         if (picture->pixels.empty())
             picture->cursor = SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_ARROW);
         else if (SDL_Surface* surface =
@@ -452,7 +447,7 @@ bool DropCursor(HCURSOR picture)
 {
     if (!picture || --picture->holders > 0)
         return false;
-    if (picture->cursor && t_hasDisplay && picture->display == s_display)
+    if (picture->cursor && t_hasDisplay)
         SDL_FreeCursor(picture->cursor);
     delete picture;
     return true;
@@ -597,20 +592,11 @@ private:
     };
     Variable m_variables[2] = {{"SDL_IM_MODULE", "ibus"}, {"IBUS_ADDRESS", "unix:path=/dev/null/none"}};
 };
-}     // namespace
 
-bool WinVideoStart(std::string* failure)
+// For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the
+// next window would load again. Who starts asks a few times before there is a window.
+bool OpenDisplay(std::string* failure)
 {
-    std::lock_guard guard(s_startLock);
-    if (s_starts > 0)
-    {
-        if (s_owner != std::this_thread::get_id())
-            return false;
-        ++s_starts;
-        return true;
-    }
-    if (!WinIsDisplayNamed())
-        return false;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // the others would show windows to nobody
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
@@ -633,9 +619,26 @@ bool WinVideoStart(std::string* failure)
     XSetErrorHandler(PassError);
     XSetIOErrorHandler(EndWithDisplay);
     std::signal(SIGPIPE, SIG_IGN);     // or writing to a display that has gone ends the program first
+    return true;
+}
+}     // namespace
+
+bool WinVideoStart(std::string* failure)
+{
+    std::lock_guard guard(s_startLock);
+    if (s_starts > 0)
+    {
+        if (s_owner != std::this_thread::get_id())
+            return false;
+        ++s_starts;
+        return true;
+    }
+    if (!WinIsDisplayNamed())
+        return false;
+    if (!SDL_WasInit(SDL_INIT_VIDEO) && !OpenDisplay(failure))
+        return false;
     s_owner = std::this_thread::get_id();
     s_starts = 1;
-    ++s_display;
     t_hasDisplay = true;
     return true;
 }
@@ -648,7 +651,6 @@ void WinVideoStop()
     s_locked = {};
     s_foreground = 0;
     t_hasDisplay = false;
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);
 }
 
 bool WinHasDisplay()
@@ -907,9 +909,9 @@ HCURSOR SetCursor(HCURSOR picture)
     Pointer& pointer = ThePointer();
     std::lock_guard guard(pointer.lock);
     const HCURSOR previous = pointer.picture;
-    if (t_hasDisplay && (previous != picture || pointer.display != s_display))
+    if (t_hasDisplay && (previous != picture || !pointer.isOnDisplay))
     {
-        pointer.display = s_display;
+        pointer.isOnDisplay = true;
         SDL_ShowCursor(picture ? SDL_ENABLE : SDL_DISABLE);
         if (picture)
             SDL_SetCursor(HostCursor(picture));

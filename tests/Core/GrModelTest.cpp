@@ -477,8 +477,8 @@ TEST_F(ModelTest, MergesGeosetsIntoOnePart)
     EXPECT_EQ(DdiGeosetGetIndices(merged.Id()).indices[5], 5);
     {
         CheckRecorder checks;
-        const uint16_t others[] = {0, 1};
-        GrGeosetSetIndices(triangle.get(), 2, others, 3);
+        GrGeosetSetIndices(triangle.get(), 2, static_cast<uint16_t*>(MemAlloc(2 * sizeof(uint16_t), MEM_ZERO)), 3,
+                           GR_OWN_INDICES);
         EXPECT_EQ(checks.Take(), 1u) << "the merged one is written with these";
     }
 

@@ -5,6 +5,7 @@
 #include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 
+#include <chrono>
 #include <cmath>
 #include <functional>
 
@@ -94,8 +95,10 @@ TEST_F(FrLoopTest, TheTimeWithoutAPictureGoesToTheNextOne)
     Step(250);
     Send(EvtType::WINDOW_SIZE, EvtPair{0, 0});
     m_test.layer.Take(DdiOp::PRESENT);
+    const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(Step(500), "tick:500 update");
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(4)) << "the processor rests, too";
     EXPECT_EQ(m_test.layer.Take(DdiOp::PRESENT).size(), 4);     // which also keep the pace
     Send(EvtType::WINDOW_SIZE, EvtPair{800, 600});
     EXPECT_EQ(Step(250), "tick:250 update place render:2000 build end");

@@ -178,8 +178,12 @@ TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
     for (const float place : {0.0f, -1e30f, INFINITY})
         for (const uint32_t marker : {0u, 7u})
             m_server.Say(In::MarkerSet{.marker = marker, .place = PathPos{place, place}, .sign = 255, .text = u""});
-    m_server.Say(In::ExploredMapStart{.columns = 32, .rows = 16, .bytes = 0});
-    m_server.Say(In::ExploredMapMark{.x = 31, .y = 15});
+    for (const uint32_t side : {32u, 8160u})
+    {
+        m_server.Say(In::ExploredMapStart{.columns = side, .rows = side / 2 + 1, .bytes = 0});
+        m_server.Say(In::ExploredMapMark{.x = side - 1, .y = side / 2});
+        FrBroadcast(FrTickMsg{});
+    }
     In::CompassDrawing drawing{.player = PlayerId(65535), .stroke = 1};
     for (drawing.cells.count = 0; drawing.cells.count < 16; ++drawing.cells.count)
         drawing.cells.items[drawing.cells.count] = {static_cast<int16_t>(drawing.cells.count % 2 ? -32768 : 32767), 0};

@@ -408,6 +408,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
+    async def test_guilds_follow_names_and_outlive_their_leaders(self):
+        world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
+        account.characters = [ana, ben]
+        guild, other = Guild("Ropes", "Rope", ["Ana", "Cato", "Ben"]), Guild("Knots", "Knot", ["Dora"])
+        guild.allies = other.allies = [guild, other]
+        world.guilds = [guild, other]
+        world.rename(account, ana, "Anna")
+        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
+        world.delete(account, ana)
+        self.assertEqual(guild.members, {"Cato": LEADER, "Ben": guild.LOWEST})
+        del guild.members["Cato"]
+        world.delete(account, ben)
+        self.assertEqual((world.guilds, other.allies), ([other], [other]))
+
     async def test_players_in_an_arena_fight_each_other_but_not_their_party(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         match, found = Match(arena), []

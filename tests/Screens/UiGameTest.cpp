@@ -54,6 +54,16 @@ public:
     void Complete() override {}
 };
 
+class Pictures : public CtlInstance
+{
+public:
+    void Count() { ++s_count; }
+
+    static inline uint32_t s_count = 0;
+};
+constexpr FrRow<Pictures> PICTURE_ROWS[] = {FrHear<FrRenderMsg, &Pictures::Count>};
+constinit const FrClass PICTURES = {.rows = PICTURE_ROWS};
+
 // The controller, and the test in place of the servers and of all screens.
 class UiGameTest : public ShellTest
 {
@@ -187,6 +197,30 @@ TEST_F(UiGameTest, TheLoadingScreenEndsWhileTheWindowIsMinimised)
         if (event->Type() == EvtType::APPLICATION)
             FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(event->Payload())});
     EXPECT_TRUE(IsUsable(VIEW));
+}
+
+// Nothing moves there but a bar.
+TEST_F(UiGameTest, ALoadingScreenKeepsItsPaceWhenASecondTryFails)
+{
+    Tell(PREGAME, UiPlayWanted{});
+    Answer(GcTransferReply{.map = MapId{1}});
+    Answer(GcGameConnectReply{.result = REFUSED});
+    Tell(TRAVEL_ERROR, UiErrorRetried{});
+    ASSERT_TRUE(Has(TRAVEL_WAIT));
+    Answer(GcTransferReply{.result = REFUSED});
+    ASSERT_FALSE(Has(TRAVEL_WAIT));
+    ASSERT_TRUE(Has(LOADING));
+
+    FrCreate(m_window, {.proc = &PICTURES});
+    const EvtPair window{SIDE, SIDE};
+    FrHandleEvent({.type = EvtType::WINDOW_SIZE, .size = sizeof window, .live = true}, &window);
+    for (int i = 0; i < 100; ++i)
+        for (const EvtType type : {EvtType::TICK, EvtType::FRAME})
+        {
+            const EvtNumber ms{10};
+            FrHandleEvent({.type = type, .size = sizeof ms, .live = true}, &ms);
+        }
+    EXPECT_LE(Pictures::s_count, 30u);
 }
 
 // Whatever servers, windows and the player do, in any order: there is a screen that takes input, a dialog, or a transfer

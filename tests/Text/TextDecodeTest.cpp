@@ -269,7 +269,9 @@ TEST_F(TextDecode, ForgetsWhatNobodyUses)
     EXPECT_EQ(countAfter(1), 193u);     // 128 in one update
     EXPECT_EQ(countAfter(1), 65u);
     EXPECT_EQ(countAfter(1), 2u);
-    EXPECT_EQ(Decode(Coded(2 * STRINGS)), NOTHING) << "the files have gone, too";
+    const TextFile& unused = Context().cache.groups[LANGUAGE_FRENCH].files[2];
+    EXPECT_EQ(unused.records.capacity() + unused.places.capacity(), 0u) << "the files leave the memory, too";
+    EXPECT_EQ(Decode(Coded(2 * STRINGS)), NOTHING);
     EXPECT_EQ(countAfter(60000), 2u);     // those that wait
     TextDecodeCancel(Receive, ParamOf(never));
 }

@@ -177,9 +177,9 @@ TEST(Display, ClipboardIsSharedWithOtherPrograms)
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClipboardIsSharedWithOtherPrograms"));
 }
 
-TEST(Display, CursorsOutliveTheirCreatorAndTheDisplay)
+TEST(Display, CursorsOutliveTheirCreatorAndTheLastWindow)
 {
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheDisplay"));
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheLastWindow"));
 }
 
 TEST(Display, ProgramsEndWithIt)
@@ -412,7 +412,7 @@ TEST(DISABLED_Scene, ClipboardIsSharedWithOtherPrograms)
 }
 
 // The game window's class has a cursor that is destroyed as soon as the window stands.
-TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheDisplay)
+TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheLastWindow)
 {
     const uint8_t keep[32] = {}, change[32] = {0xFF};
     const HCURSOR cursor = CreateCursor(nullptr, 0, 0, 8, 8, keep, change);
@@ -421,7 +421,7 @@ TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheDisplay)
     DestroyCursor(cursor);
     const auto isShown = []() -> bool
     { return SDL_ShowCursor(SDL_QUERY) && SDL_GetCursor() != SDL_GetDefaultCursor(); };
-    for (int time = 0; time < 2; ++time)     // the display goes with its last window
+    for (int time = 0; time < 2; ++time)     // again when no window is left
     {
         const HWND window = CreateWindowExW(0, u"Own_Cursor", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200,
                                             0, nullptr, nullptr, nullptr);

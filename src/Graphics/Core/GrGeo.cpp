@@ -174,11 +174,11 @@ void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* i
                         uint32_t ownership)
 {
     CIGrGeoset* object = StaticGeoset(geoset);
-    if (!object || !ED_CHECK(indices || indexCount == 0) || !ED_CHECK(!object->isMerged))
+    if (!object || !ED_CHECK(indices || indexCount == 0))
         return;
     GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES);
-    if (block.Count() != indexCount || !ED_CHECK(vertexCount <= object->vertices.count) ||
-        !ED_CHECK(AreBelow(block.Span(), vertexCount)))
+    if (block.Count() != indexCount || !ED_CHECK(!object->isMerged) ||
+        !ED_CHECK(vertexCount <= object->vertices.count) || !ED_CHECK(AreBelow(block.Span(), vertexCount)))
         return;
     object->indices = std::move(block);
     object->vertexCount = vertexCount;

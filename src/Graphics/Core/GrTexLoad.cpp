@@ -10,7 +10,7 @@ struct Pace
 {
     uint32_t passes;     // between two looks at the same file
     size_t mostBytes;
-    bool waits;     // for what is being read, which then doesn't queue behind what is written
+    bool waits;     // for what is being read, and reads itself what nobody has begun to
 };
 constexpr Pace USUAL = {10, 0xFFFF, false}, HURRIED = {1, 0x200000, true};
 constinit Pace s_pace = USUAL;

@@ -148,7 +148,7 @@ uint32_t GrMaterialPrepare(HGrMaterial material);
 HandleObject* GrDebugCreate(uint32_t mode);
 void GrDebugClearHook(HandleObject& debug, uint32_t& clearFlags, uint32_t& argb);
 
-// At the end of each frame, in this order; lights and counters follow the fonts.
+// At the end of each frame, in this order; lights and counters follow the geosets.
 void GrFontFrameUpdate();
 void GrGeosetFrameUpdate();
 void GrTextureResetWork();

@@ -90,9 +90,16 @@ void OnTick(const EvtInfo&, const void* payload)
         FrBroadcast(FrTickMsg{s_loop.step, s_loop.realStep});
 }
 
+// Else steps would follow each other as fast as the processor can.
+void RestWithoutPicture()
+{
+    constexpr uint32_t STEP_MS = 1;
+    if (!s_loop.isPlayback)
+        ExeSleep(STEP_MS);
+}
+
 void OnFrame(const EvtInfo& info, const void*)
 {
-    constexpr uint32_t STEP_MS = 1;     // between pictures
     // A playback notices here when it goes another way. Those who hear of the update may add what they know.
     if (info.frame)
         info.frame->check = uint64_t{RandomNext()} << 32 | s_loop.checksum;
@@ -103,15 +110,12 @@ void OnFrame(const EvtInfo& info, const void*)
     if (!s_loop.hasWindow)
     {
         s_loop.unseen += s_loop.step;
-        return GrDeviceEndFrame(nullptr);     // keeps the pace, and frees what was released
+        GrDeviceEndFrame(nullptr);     // keeps the pace, if there is one, and frees what was released
+        return RestWithoutPicture();
     }
     s_loop.sincePicture += s_loop.step;
     if (s_loop.sincePicture < s_loop.period)
-    {
-        if (!s_loop.isPlayback)
-            ExeSleep(STEP_MS);
-        return;
-    }
+        return RestWithoutPicture();
     const float seconds = std::exchange(s_loop.sincePicture, 0.0f);
     FrRender(s_loop.unseen > 0 ? std::exchange(s_loop.unseen, 0.0f) : seconds);
 }

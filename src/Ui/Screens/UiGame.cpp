@@ -303,7 +303,7 @@ public:
     void Enable() { EnableScreens(true); }
     void EndWait()
     {
-        FrLimitPictures(0);
+        LimitPictures(0);
         Enable();
     }
     void Tick();
@@ -333,7 +333,13 @@ private:
         EnableScreens(false);
         Add(box, DlgNetCancelProc, 0);
         constexpr uint32_t PICTURES_PER_SECOND = 30;
-        FrLimitPictures(PICTURES_PER_SECOND);     // the server's answer needn't wait for one
+        LimitPictures(PICTURES_PER_SECOND);     // the server's answer needn't wait for one
+    }
+    // Over a loading screen, that one's limit stays.
+    void LimitPictures(uint32_t perSecond) const
+    {
+        if (Alive(LOADING) == FrameId{})
+            FrLimitPictures(perSecond);
     }
     void AskWayBack(uint32_t child, CodedText text, bool isDelayed = false)
     {

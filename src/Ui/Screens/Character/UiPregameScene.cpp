@@ -6,6 +6,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
+#include "Model/ModelArriving.h"
 #include "Sound/SndApi.h"
 #include "Ui/Frame/FrScreen.h"
 
@@ -74,6 +75,9 @@ UiPregameScene::UiPregameScene()
     PostProcReset();
     PostProcSetBase(PostProcMode::SCREEN, 0.5f);
 
+    std::vector<Owned<HFile>> files;
+    for (const PartFile& part : PARTS)
+        files.emplace_back(ModelOpenFile(part.file));
     for (size_t i = 0; i < m_parts.size(); ++i)
         if (Owned<HModel> model(ModelCreate(PARTS[i].file, {}, PARTS[i].flags)); ModelIsLoaded(model.get()))
             m_parts[i] = std::move(model);

@@ -59,7 +59,7 @@ constexpr Check CHECKS[] = {
     {15, u"CheckTargetEnableAutoForNonCombat", TEXT_AUTO_TARGET_ELSEWHERE, PR_FLAG_AUTO_TARGET_OTHER},
     {16, u"CheckTargetHighlight", TEXT_HIGHLIGHT_TARGET, PR_FLAG_TARGET_HIGHLIGHT},
     {19, u"CheckWindowDisableClose", TEXT_ESCAPE_KEEPS_WINDOWS, PR_FLAG_ESCAPE_KEEPS_WINDOWS},
-    {13, u"CheckSkillHotkeyDisableTip", TEXT_HIDE_KEYS_ON_SKILL_BAR, PR_FLAG_NO_SKILL_BAR_TIPS},
+    {13, u"CheckSkillHotkeyDisableTip", TEXT_HIDE_TIPS_OF_SKILL_BAR, PR_FLAG_NO_SKILL_BAR_TIPS},
     {11, u"CheckSkillDescriptionUseConciseText", TEXT_SHORT_DESCRIPTIONS, PR_FLAG_CONCISE_SKILL_TEXT},
     {17, u"CheckTargetTagDistanceFadeEnable", TEXT_FADE_FAR_NAMES, PR_FLAG_NAME_TAGS_STAY, true},
     {12, u"CheckSkillEffectDisableTip", TEXT_HIDE_TIPS_OF_EFFECTS, PR_FLAG_NO_EFFECT_TIPS},

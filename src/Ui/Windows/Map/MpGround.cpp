@@ -18,7 +18,7 @@ namespace
 {
 constexpr uint32_t MOST_SIDE = 1024, LEAST_SIDE = 4;
 constexpr float UNIT = 18;     // of a pixel's side, unless the map is too large for that
-constexpr uint32_t SAND = 0xFFC9B686, ROCK = 0xFF948B7C, GRASS = 0xFF8C9E58, WATER = 0xFF4F8190, UNSEEN = 0xFF0B0E12;
+constexpr uint32_t SAND = 0xFFC9B686, ROCK = 0xFF948B7C, GRASS = 0xFF8C9E58, WATER = 0xFF4F8190, UNSEEN = 0x0B0E12;
 
 Vec3 ColorOf(uint32_t argb)
 {
@@ -30,11 +30,6 @@ uint32_t PixelOf(const Vec3& color)
     const auto channel = [](float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
     return 0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
 }
-Vec3 Mix(const Vec3& a, const Vec3& b, float part)
-{
-    return a + (b - a) * part;
-}
-
 // What a grid has on a line between two of its rows, and there between the middles of its cells. Beyond its edges it goes on
 // as there. Its calls are most of what a picture costs.
 template <typename Value>
@@ -137,112 +132,116 @@ private:
     float m_waterLevel = MapGetWaterLevel();
 };
 
-// From 0 to 1, so that what is known has no corners. The place counts from 0 to 1 as well.
-Line<float> SeenAt(const CharCliExploreMap& map, float y)
+// Where a picture of the whole map lies on its texture.
+struct Sheet
 {
-    return {y * static_cast<float>(map.rows) - 0.5f, map.columns, map.rows,
-            [&map](uint32_t column, uint32_t row)
-            {
-                const size_t cell = size_t(row) * map.columns + column;
-                return cell / 32 >= map.words.Count() || map.words[cell / 32] >> cell % 32 & 1 ? 1.0f : 0.0f;
-            }};
-}
+    Rect map{};
+    uint32_t columns = 0, rows = 0;     // of the map
+    ImgSize size{};     // of the texture: what lies beyond the map repeats its edge, which else would shine in
+};
+
+Sheet MakeSheet(uint32_t columns, uint32_t rows)
+{
+    const auto side = [](uint32_t used) { return std::bit_ceil(std::max(used, LEAST_SIDE)); };
+    return {MapGetRect(), columns, rows, {side(columns), side(rows)}};
 }
 
-Rect MpGround::Find(const Rect& world) const
+// The proc draws a line of the map, from the north on.
+template <typename Proc>
+void Paint(const Sheet& sheet, uint8_t* pixels, const Proc& draw)
 {
-    const Rect& map = m_sheet.map;
-    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
-    return {(world.x0 - map.x0) / size.x * m_part.x, (map.y1 - world.y1) / size.y * m_part.y,
-            (world.x1 - map.x0) / size.x * m_part.x, (map.y1 - world.y0) / size.y * m_part.y};
-}
-
-MpGround::Image MpGround::MakeImage() const
-{
-    return Image(ImgMemAlloc(IMG_ARGB_8888, m_sheet.size, 1));
-}
-
-void MpGround::Sheet::Draw(uint8_t* pixels) const
-{
+    const ImgSize& size = sheet.size;
     const std::span<uint32_t> drawn(reinterpret_cast<uint32_t*>(pixels), size_t(size.width) * size.height);
-    const float height = map.y1 - map.y0;
-    const Land land;
     const auto lineOf = [&](uint32_t row) { return drawn.subspan(size_t(row) * size.width, size.width); };
     constexpr uint32_t ROWS = 16;     // of a call
-    ExeParallelFor((rows + ROWS - 1) / ROWS,
+    ExeParallelFor((sheet.rows + ROWS - 1) / ROWS,
                    [&](uint32_t part)
                    {
-                       for (uint32_t row = part * ROWS; row < std::min(rows, (part + 1) * ROWS); ++row)
+                       for (uint32_t row = part * ROWS; row < std::min(sheet.rows, (part + 1) * ROWS); ++row)
                        {
                            const std::span<uint32_t> line = lineOf(row);
-                           land.Draw((static_cast<float>(row) + 0.5f) * height / static_cast<float>(rows),
-                                     line.first(columns));
-                           std::ranges::fill(line.subspan(columns), line[columns - 1]);
+                           draw(row, line.first(sheet.columns));
+                           std::ranges::fill(line.subspan(sheet.columns), line[sheet.columns - 1]);
                        }
                    });
-    for (uint32_t row = rows; row < size.height; ++row)
-        std::ranges::copy(lineOf(rows - 1), lineOf(row).begin());
+    for (uint32_t row = sheet.rows; row < size.height; ++row)
+        std::ranges::copy(lineOf(sheet.rows - 1), lineOf(row).begin());
 }
 
-void MpGround::Draw()
+void PaintGround(const Sheet& sheet, uint8_t* pixels)
 {
-    m_image.reset();
-    m_sheet = {MapGetRect()};
-    const Vec2 size = {m_sheet.map.x1 - m_sheet.map.x0, m_sheet.map.y1 - m_sheet.map.y0};
+    const float height = sheet.map.y1 - sheet.map.y0, rows = static_cast<float>(sheet.rows);
+    const Land land;
+    Paint(sheet, pixels,
+          [&](uint32_t row, std::span<uint32_t> line)
+          { land.Draw((static_cast<float>(row) + 0.5f) * height / rows, line); });
+}
+
+template <typename Proc>
+MpPicture MakePicture(const Sheet& sheet, const Proc& paint)
+{
+    uint8_t** const image = ImgMemAlloc(IMG_ARGB_8888, sheet.size, 1);
+    paint(*image);
+    return {Owned<HGrTexture>(GrTextureCreate({image, nullptr, IMG_ARGB_8888, sheet.size, 1, nullptr},
+                                              GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS)),
+            sheet.map,
+            {static_cast<float>(sheet.columns) / static_cast<float>(sheet.size.width),
+             static_cast<float>(sheet.rows) / static_cast<float>(sheet.size.height)}};
+}
+
+MpPicture MakeGround()
+{
+    const Rect map = MapGetRect();
+    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
     if (size.x <= 0 || size.y <= 0)
-        return;
+        return {};
     const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
     const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
-    const auto side = [](uint32_t used) { return std::bit_ceil(std::max(used, LEAST_SIDE)); };
-    m_sheet.columns = pixels(size.x);
-    m_sheet.rows = pixels(size.y);
-    m_sheet.size = {side(m_sheet.columns), side(m_sheet.rows)};
-    m_part = {static_cast<float>(m_sheet.columns) / static_cast<float>(m_sheet.size.width),
-              static_cast<float>(m_sheet.rows) / static_cast<float>(m_sheet.size.height)};
-    m_image = MakeImage();
-    m_sheet.Draw(*m_image);
+    const Sheet sheet = MakeSheet(pixels(size.x), pixels(size.y));
+    MpPicture picture = MakePicture(sheet, [&](uint8_t* image) { PaintGround(sheet, image); });
+    GrTextureSetPainter(picture.texture.get(),
+                        [sheet](const ImgView& to)
+                        {
+                            // Of another map nobody looks at this one any more.
+                            if (sheet.map == MapGetRect())
+                                PaintGround(sheet, to.levels[0]);
+                        });
+    return picture;
+}
 }
 
-HGrTexture MpGround::Show(bool hidesUnseen)
+Rect MpPicture::Find(const Rect& world) const
 {
-    if (!m_image)
-        return {};
+    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
+    return {(world.x0 - map.x0) / size.x * part.x, (map.y1 - world.y1) / size.y * part.y,
+            (world.x1 - map.x0) / size.x * part.x, (map.y1 - world.y0) / size.y * part.y};
+}
+
+std::shared_ptr<const MpPicture> MpGroundGet()
+{
+    static constinit std::weak_ptr<const MpPicture> s_ground;
+    std::shared_ptr<const MpPicture> ground = s_ground.lock();
+    if (!ground)
+        s_ground = ground = std::make_shared<const MpPicture>(MakeGround());
+    return ground;
+}
+
+// A pixel for each cell: what is known gets no corners, since the device blends them into one another.
+MpPicture MpGroundMakeUnseen()
+{
+    constexpr uint32_t DARK = 0xC7000000;     // one makes out where land and water are
     const CharCliExploreMap& seen = CharCliExploreMapGet();
-    Image image;
-    if (!hidesUnseen)
-        image = std::move(m_image);
-    else
+    if (seen.words.IsEmpty())
+        return {};
+    const uint32_t step = (std::max(seen.columns, seen.rows) + MOST_SIDE - 1) / MOST_SIDE;     // servers tell any size
+    const Sheet sheet = MakeSheet((seen.columns + step - 1) / step, (seen.rows + step - 1) / step);
+    const auto draw = [&](uint32_t row, std::span<uint32_t> line)
     {
-        image = MakeImage();
-        std::ranges::copy(PixelsOf(m_image), PixelsOf(image).begin());
-    }
-    if (hidesUnseen && !seen.words.IsEmpty() && seen.columns && seen.rows)
-    {
-        const std::span<uint32_t> pixels = PixelsOf(image);
-        constexpr float DARK = 0.78f;     // one makes out where land and water are
-        const Vec2 known = {m_part.x * static_cast<float>(m_sheet.size.width),
-                            m_part.y * static_cast<float>(m_sheet.size.height)};
-        for (uint32_t row = 0; row < m_sheet.size.height; ++row)
+        for (size_t column = 0; column < line.size(); ++column)
         {
-            const Line<float> line = SeenAt(seen, (static_cast<float>(row) + 0.5f) / known.y);
-            for (uint32_t column = 0; column < m_sheet.size.width; ++column)
-            {
-                uint32_t& pixel = pixels[size_t(row) * m_sheet.size.width + column];
-                const float at = (static_cast<float>(column) + 0.5f) / known.x;
-                if (const float isSeen = line.At(at * static_cast<float>(seen.columns) - 0.5f); isSeen < 1)
-                    pixel = PixelOf(Mix(ColorOf(pixel), ColorOf(UNSEEN), DARK * (1 - isSeen)));
-            }
+            const size_t cell = (size_t(row) * seen.columns + column) * step;
+            line[column] = UNSEEN | (seen.words[cell / 32] >> cell % 32 & 1 ? 0 : DARK);
         }
-    }
-    m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_sheet.size, 1, nullptr},
-                                    GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS));
-    if (!hidesUnseen)
-        GrTextureSetPainter(m_texture.get(),
-                            [sheet = m_sheet](const ImgView& to)
-                            {
-                                // Of another map nobody looks at this one any more.
-                                if (sheet.map == MapGetRect())
-                                    sheet.Draw(to.levels[0]);
-                            });
-    return m_texture.get();
+    };
+    return MakePicture(sheet, [&](uint8_t* image) { Paint(sheet, image, draw); });
 }

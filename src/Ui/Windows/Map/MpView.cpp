@@ -18,7 +18,7 @@
 namespace
 {
 constexpr float RANGE = 2600;     // that is seen around the player
-constexpr uint32_t GROUND_LAYER = 1, SIGN_LAYER = 2;
+constexpr uint32_t GROUND_LAYER = 1, UNSEEN_LAYER = 2, SIGN_LAYER = 3;
 
 class View : public CtlInstance
 {
@@ -26,7 +26,7 @@ public:
     void Create();
     void Build(const FrBuildMsg& in);
     void Tick(const FrTickMsg& in);
-    void SeeMore() { m_isGroundOld = IsWhole(); }
+    void SeeMore() { m_isUnseenOld = IsWhole(); }
 
     // --- What is written beside the signs ---
     void ReadMarker(const MarkerChanged& in);
@@ -59,14 +59,15 @@ private:
     };
 
     bool IsWhole() const { return FrTestStyle(Frame(), MP_VIEW_WHOLE) != 0; }
-    void DrawGround();
+    void DrawUnseen();
     void Aim();
-    void AddGround();
+    void Lay(MpQuads& quads, const MpPicture& picture) const;
 
     MpScale m_scale{{0, 0, 1, 1}, {0, 0, 1, 1}};
-    MpGround m_ground;
-    bool m_isGroundOld = false;
-    MpQuads m_groundQuad;
+    std::shared_ptr<const MpPicture> m_ground = MpGroundGet();
+    MpPicture m_unseen;
+    bool m_isUnseenOld = false;
+    MpQuads m_groundQuad, m_unseenQuad;
     MpSigns m_signs;
     MpDrawing m_drawing;
     std::vector<Label> m_labels;
@@ -75,18 +76,21 @@ private:
 void View::Create()
 {
     FrSetMouseMask(Frame(), FR_MOUSE_LEFT | FR_MOUSE_HOVER | FR_MOUSE_DROP | (IsWhole() ? FR_MOUSE_WHEEL : 0u));
-    m_ground.Draw();
-    DrawGround();
-    if (IsWhole())
-        for (const CharCliMarker& marker : CharCliMarkerEnum())
-            ReadMarker({marker.marker});
+    if (m_ground->texture)
+        m_groundQuad.SetTexture(m_ground->texture.get());
+    if (!IsWhole())
+        return;
+    DrawUnseen();
+    for (const CharCliMarker& marker : CharCliMarkerEnum())
+        ReadMarker({marker.marker});
 }
 
-void View::DrawGround()
+void View::DrawUnseen()
 {
-    m_isGroundOld = false;
-    if (const HGrTexture ground = m_ground.Show(IsWhole()))
-        m_groundQuad.SetTexture(ground);
+    m_isUnseenOld = false;
+    m_unseen = MpGroundMakeUnseen();
+    if (m_unseen.texture)
+        m_unseenQuad.SetTexture(m_unseen.texture.get());
     FrInvalidate(Frame());
 }
 
@@ -97,6 +101,8 @@ void View::Build(const FrBuildMsg& in)
         FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(GROUND_LAYER))
         m_groundQuad.Build(Frame(), GROUND_LAYER);
+    if (in.Has(UNSEEN_LAYER))
+        m_unseenQuad.Build(Frame(), UNSEEN_LAYER);
     if (in.Has(SIGN_LAYER))
         m_signs.Build(Frame(), SIGN_LAYER);
     if (!in.Has(FR_LAYER_TEXT))
@@ -122,13 +128,12 @@ void View::Tick(const FrTickMsg& in)
     m_drawing.Fade(in.seconds);
     if (!FrIsVisible(Frame()))
         return;
-    if (m_isGroundOld)
-        DrawGround();
+    if (m_isUnseenOld)
+        DrawUnseen();
     Aim();
 
-    m_groundQuad.Clear();
-    AddGround();
-    m_groundQuad.Show();
+    Lay(m_groundQuad, *m_ground);
+    Lay(m_unseenQuad, m_unseen);
 
     m_signs.Clear();
     m_drawing.Add(m_signs, m_scale);
@@ -154,15 +159,18 @@ void View::Aim()
     m_scale = MpScaleFit({place.x - RANGE, place.y - RANGE, place.x + RANGE, place.y + RANGE}, screen);
 }
 
-void View::AddGround()
+void View::Lay(MpQuads& quads, const MpPicture& picture) const
 {
-    const Rect& map = m_ground.Map();
+    quads.Clear();
+    const Rect& map = picture.map;
     const Rect seen = {std::max(map.x0, m_scale.world.x0), std::max(map.y0, m_scale.world.y0),
                        std::min(map.x1, m_scale.world.x1), std::min(map.y1, m_scale.world.y1)};
-    if (seen.x0 >= seen.x1 || seen.y0 >= seen.y1)
-        return;
-    const Vec2 low = m_scale.ToScreen({seen.x0, seen.y0}), high = m_scale.ToScreen({seen.x1, seen.y1});
-    m_groundQuad.Add({low.x, low.y, high.x, high.y}, m_ground.Find(seen));
+    if (seen.x0 < seen.x1 && seen.y0 < seen.y1)
+    {
+        const Vec2 low = m_scale.ToScreen({seen.x0, seen.y0}), high = m_scale.ToScreen({seen.x1, seen.y1});
+        quads.Add({low.x, low.y, high.x, high.y}, picture.Find(seen));
+    }
+    quads.Show();
 }
 
 // --- What is written beside the signs ---

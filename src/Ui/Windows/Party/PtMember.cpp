@@ -107,13 +107,15 @@ Kind FindKind(const PyCliRosterEntry& entry)
     return IsOwnPet(entry.agent) ? Kind::OWN_PET : Kind::OTHER;
 }
 
-// Of somebody whom nobody sees.
+// The party itself knows henchmen whom nobody sees, but not in the player's language.
 CodedText FindName(AgentId agent)
 {
+    if (const CodedText name = CharCliAgentFindName(agent))
+        return name;
     for (const PyCliHenchman& henchman : PyCliPartyGetHenchmen({}))
         if (henchman.agent == agent)
             return Literal(henchman.name);
-    return CharCliAgentFindName(agent);
+    return {};
 }
 
 void Member::Show(const PyCliRosterEntry& entry)
