@@ -130,6 +130,8 @@ void Run(W9xWorkItem* item)
     s_state->pendingReads -= W9xFileIsRead(*item->operation);
     if (FirstToRun())
         SetEvent(s_state->work);     // the other worker can go on meanwhile
+    if (s_state->pendingReads != 0)
+        SetEvent(s_state->reads);
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
     W9xWorkItemFinish(item);
 }
@@ -206,6 +208,7 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
     item->file = file;
     item->operation = operation;
     const bool isRead = W9xFileIsRead(*operation);     // once it is queued, it may be done and gone at any moment
+    bool isBusy = false;
     uint32_t key = 0;
     {
         std::lock_guard guard(s_lock);
@@ -221,8 +224,9 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
         key = item->key = s_state->lastKey;
         s_state->pending.Append(*item);
         s_state->pendingReads += isRead;
+        isBusy = !s_state->active.IsEmpty();
     }
-    if (isRead)
+    if (isRead && isBusy)     // else a worker comes at once, and two would get into each other's way
         SetEvent(s_state->reads);
     SetEvent(s_state->work);
     return key;
