@@ -119,12 +119,12 @@ BENCH(RunningThroughTheValley)
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, 50000);
         GrTransLookAt(GR_TRANS_VIEW, eye, eye + ahead, {0, 0, -1});
-        const auto start = ProcessorClock::now();     // single frames count here, whatever else the machine does
+        const auto start = ThreadClock::now();     // single frames count here, whatever else the machine does
         MapUpdate(eye, eye + ahead, 1.0f / 60);
         models.clear();
         MapRender({}, 1.0f / 60);
         MapRenderLayers(models, nullptr, 1.0f / 60);
-        const double seconds = std::chrono::duration<double>(ProcessorClock::now() - start).count();
+        const double seconds = std::chrono::duration<double>(ThreadClock::now() - start).count();
         GrDeviceEndFrame(device.device.get());
         return seconds;
     };
@@ -185,9 +185,9 @@ BENCH(RunningThroughTheWood)
     {
         eye.x += speed;
         TrnUpdateFrame(*map.terrain, eye, eye, true);
-        const auto start = ProcessorClock::now();     // single frames count here, whatever else the machine does
+        const auto start = ThreadClock::now();     // single frames count here, whatever else the machine does
         frame();
-        times.push_back(std::chrono::duration<double>(ProcessorClock::now() - start).count());
+        times.push_back(std::chrono::duration<double>(ThreadClock::now() - start).count());
     }
     PrintShare("running through a wood, of a frame", Median(times), 0.15);
     PrintShare("the worst frame of it", std::ranges::max(times), 0.5);

@@ -57,16 +57,20 @@ inline void PrintNone(const char* name, size_t ours, size_t rival, const char* u
     PrintFigure(name, count, static_cast<double>(rival), unit, count, 0, Better::LOWER);
 }
 
-// Counts the time that all threads of the process run, for work that leaves some of it to other threads.
-struct ProcessorClock
+template <clockid_t CLOCK>
+struct RunClock
 {
     static std::chrono::nanoseconds now()
     {
         timespec time;
-        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+        clock_gettime(CLOCK, &time);
         return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
     }
 };
+// Counts the time that all threads of the process run, for work that leaves some of it to other threads.
+using ProcessorClock = RunClock<CLOCK_PROCESS_CPUTIME_ID>;
+// Counts the time of the calling thread, for a frame that others may help with while it waits for them.
+using ThreadClock = RunClock<CLOCK_THREAD_CPUTIME_ID>;
 
 // Seconds that a single call takes.
 template <typename Work>
