@@ -648,7 +648,8 @@ void WinVideoStop()
     std::lock_guard guard(s_startLock);
     if (s_starts == 0 || s_owner != std::this_thread::get_id() || --s_starts > 0)
         return;
-    s_locked = {};
+    if (std::exchange(s_locked, {}).on)
+        SDL_SetRelativeMouseMode(SDL_FALSE);     // or the next window would begin with it
     s_foreground = 0;
     t_hasDisplay = false;
 }
