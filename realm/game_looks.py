@@ -72,7 +72,8 @@ class Looks(Person):
         while character.level < HIGHEST_LEVEL and character.experience >= experience(character.level):
             character.level += 1
             self.send('PointCounterAdd', LEVEL_COUNTER, 1)
-            self.send('AttributePoints', self.agent.id, self.free_points, self.most_points)
+            self.send('AttributeTotalPoints', self.agent.id, self.most_points)
+            self.send('AttributeFreePoints', self.agent.id, self.free_points)
             self.place.tell(('AgentEvent', LEVEL, self.agent.id, character.level))
 
     # ---------------------------------------------------------------------------------------------- titles
