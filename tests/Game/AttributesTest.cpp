@@ -163,4 +163,8 @@ TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
     EXPECT_EQ(Read(m_opened).find("Tarn"), std::string::npos) << "nobody is first";
     tell(SET + 1, 0, u"Elin");
     EXPECT_EQ(Read(m_opened).find("Elin"), std::string::npos) << "of another board";
+
+    const std::u16string title = FrGetLabel(m_opened);
+    GamePost(FeatBoardOpened{{}, SET});
+    EXPECT_NE(FrGetLabel(m_opened), title) << "that one is nobody's";
 }
