@@ -164,7 +164,7 @@ TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
     tell(SET + 1, 0, u"Elin");
     EXPECT_EQ(Read(m_opened).find("Elin"), std::string::npos) << "of another board";
 
-    const std::u16string title = FrGetLabel(m_opened);
+    FrSetLabel(m_opened, TextId{3});     // as it was called for somebody else
     GamePost(FeatBoardOpened{{}, SET});
-    EXPECT_NE(FrGetLabel(m_opened), title) << "that one is nobody's";
+    EXPECT_EQ(FrGetLabel(m_opened), std::u16string()) << "that one is nobody's";
 }
