@@ -377,9 +377,11 @@ void UiCardSelect::LayOutText(size_t index)
     if (text.empty() || m_textBox.width <= 0)
         return;
     const bool isStacked = card.isUpright && UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED;
-    const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / m_textBox.width, 1.0f);
+    const Rect place = m_row->Face();
+    const float within = 1 - 2 * UI_CARD_RING_WIDTH / (place.x1 - place.x0);     // the light around the card
+    const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / (m_textBox.width * within), 1.0f);
     const FrArea& face = card.textBox = {m_textBox.width * shrink, m_textBox.height * shrink};
-    const FrArea box = card.isUpright ? FrArea{face.height, face.width} : face;
+    const FrArea box = card.isUpright ? FrArea{face.height, face.width} : FrArea{face.width * within, face.height};
     FrTextLayoutRequest request = {.text = text,
                                    .rect = {0, 0, box.width, box.height},
                                    .flags = card.isUpright ? 0u : uint32_t{FR_TEXT_CENTRE},
