@@ -27,6 +27,7 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
+SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 FOE_EXPERIENCE = 100            # for the last blow
 SPARED = 20000                  # milliseconds, of who has just risen
@@ -77,6 +78,7 @@ class Agent:
         self.spared_until = 0           # on the place's clock, by bad tempers
         self.struck_at = place.clock
         self.item = None                # that is lying there
+        self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
@@ -443,12 +445,20 @@ class Place:
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health, agent.spared_until = part, self.clock + SPARED
+        if agent.connection:
+            agent.connection.rise()
         agent.energy, agent.energy_at = part, self.clock
         self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
                   *agent.describe_energy())
 
     def open(self, chest):
+        """Answers what is in it. It shuts by itself, and stays empty for a while."""
+        if self.clock < chest.filled_at:
+            return 0
+        chest.filled_at = self.clock + REFILLS * 1000
         self.tell(('GadgetFlags', chest.id, OPEN))
+        asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
+        return chest.gold
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""
