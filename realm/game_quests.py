@@ -184,6 +184,8 @@ class Quests(Person):
         self.quests[quest.id] = True
         self.send('QuestComplete', quest.id)
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        if quest.skill_points:
+            self.earn_skill_points(quest.skill_points)
         self.gain(quest.experience)
 
     @command('quest')

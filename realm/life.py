@@ -77,7 +77,7 @@ class Creature:
             return place.start_blow(agent, victim)
         if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
             self.has_struck = True
-            place.strike(agent, victim, self.wound)
+            place.strike(agent, victim, agent.blow or self.wound)
             if agent.connection:
                 agent.connection.send('AdrenalineGain', agent.id, HIT)
         elif place.clock >= self.until:

@@ -127,6 +127,18 @@ class Agent:
         weapon = self.inventory.seen[0] if self.inventory else None
         return SHOTS.get(weapon.kind.type) if weapon else None
 
+    @property
+    def blow(self):
+        """The part of somebody's health that its weapon takes now; 0 without one."""
+        weapon = self.inventory.seen[0] if self.inventory else None
+        return random.randint(*weapon.kind.damage) / 100 if weapon and weapon.kind.damage else 0
+
+    @property
+    def armor(self):
+        """The part of a blow that what it holds keeps off now."""
+        held = self.inventory.seen if self.inventory else ()
+        return sum(random.randint(*item.kind.armor) for item in held if item and item.kind.armor) / 100
+
     def reach(self, other):
         return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
 
@@ -404,7 +416,7 @@ class Place:
             self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
+        self.wound(agent, victim, part * (1 - victim.armor), ('AgentEvent', event, agent.id, 0))
 
     def wound(self, agent, victim, part, *cause):
         """The messages before tie it to what is seen of it."""
