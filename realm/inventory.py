@@ -54,7 +54,7 @@ class Kind:
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
-    damage: tuple = ()              # the least and the most, of the 100 that somebody's health is
+    damage: tuple = ()              # at level 0 and at level 20, of the 100 that somebody's health is
     armor: tuple = ()               # the same of what it keeps off, of 100
 
     @property

@@ -127,17 +127,21 @@ class Agent:
         weapon = self.inventory.seen[0] if self.inventory else None
         return SHOTS.get(weapon.kind.type) if weapon else None
 
+    def add_up(self, *ranges):
+        """What items do for it: more with each level, up to 20."""
+        level = self.connection.ticket.character.level if self.connection else 1
+        return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
+
     @property
     def blow(self):
-        """The part of somebody's health that its weapon takes now; 0 without one."""
+        """The part of somebody's health that its weapon takes; 0 without one."""
         weapon = self.inventory.seen[0] if self.inventory else None
-        return random.randint(*weapon.kind.damage) / 100 if weapon and weapon.kind.damage else 0
+        return self.add_up(weapon.kind.damage) if weapon else 0
 
     @property
     def armor(self):
-        """The part of a blow that what it holds keeps off now."""
-        held = self.inventory.seen if self.inventory else ()
-        return sum(random.randint(*item.kind.armor) for item in held if item and item.kind.armor) / 100
+        """The part of a blow that what it holds keeps off."""
+        return self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
 
     def reach(self, other):
         return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
