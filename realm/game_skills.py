@@ -24,6 +24,7 @@ TIMES = {int(skill): (float(activation), int(recharge), ENERGY.get(int(energy), 
                       int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
          for skill, energy, activation, recharge, rest in re.findall(
              r'^(\d+) +(?:\S+ +){8}(\d+) +([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
+NEED_A_BEAST = {int(skill) for skill in re.findall(r'^(\d+) +(?:\S+ +){4}19 ', TABLE, re.MULTILINE)}      # by their type
 
 
 def cost(ranks):
