@@ -34,7 +34,10 @@ PROBES = 3                  # seconds between two frame-rate queries
 BLOW = 0.9                  # seconds, of skills that take no time of their own
 FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
 REACH = 1000                # of skills
-NO_ENERGY = 46481           # a text
+NO_ENERGY = 46481           # texts
+FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299
+FALLEN_HINT = 2
+ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
@@ -231,7 +234,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         expect(target is not self.ticket.map, 'one is there already')
         leads = self.party and self.party.leader is self
-        for player in self.party.players if leads else [self]:
+        for player in list(self.party.players) if leads else [self]:
             player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
@@ -362,8 +365,19 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
-        if await self.go_to(chest):
-            self.place.open(chest)
+        if not await self.go_to(chest, ARM):
+            return
+        if gold := self.place.open(chest):
+            self.inventory.add_gold(gold)
+            self.notify(FOUND_GOLD, gold)
+        else:
+            self.tell_why_not(IS_EMPTY)
+
+    def fall(self, seconds):
+        self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
+
+    def rise(self):
+        self.send('HintRemove', FALLEN_HINT)
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -382,7 +396,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     @command('help')
     def help(self):
         """"""
-        return '; '.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
+        return '\n'.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
 
     @command('where')
     def tell_place(self):

@@ -59,7 +59,8 @@ class Looks(Person):
 
     def show_progress(self):
         character = self.ticket.character
-        self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0, 2, 7)
+        self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0,
+                  character.skill_points, character.earned_points)
         for counter in 1, 3, 5, 11:
             self.send(f'PointCounter{counter}Most', MOST_FAVOR)
         self.show_titles()
@@ -72,6 +73,7 @@ class Looks(Person):
         while character.level < HIGHEST_LEVEL and character.experience >= experience(character.level):
             character.level += 1
             self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+            self.earn_skill_points(1)
             self.send('AttributeTotalPoints', self.agent.id, self.most_points)
             self.send('AttributeFreePoints', self.agent.id, self.free_points)
             self.place.tell(('AgentEvent', LEVEL, self.agent.id, character.level))

@@ -164,6 +164,8 @@ class Trades(Person):
 
 
 BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
+CANNOT_LEARN = 0x80000000   # of a skill in the list
+NO_SKILL_POINTS = 45300     # a text
 TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
@@ -214,7 +216,9 @@ class Merchants(Quests):
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
-        shown = list(other.teaches) if kind == TRAIN else [item.id for item in other.goods]
+        points = self.ticket.character.skill_points
+        shown = ([skill | (not points) * CANNOT_LEARN for skill in self.find_lessons(other)] if kind == TRAIN else
+                 [item.id for item in other.goods])
         if kind == COLLECT:
             thing, count = other.wants
             shown.insert(0, KINDS[thing].key | count << 24)
@@ -224,6 +228,8 @@ class Merchants(Quests):
             self.send('VendorText', kind, coded.say(other.says))
         elif kind == TRAIN:
             self.send('VendorSkills', kind)
+            if not points:
+                self.tell_why_not(NO_SKILL_POINTS)
         else:
             self.send('VendorGoods', kind, 0)
 
@@ -307,10 +313,13 @@ class Merchants(Quests):
         """To a trainer it is the number of a skill."""
         if self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
-        if answer not in self.merchant.teaches or answer in self.ticket.character.skills:
+        character = self.ticket.character
+        if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:
             self.send('VendorRefused', 0)
             expect(False, f'nobody teaches skill {answer}')
-        return self.learn(answer)
+        self.take_lesson(answer)
+        if not character.skill_points:
+            self.show_goods()
 
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):

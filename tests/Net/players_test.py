@@ -19,7 +19,7 @@ from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
 from game_quests import shorten
 from game_search import Searches
-from game_skills import Skills
+from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import EQUIPMENT, KINDS, STACK, Item
@@ -352,7 +352,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
         EXPERIENCE, LEVEL = 0, 9
-        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1)])
+        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1), (SKILL_POINTS, 1), (EARNED_POINTS, 1)])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -379,6 +379,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(self.hero, self.hero.choose_answer(150))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
         self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+        for skill in 300, 151, 152:         # of another profession, for the last skill point, and without one
+            await carry_out(self.hero, self.hero.choose_answer(skill))
+        self.assertEqual(self.hero.take("KnownSkillAdd"), [(151, 1)])
+        self.hero.earn_skill_points(1)
+        await carry_out(self.hero, self.hero.choose_answer(152))
+        self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
+
+    async def test_companions_come_along_and_go_home(self):
+        home, away = self.place, Place(Map(2, 410000))
+        self.realm.place = lambda map: away
+        friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
+        self.hero.party.absorb(friend.party)
+        friend.transfer(away.map, self.hero.party.id)
+        self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
+        friend.life.live()
+        self.assertIs(friend.place, away)           # waits for the others
+        friend.life.leaves = 0
+        friend.life.live()
+        self.assertIs(friend.place, home)
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))

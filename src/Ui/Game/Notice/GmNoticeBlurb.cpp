@@ -42,12 +42,16 @@ public:
                           UiCtlBulletMsg{false});
     }
     void ShowBullet(const GmNoticeBulletMsg& in) { FrShow(Child(BULLET), in.isShown); }
-    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({4, 2, 4, 2}); }
     void Arrange(FrRoom& in)
     {
         Margins room(in);
         if (FrIsShown(Child(BULLET)))
+        {
+            constexpr float GAP = 4;
             room.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
+            room.Inset(MARGINS_LEFT, GAP);
+        }
         room.Place(Child(TEXT), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
     }
 
