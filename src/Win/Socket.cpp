@@ -226,8 +226,18 @@ SOCKET socket(int family, int type, int protocol)
     return descriptor < 0 ? INVALID_SOCKET : static_cast<SOCKET>(descriptor);
 }
 
+// The host takes the address 0 for this machine, and one of no family for the wish to have no peer: that succeeds, and
+// nothing ever comes of it.
 int connect(SOCKET socket, const WinAddress* address, int size)
 {
+    if (address->sin_family != AF_INET || address->sin_addr == 0)
+    {
+        t_error = WSAEADDRNOTAVAIL;
+        return SOCKET_ERROR;
+    }
+    // A peer that is silent is given up after 15 seconds. The host's own patience is two minutes, and callers try again.
+    constexpr int REPETITIONS = 3;
+    ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_SYNCNT, &REPETITIONS, sizeof REPETITIONS);
     return Answer(
         ::connect(Descriptor(socket), reinterpret_cast<const ::sockaddr*>(address), static_cast<socklen_t>(size)));
 }

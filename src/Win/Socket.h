@@ -33,6 +33,7 @@ constexpr int WSAEWOULDBLOCK = 10035;
 constexpr int WSAEINPROGRESS = 10036;
 constexpr int WSAEALREADY = 10037;
 constexpr int WSAENOTSOCK = 10038;
+constexpr int WSAEADDRNOTAVAIL = 10049;
 constexpr int WSAENETUNREACH = 10051;
 constexpr int WSAECONNABORTED = 10053;
 constexpr int WSAECONNRESET = 10054;

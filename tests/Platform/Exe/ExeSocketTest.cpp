@@ -190,6 +190,14 @@ TEST_F(ExeSocket, ReportsRefusedAndCancelledConnectsOnceAndResetsAsClosed)
     Connect(port, 2);
     EXPECT_TRUE(Wait([] { return s_connections[2].failed; }));
 
+    for (const uint16_t family : {0, 2})     // what a server gives that has no address to give
+    {
+        uint32_t nobody = 0;
+        const uintptr_t key = 10u + family;
+        SocketConnect(&nobody, {.family = family, .port = 0x1234, .ip = 0, .zero = {}}, Notify, key, nullptr, 0, 0, 0);
+        EXPECT_TRUE(Wait([=] { return s_connections[key].failed; })) << family;
+    }
+
     Peer silent;
     silent.StopAnswering();
     const uint32_t id = Connect(silent.Port(), 3);
