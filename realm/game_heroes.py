@@ -9,13 +9,12 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import HEALTH, SPEED
-from place import CHARACTER, FOE, OWN_SIDE, Agent
+from place import CHARACTER, FOE, LEVEL, OWN_SIDE, Agent
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
-LEVEL = 36
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -80,6 +79,7 @@ class Heroes(Looks):
         at = self.find_place_beside()
         agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
                       HEALTH)
+        agent.master = self
         if hero and hero.character:
             agent.look, agent.inventory = look(hero.character), hero.character.inventory
         ally = Ally(self.place, self.place.add(agent), self, hero)

@@ -9,6 +9,7 @@ from person import Person
 from place import CHARACTER, OWN_SIDE
 
 MOST = 8
+FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
@@ -169,6 +170,10 @@ class Parties(Person):
         if self.party:
             self.party.remove(self)
             self.party = None
+
+    def win(self):
+        for player in self.party.players:
+            player.gain(FOE_EXPERIENCE)
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)

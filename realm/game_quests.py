@@ -171,6 +171,8 @@ class Quests(Person):
         self.send('QuestComplete', quest.id)
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
         self.gain(quest.experience)
+        if quest.skill_points:
+            self.gain_skill_points(quest.skill_points)
 
     @command('quest')
     def take_by_command(self, id):

@@ -172,11 +172,12 @@ CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(in
                r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
                (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
 IN_ONE_MESSAGE = 16
+CAN_NOT_LEARN = 0x80000000      # beside a skill
 STORAGE, OPEN = 0, 3
 
 
 class Merchants(Quests):
-    """Those who sell have the same price for what they buy."""
+    """They pay half of what they ask."""
     merchant = None         # to whom the player has spoken
 
     @answers('NpcInteract')
@@ -208,13 +209,14 @@ class Merchants(Quests):
         if other.goods or other.teaches:
             self.merchant = other
             for item in other.goods:
-                self.send(*item.description)
+                self.send(*item.describe(item.kind.value))
             self.send('VendorAgent', other.id)
             self.show_goods()
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
-        shown = list(other.teaches) if kind == TRAIN else [item.id for item in other.goods]
+        mark = 0 if self.ticket.character.free_skill_points else CAN_NOT_LEARN
+        shown = [skill | mark for skill in other.teaches] if kind == TRAIN else [item.id for item in other.goods]
         if kind == COLLECT:
             thing, count = other.wants
             shown.insert(0, KINDS[thing].key | count << 24)
@@ -277,7 +279,7 @@ class Merchants(Quests):
             self.inventory.receive(item)
 
     def sell(self, price, parts):
-        worth = sum(item.kind.value * quantity for item, quantity in parts)
+        worth = sum(item.worth * quantity for item, quantity in parts)
         expect(parts and price == worth, f'{price} gold is not the price')
         self.inventory.add_gold(price)
         for item, quantity in parts:
@@ -307,16 +309,20 @@ class Merchants(Quests):
         """To a trainer it is the number of a skill."""
         if self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
-        if answer not in self.merchant.teaches or answer in self.ticket.character.skills:
+        character = self.ticket.character
+        if answer not in self.merchant.teaches or answer in character.skills or not character.free_skill_points:
             self.send('VendorRefused', 0)
-            expect(False, f'nobody teaches skill {answer}')
-        return self.learn(answer)
+            expect(False, f'nobody teaches skill {answer}, or there is no skill point left for it')
+        self.spend_skill_point()
+        self.learn(answer)
+        if not character.free_skill_points:
+            self.show_goods()
 
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
         try:
             goods = [good for good, _ in self.find_goods(wanted, b'')]
-            worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+            worth = sum(item.worth * quantity for item, quantity in self.find_given(given, b''))
         except Refused:
             self.send('VendorRefused', 0)
             raise

@@ -21,7 +21,12 @@ HOMES = {int(chapter): int(map) for chapter, map in re.findall(
 
 def experience(level):
     """With which one leaves that level behind."""
-    return (300 * level + 1700) * level
+    return (300 * level + 1700) * level if level < 22 else 15000 * level - 147400
+
+
+def count_levels(points):
+    """That so much experience has left behind."""
+    return next(level for level in itertools.count() if points < experience(level + 1))
 
 
 @dataclass
@@ -52,6 +57,7 @@ class Character(Kept):
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
+        self.skill_points = self.free_skill_points = self.level - 1
         self.quests = {}             # True once they are done
         self.is_greeted = False      # in this session
         self.followed = 0            # the quest that the compass leads to

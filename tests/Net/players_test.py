@@ -296,9 +296,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                       (0, [dye], b"\0")):
             await carry_out(self.hero, self.hero.deal_in_parts(1, price, [], b"", 0, wanted, counts))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["blade", "red dye"], 40))
-        await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], 40, []))
-        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
-        self.assertEqual(len(self.hero.take("VendorRefused")), 4)
+        for price in 40, 20:                # he pays half
+            await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], price, []))
+        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 60))
+        self.assertEqual(len(self.hero.take("VendorRefused")), 5)
 
     async def test_what_comes_joins_what_is_there(self):
         for _ in range(19):
@@ -351,8 +352,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
-        EXPERIENCE, LEVEL = 0, 9
-        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1)])
+        EXPERIENCE, LEVEL, FREE_SKILL_POINTS, SKILL_POINTS = 0, 9, 13, 14
+        self.assertEqual(hero.take("PointCounterAdd"),
+                         [(EXPERIENCE, 1250), (FREE_SKILL_POINTS, 1), (SKILL_POINTS, 1), (LEVEL, 1)])
+        NEW_LEVEL = 37
+        self.assertIn((NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
+        for message in "AttributeFreePoints", "AttributeTotalPoints":
+            self.assertEqual(hero.take(message), [(hero.agent.id, 5)])
+        hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
+        character = hero.ticket.character
+        self.assertEqual((character.level, character.skill_points, hero.most_points), (20, 23, 170))
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -374,24 +383,44 @@ class Players(unittest.IsolatedAsyncioTestCase):
         keeper.trade = "collector"
         await carry_out(self.hero, self.hero.deal_in_parts(2, 0, [iron], b"\2", 0, made, b"\1"))
         self.assertEqual([item.quantity for item in mine.items], [2, 5, 1, 1])
-        keeper.teaches = [150]
-        for _ in range(2):
-            await carry_out(self.hero, self.hero.choose_answer(150))
+        keeper.teaches = [150, 151]
+        self.hero.gain_skill_points(1)
+        for skill in 150, 150, 151:             # each takes a point
+            await carry_out(self.hero, self.hero.choose_answer(skill))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
-        self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+        self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         beast.skills = [7, 8]
-        self.place.hurt(hero.agent, beast, 1, 0)
+        hero.offer_skills(beast)
         self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
         for skill in 9, 8, 7:
             await carry_out(hero, hero.capture(skill))
-        self.assertEqual((hero.take("KnownSkillAdd"), hero.ticket.character.skills), ([(8, 1)], (8,)))
-
-        beast.health, beast.skills = 1, [8]
-        self.place.hurt(hero.agent, beast, 1, 0)
+        character = hero.ticket.character
+        self.assertEqual((hero.take("KnownSkillAdd"), character.skills, character.bar[:2]), ([(8, 1)], (8,), [(8, 0), (0, 0)]))
+        beast.skills = [8]
+        hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
+
+        character.bar = [(8, 0)] * 8                # is full
+        beast.skills = [7]
+        hero.offer_skills(beast)
+        await hero.capture(7)
+        self.assertEqual(hero.take("SkillTest"), [(hero.agent.id, 7)])
+        for _ in range(2):                          # there is one to be placed
+            await carry_out(hero, hero.choose_place(3))
+        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 7, 8, 8, 8, 8])
+
+    async def test_all_of_a_party_gain_by_its_fights(self):
+        hero, friend = self.hero, self.friend
+        await hero.invite_by_name(friend.name)
+        await friend.accept_invitation(hero.party.id)
+        pet = hero.bring("Wolf", 420100, 5).agent
+        for agent in hero.agent, pet, friend.agent:
+            beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+            self.place.hurt(agent, beast, 1, 0)
+        self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
     async def test_mercenaries_come_along_until_they_are_deleted(self):
         hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
