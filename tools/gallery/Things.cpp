@@ -3,26 +3,25 @@
 
 namespace
 {
-// An arrow clears the ground between two people.
-class Arrow : public Agents
+// What a weapon sends clears the ground between two people.
+template <ItemId WEAPON, EffectId SHOT>
+class Flight : public Agents
 {
 public:
-    Arrow() : Agents({2228, -165, 120}, {2476, 444, 0})
+    Flight() : Agents({2228, -165, 120}, {2476, 444, 0})
     {
         m_archer = Add(FIRST_PLAYER + 7, FROM, {-0.92f, 0.38f});
         m_target = Add(GUARD, TO, {0.92f, -0.38f});
-        AvCharEquip(m_archer, 0, BOW);
-        ModelPreload(FileId{8502});     // else the first arrow isn't seen
+        AvCharEquip(m_archer, 0, WEAPON);
     }
 
 private:
     void Play() override
     {
         constexpr float SECONDS = 0.8f;
-        constexpr EffectId ARROW{1};
         if (!IsNow(1))
             return;
-        AvCharLaunchProjectile(m_archer, At(TO), SECONDS, ARROW, 1);
+        AvCharLaunchProjectile(m_archer, At(TO), SECONDS, SHOT, 1);
         AvCharAwaitProjectile(m_archer, 1, 0);
         AvCharHealthChange(m_target, m_archer, -0.2f, 0, 0);
     }
@@ -132,7 +131,9 @@ private:
 };
 
 const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, {1000, 640});
-const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Arrow>, {1000, 640});
+constexpr EffectId ARROW{1}, BOLT{2};
+const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Flight<BOW, ARROW>>, {1000, 640});
+const SceneEntry s_bolt("bolt", MakeSceneOfArchive<Flight<STAFF, BOLT>>, {1000, 640});
 const SceneEntry s_things("things", MakeSceneOfArchive<Things>, {1000, 640});
 const SceneEntry s_rings("rings", MakeSceneOfArchive<Rings>, {1000, 640});
 }
