@@ -1,4 +1,4 @@
-"""Heroes and pets: they follow whoever they belong to, and fight as they are told."""
+"""Heroes, henchmen and pets: they follow whoever they belong to, and fight as they are told."""
 
 import asyncio
 import math
@@ -68,7 +68,7 @@ class Ally(Player):
 class Heroes(Looks):
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
 
     def show_heroes(self):
         """Those who could come along."""
@@ -90,7 +90,7 @@ class Heroes(Looks):
 
     def find_place_beside(self, ally=None):
         """Each has its own one, or the nearest where there is room."""
-        allies = self.heroes + self.pets
+        allies = self.heroes + self.pets + self.hired
         number = allies.index(ally) if ally in allies else len(allies)
         (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
         aside, back = BESIDE * (1 if number % 2 else -1), BEHIND * (number // 2 + 1)
@@ -134,11 +134,20 @@ class Heroes(Looks):
         company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
         for number in sorted(company):
             self.add(number)
+        for name, model, profession, level in self.ticket.henchmen:
+            ally = self.bring(name, model, level, profession)
+            self.hired.append(ally)
+            self.party.add_henchman(ally.agent)
+
+    def dismiss_henchman(self, henchman):
+        ally = next(ally for ally in self.hired if ally.agent is henchman)
+        self.hired.remove(ally)
+        ally.leave()
 
     def leave_allies(self):
-        for ally in self.heroes + self.pets:
+        for ally in self.heroes + self.pets + self.hired:
             ally.leave()
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
 
     @answers('HeroAdd')
     async def add_hero(self, hero):

@@ -238,6 +238,11 @@ class Place:
             viewer.send(*self.definitions[-1])
         return NPC | index
 
+    def describe_kind(self, agent):
+        """Model, profession and level of a creature."""
+        _, _, model, *_, profession, level, _ = self.definitions[agent.spawn_value ^ NPC]
+        return model, profession, level
+
     def define_chest(self, model, name):
         kind = len(self.chests)
         can_open, full_size = 2, 100

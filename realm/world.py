@@ -194,6 +194,7 @@ class Ticket:
     party: int = 0                   # with which one comes from another map
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
+    henchmen: tuple = ()             # that come along: the name, model, profession and level of each
 
 
 class World:

@@ -41,7 +41,7 @@ class Client(Equipment, Skills, Heroes, Talk, Searches, Trades, Merchants, Guild
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
         self.ticket = Ticket(None, Character(name), place.map, party)
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
@@ -460,6 +460,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
         self.assertEqual(found, [blue, red, red, blue])
+
+    async def test_henchmen_come_along_until_they_are_sent_away(self):
+        hero = self.hero
+        hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.bring_company()
+        (_, wen, *others), _ = hero.take("HenchmanJoin")
+        self.assertEqual(others, ["Wen", 6, 10])
+        await hero.remove_henchman(wen)
+        self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
+        self.assertIsNone(hero.find(wen))
+        hero.leave_party()
+        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
