@@ -142,6 +142,8 @@ class Skills(Person):
         """Offers one of them, unless all are known."""
         if set(fallen.skills) <= set(self.ticket.character.skills):
             return
+        if self.captured:               # else the client would decline, which could mean the new offer
+            self.send('SkillCaptureEnd')
         self.captured = fallen.skills
         self.send('SkillCaptureListA', fallen.skills)
         self.send('SkillCaptureListB', [fallen.id])

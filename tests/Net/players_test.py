@@ -393,8 +393,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         beast.skills = [7, 8]
-        hero.offer_skills(beast)
-        self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+        for former in 0, 1:
+            hero.offer_skills(beast)
+            self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+            self.assertEqual(len(hero.take("SkillCaptureEnd")), former)
         for skill in 9, 8, 7:
             await carry_out(hero, hero.capture(skill))
         character = hero.ticket.character
