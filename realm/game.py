@@ -143,7 +143,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.show_holders()
         self.show_searches()
         if self.place.match:
-            self.place.match.show(self)
+            self.take_part()
         self.show_tournaments()
         self.show_map()
         controlled_here, first_report = 1, 2

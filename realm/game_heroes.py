@@ -242,7 +242,8 @@ class Heroes(Looks):
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         self.pets = [pet]
         self.send('PetAdd', pet.agent.id, self.agent.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id       # which also names it among those of a match
-        self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
+        party = self.party.id
+        if not self.place.match:    # there it is known among those of the match, where the client looks it up
+            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
         self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
         return f'a {kind} comes along'

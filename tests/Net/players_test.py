@@ -463,6 +463,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
         self.assertEqual(found, [blue, red, red, blue])
 
+        viewer, WON, WON_BY_POINTS, DRAW = arena.viewers[0], 2, 5, 14
+        for points, left, expected in ([10, 3], 1, (WON, 1)), ([3, 4], 0, (WON_BY_POINTS, 2)), ([4, 4], 0, (DRAW, 0)):
+            match.points, match.ends = points, arena.clock + left * 1000
+            match.live()
+            self.assertEqual((viewer.take("MatchStatus"), match.points), ([expected], [0, 0]))
+
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
         hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
