@@ -80,8 +80,10 @@ class Heroes(Looks):
         agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
                       HEALTH)
         agent.master = self
+        if hero:
+            agent.inventory = hero.inventory
         if hero and hero.character:
-            agent.look, agent.inventory = look(hero.character), hero.character.inventory
+            agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
         self.send('AgentEvent', LEVEL, agent.id, level)

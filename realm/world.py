@@ -82,9 +82,13 @@ class Hero:
     secondary_profession: int = 0
     skills: tuple = ()               # in its bar
     character: Character = None      # that a mercenary is
+    owns: tuple = ()                 # kinds of items.toml
 
     def __post_init__(self):
         self.off = frozenset()       # slots that it doesn't use by itself
+        self.inventory = self.character.inventory if self.character else Inventory()
+        for kind in self.owns:
+            self.inventory.wear_or_carry(Item(KINDS[kind]))
 
 
 class Guild(Kept):
