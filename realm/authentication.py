@@ -127,8 +127,9 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, WRONG_PASSWORD)
         if account.banned:
             return self.send('AuthBan', request, account.banned, account.reason, SUSPENDED)
-        self.enter(account, account.find(character) or account.find(account.played) or next(iter(account.characters), None))
-        for each in account.characters:
+        chosen = account.find(character) or account.find(account.played) or next(iter(account.characters), None)
+        self.enter(account, chosen)
+        for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
         self.send('AuthSettings', request, account.settings)
         self.ask_more(request)

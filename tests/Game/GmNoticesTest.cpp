@@ -43,6 +43,22 @@ TEST_F(GmNoticesTest, NewsThatNoTableKnows)
     EXPECT_EQ(FrGetChildren(m_opened).Count(), 0u);
 }
 
+// Else it would keep its turn unseen, and no other notice would ever have one.
+TEST_F(GmNoticesTest, ATextThatIsKnownShowsAtOnce)
+{
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    for (const bool isKnown : {false, true})
+    {
+        const FrameId notice = UiFrameQueueAdd(
+            m_opened, {.id = 1, .proc = &GmNotifyTextProc, .parameter = NoticeLine{CodedText(TEXT_CANCEL)}});
+        Settle();
+        m_user.Wait(2);
+        EXPECT_GT(FrGetAlpha(notice), 0.9f) << isKnown;
+        m_user.Wait(10);
+        EXPECT_FALSE(FrIsValid(notice)) << isKnown;
+    }
+}
+
 // Their texts may come in another frame when a recording is played, which compares all that is posted.
 TEST_F(GmNoticesTest, TellTheChatWithoutAPost)
 {

@@ -1,4 +1,5 @@
 """The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
+import asyncio
 import itertools
 import random
 import sys
@@ -11,6 +12,7 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
+from authentication import AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
@@ -225,6 +227,21 @@ class Places(unittest.TestCase):
         self.assertEqual(len(first.take("PlayerJoin")), 2)
         self.place.leave(second)
         self.assertEqual(first.take("AgentRemove"), [(other.id,)])
+
+
+class Accounts(unittest.TestCase):
+    def test_who_played_last_is_chosen(self):
+        """Clients that name nobody take the first of the list, and go into the world as them."""
+        world = World(PROJECT / "realm/world.toml")
+        account = world.find_account("tester@example.test")
+        account.played = "Second Hero"
+        client, told = AuthenticationConnection.__new__(AuthenticationConnection), []
+        client.realm, client.account, client.character = SimpleNamespace(world=world), account, None
+        client.knows_password, client.log = lambda *values: True, lambda text: None
+        client.send = lambda *message: told.append(message)
+        asyncio.run(client.log_in(1, 0, b"", account.name, "", ""))
+        self.assertEqual([message[4] for message in told if message[0] == "AuthCharacter"], ["Second Hero", "Test Hero"])
+        self.assertEqual(client.character.name, "Second Hero")
 
 
 if __name__ == "__main__":

@@ -45,9 +45,15 @@ public:
     FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
     void Arrange(FrRoom& in)
     {
+        constexpr float GAP = 4, BELOW = 3;     // the top of the first line, so that it stands before the middle
         Margins room(in);
         if (FrIsShown(Child(BULLET)))
-            room.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
+        {
+            Margins bullet = room;
+            bullet.Inset(MARGINS_TOP, BELOW);
+            room.Inset(MARGINS_LEFT, FrMeasure(Child(BULLET)).width + GAP);
+            bullet.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT);
+        }
         room.Place(Child(TEXT), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
     }
 

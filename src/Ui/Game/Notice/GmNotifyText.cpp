@@ -20,13 +20,13 @@ public:
         const CodedText text(in.Get<NoticeLine>().text);
         if (!text || !*text)
             return FrDestroy(Frame());
+        FrHandlerPush(Frame(), &GmNoticeProc);     // first: a text that is known is there at once
         const FrameId line =
             FrCreate(Frame(), {.proc = &CtlTextProc,
                                .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_FILL | FR_STYLE_ARRANGED,
                                .parameter = text});
         CtlTextSetLook(line, {TXT_HEADER_2, FNT_EFFECT_OUTLINE, CTL_COLOR_TEXT});
         FrIgnoreMouse(Frame());
-        FrHandlerPush(Frame(), &GmNoticeProc);
     }
     void Measure(FrMeasureMsg& in) { GmMeasureFirstChild(Frame(), in); }
     void Stay()
