@@ -3,31 +3,34 @@
 
 namespace
 {
-// What a weapon sends clears the ground between two people.
-template <ItemId WEAPON, EffectId SHOT>
-class Flight : public Agents
+// An arrow, and what staffs throw, clear the ground between two people.
+class Shots : public Agents
 {
 public:
-    Flight() : Agents({2228, -165, 120}, {2476, 444, 0})
+    Shots() : Agents({2228, -165, 120}, {2476, 444, 0})
     {
         m_archer = Add(FIRST_PLAYER + 7, FROM, {-0.92f, 0.38f});
+        m_magus = Add(FIRST_PLAYER + 6, {FROM.x - 40, FROM.y - 60}, {-0.92f, 0.38f});
         m_target = Add(GUARD, TO, {0.92f, -0.38f});
-        AvCharEquip(m_archer, 0, WEAPON);
+        AvCharEquip(m_archer, 0, BOW);
+        AvCharEquip(m_magus, 0, STAFF);
     }
 
 private:
     void Play() override
     {
         constexpr float SECONDS = 0.8f;
+        constexpr EffectId ARROW{1}, BOLT{2};
         if (!IsNow(1))
             return;
-        AvCharLaunchProjectile(m_archer, At(TO), SECONDS, SHOT, 1);
+        AvCharLaunchProjectile(m_archer, At(TO), SECONDS, ARROW, 1);
+        AvCharLaunchProjectile(m_magus, At(TO), SECONDS, BOLT, 2);
         AvCharAwaitProjectile(m_archer, 1, 0);
         AvCharHealthChange(m_target, m_archer, -0.2f, 0, 0);
     }
 
     static constexpr Vec2 FROM = {2680, 360}, TO = {2273, 528};     // on both sides of a dune
-    AgentId m_archer, m_target;
+    AgentId m_archer, m_magus, m_target;
 };
 
 // One falls from a chest that opens, one lies there, one is taken.
@@ -131,9 +134,7 @@ private:
 };
 
 const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, {1000, 640});
-constexpr EffectId ARROW{1}, BOLT{2};
-const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Flight<BOW, ARROW>>, {1000, 640});
-const SceneEntry s_bolt("bolt", MakeSceneOfArchive<Flight<STAFF, BOLT>>, {1000, 640});
+const SceneEntry s_shots("arrow", MakeSceneOfArchive<Shots>, {1000, 640});
 const SceneEntry s_things("things", MakeSceneOfArchive<Things>, {1000, 640});
 const SceneEntry s_rings("rings", MakeSceneOfArchive<Rings>, {1000, 640});
 }
