@@ -78,7 +78,7 @@ ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models
 
 # The surface of water, which models share.
 set(surface data/materials/files/Surface.txt)
-ky_content(materials COMMAND materials -file ${CMAKE_SOURCE_DIR}/${surface} ${content}/materials/429986
+ky_content(materials COMMAND materials -files ${CMAKE_SOURCE_DIR}/${surface} ${content}/materials
            DEPENDS ${surface} $<TARGET_FILE:materials>)
 
 # Sounds and music, and the two files that tell how they are mixed.

@@ -15,7 +15,8 @@ from place import OWN_SIDE
 from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
-FOLLOWS = 250.0
+FOLLOWS, BESIDE = 250.0, 100.0
+WAITS = 60_000              # milliseconds, for those with whom it came to another map
 
 
 class Companion(Items, Talk, Searches, Trades, Guilds):
@@ -26,6 +27,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         """Of an arena's two teams, each is a party."""
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
         self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
+        self.home = place, at
         self.make_agent(at, TEAMS[team - 1] if team else OWN_SIDE)
         self.appear(Fighter if team else Follower)
         self.inventory.player = self
@@ -44,7 +46,22 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             self.party.tell_neighbours(*self.party.describe_search())
 
     def transfer(self, target, party):
-        """Stays where it is."""
+        """Comes along, but not to matches."""
+        place = self.realm.place(target)
+        if not place.match:
+            x, y = place.map.start
+            self.move(place, (x, y - BESIDE), party)
+
+    def move(self, place, at, party=0):
+        self.place.lives.remove(self.life)
+        self.leave_party()
+        self.place.leave(self)
+        self.place, self.number = place, next(place.numbers)
+        self.ticket = Ticket(self.account, self.character, place.map, party)
+        self.make_agent(at)
+        self.appear(Follower)
+        self.life.leaves = place.clock + WAITS
+        self.begin_party()
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)
@@ -104,9 +121,21 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
 
 class Follower(Player):
-    """Walks behind whoever leads the party."""
+    """Walks behind whoever leads the party, and helps in fights. Goes home once nobody is left to follow."""
+    leaves = 0
+
+    def live(self):
+        leader = self.agent.connection.party.leader
+        if leader is not self.agent.connection:
+            self.leaves = self.place.clock + WAITS
+            if not self.victim and not self.agent.is_dead and leader.life:
+                self.victim = leader.life.victim
+        elif self.place is not self.agent.connection.home[0] and self.place.clock >= self.leaves:
+            return self.agent.connection.move(*self.agent.connection.home)
+        return super().live()
 
     def wander(self):
         leader = self.agent.connection.party.leader.agent
         if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
-            self.place.approach(self.agent, leader)
+            return self.place.approach(self.agent, leader)
+        return super().wander()

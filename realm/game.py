@@ -34,9 +34,35 @@ PROBES = 3                  # seconds between two frame-rate queries
 BLOW = 0.9                  # seconds, of skills that take no time of their own
 FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
 REACH = 1000                # of skills
-NO_ENERGY = 46481           # a text
+NO_ENERGY = 46481           # texts
+FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299
+FALLEN_HINT = 2
+ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
+
+
+FIRST_ICON = 440000         # of skills, by their rows
+
+
+def read_manifest(row):
+    """A list of data/tables/Manifest.txt: ids and ranges of them."""
+    text = (Path(__file__).parents[1] / 'data/tables/Manifest.txt').read_text()
+    listed = re.search(rf'^{row}\s([\d.,\s]*?)(?=^\d\s|\Z)', text, re.M)[1]
+    return {file for first, last in re.findall(r'(\d+)(?:\.\.(\d+))?', listed)
+            for file in range(int(first), int(last or first) + 1)}
+
+
+def pack_rising(ids):
+    """As the client reads them: most steps from one to the next take a byte."""
+    packed = struct.pack('<HI', len(ids), ids[0])
+    for step in (after - before for before, after in zip(ids, ids[1:])):
+        packed += (struct.pack('<B', step - 1) if step < 255 else
+                   struct.pack('<BH', 254, step - 255) if step - 255 <= 0xFFFF else struct.pack('<BI', 255, step))
+    return packed
+
+
+GAME_FILES = read_manifest(1)
 
 
 class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
@@ -164,10 +190,18 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     @answers('Ready')
     async def languages(self, *spoken):
         """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
-        listed, to_enter, place = 1, 0, self.ticket.map
+        listed, to_enter, most = 1, 0, 1024
         self.send('ManifestBuffer', listed)
-        self.send('ManifestPiece', struct.pack('<HI', 1, place.file))
-        self.send('ManifestRequest', to_enter, place.id, self.realm.library.table_version)
+        manifest = pack_rising(self.list_files())
+        for start in range(0, len(manifest), most):
+            self.send('ManifestPiece', manifest[start:start + most])
+        self.send('ManifestRequest', to_enter, self.ticket.map.id, self.realm.library.table_version)
+
+    def list_files(self):
+        """The map, what the windows show, who lives there, and the icons of the character's skills."""
+        files = {look[2] for look in self.place.definitions + self.place.chests}
+        files.update(GAME_FILES, (FIRST_ICON + skill for skill in self.ticket.character.skills))
+        return sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file})
 
     @answers('MapFilesDone')
     async def enter(self):
@@ -200,7 +234,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         expect(target is not self.ticket.map, 'one is there already')
         leads = self.party and self.party.leader is self
-        for player in self.party.players if leads else [self]:
+        for player in list(self.party.players) if leads else [self]:
             player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
@@ -334,8 +368,19 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
-        if await self.go_to(chest):
-            self.place.open(chest)
+        if not await self.go_to(chest, ARM):
+            return
+        if gold := self.place.open(chest):
+            self.inventory.add_gold(gold)
+            self.notify(FOUND_GOLD, gold)
+        else:
+            self.tell_why_not(IS_EMPTY)
+
+    def fall(self, seconds):
+        self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
+
+    def rise(self):
+        self.send('HintRemove', FALLEN_HINT)
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -354,7 +399,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     @command('help')
     def help(self):
         """"""
-        return '; '.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
+        return '\n'.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
 
     @command('where')
     def tell_place(self):

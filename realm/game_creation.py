@@ -5,6 +5,7 @@ import struct
 from pathlib import Path
 
 from connection import answers, expect
+from game_skills import LESSONS, NEED_A_BEAST, PROFESSION_SKILLS
 from inventory import EQUIPMENT, TYPES, Item, armour
 from person import Person
 from world import Character, Ticket
@@ -18,7 +19,6 @@ SLOTS = 9
 IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
 HIGHEST_LEVEL = 20                          # with which characters for matches begin
 WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('blade',), 9: ('blade', 'shield')}      # by professions
-OWN_SKILLS = 150                            # times the profession: its first row in data/tables/Skill.txt
 
 
 class Creation(Person):
@@ -78,12 +78,14 @@ class Creation(Person):
             return self.send('CreationRefused', RESERVED)
         if not re.fullmatch(r"\w[\w ']+\w", name):
             return self.send('CreationRefused', NOT_ALLOWED)
+        first = PROFESSION_SKILLS * self.profession
+        own = [skill for skill in range(first, first + LESSONS) if skill not in NEED_A_BEAST]
         character = Character(
             name, world.find_home(self.chapter).id, self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
             items=[(item.kind.file, item.color) for item in self.pieces.values()],
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
-            skills=[1, 3, *range(OWN_SKILLS * self.profession, OWN_SKILLS * self.profession + 3)])
+            skills=[1, 3, *own[:3]])
         self.ticket.account.characters.append(character)
         self.ticket = Ticket(self.ticket.account, character, self.ticket.map)
         self.send('CharacterCreated', character.block, name, character.map, character.summary)

@@ -32,7 +32,7 @@ APPEARANCE, WEARS, COLOR = 0, 14, 15         # events
 TOURNAMENTS, FEATS, STYLIST, ROSTER = 1, 2, 3, 4       # services, and who has them
 OFFICES = {'herald': TOURNAMENTS, 'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}
 
-EXPERIENCE_COUNTER, LEVEL_COUNTER, FREE_SKILL_POINTS, SKILL_POINTS = 0, 9, 13, 14
+EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
 HIGHEST_LEVEL = 20
 
 
@@ -60,7 +60,7 @@ class Looks(Person):
     def show_progress(self):
         character = self.ticket.character
         self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0,
-                  character.free_skill_points, character.skill_points)
+                  character.skill_points, character.earned_points)
         for counter in 1, 3, 5, 11:
             self.send(f'PointCounter{counter}Most', MOST_FAVOR)
         self.show_titles()
@@ -73,24 +73,13 @@ class Looks(Person):
         character.experience += points
         self.send('PointCounterAdd', EXPERIENCE_COUNTER, points)
         for _ in range(former, count_levels(character.experience)):
-            self.gain_skill_points(1)
             if character.level < HIGHEST_LEVEL:
                 character.level += 1
                 self.send('PointCounterAdd', LEVEL_COUNTER, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
                 self.place.tell(('AgentEvent', NEW_LEVEL, self.agent.id, character.level))
-
-    def gain_skill_points(self, points):
-        character = self.ticket.character
-        character.free_skill_points, character.skill_points = (character.free_skill_points + points,
-                                                               character.skill_points + points)
-        for counter in FREE_SKILL_POINTS, SKILL_POINTS:
-            self.send('PointCounterAdd', counter, points)
-
-    def spend_skill_point(self):
-        self.ticket.character.free_skill_points -= 1
-        self.send('PointCounterAdd', FREE_SKILL_POINTS, 2 ** 32 - 1)       # one less
+            self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
 

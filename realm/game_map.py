@@ -6,6 +6,7 @@ import struct
 
 import coded
 from connection import answers, carry_out
+from motion import distance
 from person import Person
 
 SIDE = 64                   # cells of each map, in both directions
@@ -14,6 +15,7 @@ STEP = 0.5                  # seconds between two looks around
 FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
 STORAGE = 795               # its name
+MARKET = 450.0              # how far apart signs are, at least
 
 
 def pack_runs(cells):
@@ -43,12 +45,20 @@ class Maps(Person):
         words = [word for word, in struct.iter_unpack('<I', packed + bytes(-len(packed) % 4))]
         for first in range(0, len(words), 64):
             self.send('ExploredMapPiece', words[first:first + 64])
-        for number, keeper in enumerate(self.place.map.keeper, 1):
-            name = coded.text(STORAGE) if keeper.get('storage') else ''
-            self.send('MarkerSet', number, (*keeper['at'], 0), PLACE, 0, 0, name)
+        for number, (at, name) in enumerate(self.find_markets(), 1):
+            self.send('MarkerSet', number, (*at, 0), PLACE, 0, 0, coded.text(name) if name else '')
         reached = sum(1 << map for map in self.realm.world.maps)
         self.send('MapProgress', [], [], [], [], [reached >> first & 0xFFFFFFFF for first in range(0, 1024, 32)])
         self.timers.append(asyncio.create_task(carry_out(self, self.explore())))
+
+    def find_markets(self):
+        """Where people trade, and its name, if it has one. Those who stand close together share a sign."""
+        keepers = [keeper for keeper in self.place.map.keeper if keeper.keys() & {'storage', 'sells', 'trade'}]
+        markets = []
+        for keeper in sorted(keepers, key=lambda keeper: 'storage' not in keeper):
+            if all(distance(keeper['at'], at) > MARKET for at, _ in markets):
+                markets.append((keeper['at'], STORAGE if 'storage' in keeper else 0))
+        return markets
 
     async def explore(self):
         """Whoever stands somewhere sees the cells around, too."""

@@ -15,6 +15,7 @@ LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only
 ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
+HOW_TO_FOLLOW = 45296           # of data/texts
 SIGN, NO_SIGN, EXCLAMATION = 11, 12, 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -60,16 +61,18 @@ class Quests(Person):
         """Those of the character: True once they are done."""
         return self.ticket.character.quests
 
+    @property
+    def taken(self):
+        return [QUESTS[id] for id, is_done in self.quests.items() if not is_done]
+
     def show_quests(self):
         """On entering: they have no details until the client asks for them."""
-        for id, is_done in self.quests.items():
-            if not is_done:
-                quest = QUESTS[id]
-                self.send('QuestDefine', id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
-                self.send('QuestMarkerKnown', id, (*quest.at, PLANE), quest.map)
+        for quest in self.taken:
+            self.send('QuestDefine', quest.id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
+            self.send('QuestMarkerKnown', quest.id, *self.find_goal(quest))
         if self.quests.get(self.ticket.character.followed) is False:
             quest = QUESTS[self.ticket.character.followed]
-            self.send('QuestActivate', quest.id, (*quest.at, PLANE), quest.map)
+            self.send('QuestActivate', quest.id, *self.find_goal(quest))
         done = [id for id, is_done in self.quests.items() if is_done]
         self.send('QuestsCompleted', [sum(1 << id for id in done)])
         character = self.ticket.character
@@ -84,7 +87,16 @@ class Quests(Person):
             self.send('AgentEvent', SIGN, agent, EXCLAMATION)
         for agent in self.signs - signs:
             self.send('AgentEvent', NO_SIGN, agent, 0)
-        self.signs = signs
+        if signs != self.signs:
+            self.signs = signs
+            for quest in self.taken:
+                self.send('QuestMarkerMove', quest.id, *self.find_goal(quest))
+
+    def find_goal(self, quest):
+        """A place and its map: once one has what somebody wants, it is where they wait."""
+        keepers = self.realm.world.maps[quest.map].keeper if quest.wants and self.find_wanted(quest) else ()
+        at = next((keeper['at'] for keeper in keepers if keeper['name'] == quest.ends_with), quest.at)
+        return (*at, PLANE), quest.map
 
     # ------------------------------------------------------------------------------------------------- talks
 
@@ -111,9 +123,8 @@ class Quests(Person):
             if quest.id in self.quests:
                 return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
             return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
-        taken = [quest for quest in self.quests_here if self.quests.get(quest.id) is False and other.name == quest.giver]
-        if taken:
-            return self.converse(other, taken[0].taken)
+        if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
+            return self.converse(other, quest.taken)
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
             return False
         return self.converse(other, 'A quiet day, for once.')
@@ -142,13 +153,16 @@ class Quests(Person):
     # ------------------------------------------------------------------------------------------------- quests
 
     def take_quest(self, quest):
-        if not self.quests:
+        is_first = not self.quests
+        if is_first:
             self.send('HintRemove', GREETING)
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
-        self.send('QuestAdd', quest.id, (*quest.at, PLANE), quest.map, KNOWS_MARKER, coded.text(quest.name),
+        self.send('QuestAdd', quest.id, *self.find_goal(quest), KNOWS_MARKER, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
+        if is_first:
+            self.send('ObjectiveTextAdd', coded.text(HOW_TO_FOLLOW), 0)
         self.show_signs()
 
     def can_end(self, quest):
@@ -170,9 +184,9 @@ class Quests(Person):
         self.quests[quest.id] = True
         self.send('QuestComplete', quest.id)
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
-        self.gain(quest.experience)
         if quest.skill_points:
-            self.gain_skill_points(quest.skill_points)
+            self.earn_skill_points(quest.skill_points)
+        self.gain(quest.experience)
 
     @command('quest')
     def take_by_command(self, id):
@@ -210,7 +224,7 @@ class Quests(Person):
         found = self.find_taken(quest)
         self.ticket.character.followed = quest
         if has_no_marker:
-            self.send('QuestMarkerKnown', quest, (*found.at, PLANE), found.map)
+            self.send('QuestMarkerKnown', quest, *self.find_goal(found))
 
     @answers('QuestClearActive')
     async def follow_no_quest(self):

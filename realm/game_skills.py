@@ -13,6 +13,8 @@ COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
 MOST_POINTS = 200
 PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
+PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
+SKILL_POINTS, EARNED_POINTS = 13, 14        # counters
 # The profession that has each attribute, and whether it does so only as the first one.
 ATTRIBUTES = {int(attribute): (int(profession), is_primary == '1') for attribute, profession, is_primary in re.findall(
     r'^(\d+) +(\d+) +\d+ +\d+ +([01])', (Path(__file__).parents[1] / 'data/tables/Attrib.txt').read_text(), re.MULTILINE)}
@@ -23,6 +25,7 @@ TIMES = {int(skill): (float(activation), int(recharge), ENERGY.get(int(energy), 
                       int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
          for skill, energy, activation, recharge, rest in re.findall(
              r'^(\d+) +(?:\S+ +){8}(\d+) +([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
+NEED_A_BEAST = {int(skill) for skill in re.findall(r'^(\d+) +(?:\S+ +){4}19 ', TABLE, re.MULTILINE)}      # by their type
 
 
 def count_points(level):
@@ -116,6 +119,24 @@ class Skills(Person):
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
 
     # ---------------------------------------------------------------------------------------------- new skills
+
+    def earn_skill_points(self, count):
+        character = self.ticket.character
+        character.skill_points, character.earned_points = character.skill_points + count, character.earned_points + count
+        for counter in SKILL_POINTS, EARNED_POINTS:
+            self.send('PointCounterAdd', counter, count)
+
+    def find_lessons(self, trainer):
+        """What everybody can learn there, and the first skills of each of the player's professions."""
+        character = self.ticket.character
+        return [*trainer.teaches, *(PROFESSION_SKILLS * profession + number for number in range(LESSONS)
+                                    for profession in (character.profession, character.secondary_profession) if profession)]
+
+    def take_lesson(self, skill):
+        """For a skill point."""
+        self.ticket.character.skill_points -= 1
+        self.send('PointCounterAdd', SKILL_POINTS, -1 & 0xFFFFFFFF)
+        self.learn(skill)
 
     def learn(self, skill):
         """It goes into the bar while there is room."""

@@ -9,7 +9,7 @@ LINES = 16                  # that a client keeps, in case one is for somebody e
 PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE = '"', '/'
 CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
-REFUSALS, WHISPERS = 7, 14
+REFUSALS, GAME, WHISPERS = 7, 10, 14
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
 
 
@@ -23,7 +23,10 @@ class Talk(Person):
         channel, words = text[:1], text[1:]
         first, _, command = words.partition(' ')
         if first == 'realm':
-            self.log(self.obey(command))
+            answer = self.obey(command)
+            self.log(answer)
+            for line in answer.splitlines():
+                self.tell(GAME, coded.plain(line))
         elif channel == GESTURE:
             if words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
@@ -41,14 +44,19 @@ class Talk(Person):
         """One of data/texts, in the middle of the screen."""
         self.tell(REFUSALS, coded.text(text, *parameters))
 
+    def notify(self, text, *parameters):
+        """News of the player's own."""
+        self.send_text(coded.text(text, *parameters), 'TextPiece')
+        self.send('TextNoticeEnd')
+
     def tell(self, channel, text):
         """A line that nobody says."""
         self.send_text(text)
         self.send('ChatLine', 0, channel)
 
-    def send_text(self, text):
+    def send_text(self, text, message='ChatPiece'):
         for start in range(0, len(text), PIECE):
-            self.send('ChatPiece', text[start:start + PIECE])
+            self.send(message, text[start:start + PIECE])
 
     def say(self, channel, words):
         said, number = coded.plain(words), CHANNELS[channel]

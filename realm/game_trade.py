@@ -164,6 +164,8 @@ class Trades(Person):
 
 
 BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
+CANNOT_LEARN = 0x80000000   # of a skill in the list
+NO_SKILL_POINTS = 45300     # a text
 TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
@@ -172,7 +174,6 @@ CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(in
                r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
                (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
 IN_ONE_MESSAGE = 16
-CAN_NOT_LEARN = 0x80000000      # beside a skill
 STORAGE, OPEN = 0, 3
 
 
@@ -215,8 +216,9 @@ class Merchants(Quests):
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
-        mark = 0 if self.ticket.character.free_skill_points else CAN_NOT_LEARN
-        shown = [skill | mark for skill in other.teaches] if kind == TRAIN else [item.id for item in other.goods]
+        points = self.ticket.character.skill_points
+        shown = ([skill | (not points) * CANNOT_LEARN for skill in self.find_lessons(other)] if kind == TRAIN else
+                 [item.id for item in other.goods])
         if kind == COLLECT:
             thing, count = other.wants
             shown.insert(0, KINDS[thing].key | count << 24)
@@ -226,6 +228,8 @@ class Merchants(Quests):
             self.send('VendorText', kind, coded.say(other.says))
         elif kind == TRAIN:
             self.send('VendorSkills', kind)
+            if not points:
+                self.tell_why_not(NO_SKILL_POINTS)
         else:
             self.send('VendorGoods', kind, 0)
 
@@ -310,12 +314,11 @@ class Merchants(Quests):
         if self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
         character = self.ticket.character
-        if answer not in self.merchant.teaches or answer in character.skills or not character.free_skill_points:
+        if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:
             self.send('VendorRefused', 0)
-            expect(False, f'nobody teaches skill {answer}, or there is no skill point left for it')
-        self.spend_skill_point()
-        self.learn(answer)
-        if not character.free_skill_points:
+            expect(False, f'nobody teaches skill {answer}')
+        self.take_lesson(answer)
+        if not character.skill_points:
             self.show_goods()
 
     @answers('MerchantAskPrice')

@@ -24,7 +24,8 @@ MOST_GOLD = 1_000_000
 BAG, UPGRADE, DYE, MATERIAL, GOLD, KIT, BOOK = 3, 8, 10, 11, 20, 29, 43     # types of items
 COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
 HAS_VALUE, COMPOSITE, TWO_HANDED, USABLE, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x1000000, 0x2000000, 0x20000000
-DYE_COLOR, MATERIAL_KIND, UPGRADES, KIT_KIND, BOOK_ID, BOOK_PAGES = 590, 592, 603, 606, 647, 648     # modifiers
+ARMOR, DAMAGE = 573, 582    # modifiers
+DYE_COLOR, MATERIAL_KIND, UPGRADES, KIT_KIND, BOOK_ID, BOOK_PAGES = 590, 592, 603, 606, 647, 648
 NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
@@ -53,6 +54,8 @@ class Kind:
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
+    damage: tuple = ()              # at level 0 and at level 20, of the 100 that somebody's health is
+    armor: tuple = ()               # the same of what it keeps off, of 100
 
     @property
     def made(self):
@@ -78,6 +81,8 @@ class Kind:
         words += [(UPGRADES, self.upgrades, 8)] if self.upgrades else []
         words += [(KIT_KIND, self.kit, 8)] if self.kit else []
         words += [(BOOK_ID, self.book, 0)] if self.book >= 0 else []
+        words += [(DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
+        words += [(ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
         return [modifier << 20 | value << shift for modifier, value, shift in words]
 
     @property

@@ -14,12 +14,14 @@ MOVED = 50
 BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its half it is told, in seconds
 LIES = 20000                    # until somebody dead goes
 FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
+AWAY = 40000                    # and then, until another comes
 HEALS_WITHIN = 300
 HIT = 25                        # adrenaline that each one brings
 
 
 class Creature:
     """Stands and wanders about; fights whoever strikes it, or, with a bad temper, whoever comes near."""
+    away = AWAY
     wound = 0.02                # part of somebody's health that a blow takes: several come at once
 
     def __init__(self, place, agent, range=400.0, is_hostile=False, home=None, drops=None):
@@ -77,7 +79,7 @@ class Creature:
             return place.start_blow(agent, victim)
         if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
             self.has_struck = True
-            place.strike(agent, victim, self.wound)
+            place.strike(agent, victim, agent.blow or self.wound)
             if agent.connection:
                 agent.connection.send('AdrenalineGain', agent.id, HIT)
         elif place.clock >= self.until:
@@ -100,11 +102,15 @@ class Creature:
         place = self.place
         if self.goes is None:
             self.victim, self.is_fighting, self.has_fallen, self.goes = None, False, False, place.clock + LIES
+            if self.agent.connection:
+                self.agent.connection.fall(LIES // 1000)
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
             self.has_fallen = True
             self.leave_things()
-        if place.clock >= self.goes:
+        if place.clock >= self.goes + self.away:
             self.return_anew()
+        elif place.clock >= self.goes:
+            place.remove(self.agent)
 
     def leave_things(self):
         agent = self.agent
@@ -115,7 +121,6 @@ class Creature:
 
     def return_anew(self):
         place, agent = self.place, self.agent
-        place.remove(agent)
         self.agent = place.add(Agent(place, agent.kind, agent.spawn_value, self.home, agent.name, agent.tag, agent.speed,
                                      agent.radius, agent.most_health))
         self.agent.skills = agent.skills
@@ -123,7 +128,7 @@ class Creature:
 
 class Player(Creature):
     """Goes on with a fight, strikes back while it stands about, and recovers at rest; whoever fell rises where they are."""
-    wound = 0.25
+    wound, away = 0.25, 0
 
     def wander(self):
         self.place.rest(self.agent)
@@ -195,6 +200,8 @@ def populate(place):
         agent.motion.face(entry.get('faces', place.map.start))
         place.add(agent)
     for entry in place.map.chest:
-        place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))
+        chest = Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name'])
+        chest.gold = entry.get('gold', 0)
+        place.add(chest)
     for entry in place.map.item:
         place.lay(entry['at'], Item(KINDS[entry['kind']]))

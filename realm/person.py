@@ -27,6 +27,12 @@ class Person:
     def win(self):
         """One has beaten somebody, or a hero or pet has."""
 
+    def fall(self, seconds):
+        """One lies there for so long, unless somebody helps."""
+
+    def rise(self):
+        """One stands again."""
+
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 
@@ -39,15 +45,18 @@ class Person:
         self.life = life(self.place, self.place.add(self.agent))
         self.place.lives.append(self.life)
 
-    async def go_to(self, other):
-        """False when one doesn't get there."""
+    async def go_to(self, other, before=0.0):
+        """Or so far before it. False when one doesn't get there."""
         if not other or self.agent.is_dead:
             return False
         self.life.give_up()
-        self.place.walk(self.agent, other.at)
+        at, there = self.agent.at, other.at
+        part = max(1 - before / max(distance(at, there), 1), 0)
+        goal = tuple(a + part * (b - a) for a, b in zip(at, there))
+        self.place.walk(self.agent, goal)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
-        return distance(self.agent.at, other.at) < 1 and other.id in self.place.agents
+        return distance(self.agent.at, goal) < 1 and other.id in self.place.agents
 
     def start(self, deed):
         """One at a time; messages go on meanwhile."""

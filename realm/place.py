@@ -27,6 +27,7 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
+SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 SPARED = 20000                  # milliseconds, of who has just risen
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
@@ -79,6 +80,7 @@ class Agent:
         self.spared_until = 0           # on the place's clock, by bad tempers
         self.struck_at = place.clock
         self.item = None                # that is lying there
+        self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
@@ -126,6 +128,22 @@ class Agent:
         """The effect that its weapon sends; none from one that strikes."""
         weapon = self.inventory.seen[0] if self.inventory else None
         return SHOTS.get(weapon.kind.type) if weapon else None
+
+    def add_up(self, *ranges):
+        """What items do for it: more with each level, up to 20."""
+        level = self.connection.ticket.character.level if self.connection else 1
+        return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
+
+    @property
+    def blow(self):
+        """The part of somebody's health that its weapon takes; 0 without one."""
+        weapon = self.inventory.seen[0] if self.inventory else None
+        return self.add_up(weapon.kind.damage) if weapon else 0
+
+    @property
+    def armor(self):
+        """The part of a blow that what it holds keeps off."""
+        return self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
 
     def reach(self, other):
         return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
@@ -409,7 +427,7 @@ class Place:
             self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
+        self.wound(agent, victim, part * (1 - victim.armor), ('AgentEvent', event, agent.id, 0))
 
     def wound(self, agent, victim, part, *cause):
         """The messages before tie it to what is seen of it."""
@@ -451,12 +469,20 @@ class Place:
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health, agent.spared_until = part, self.clock + SPARED
+        if agent.connection:
+            agent.connection.rise()
         agent.energy, agent.energy_at = part, self.clock
         self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
                   *agent.describe_energy())
 
     def open(self, chest):
+        """Answers what is in it. It shuts by itself, and stays empty for a while."""
+        if self.clock < chest.filled_at:
+            return 0
+        chest.filled_at = self.clock + REFILLS * 1000
         self.tell(('GadgetFlags', chest.id, OPEN))
+        asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
+        return chest.gold
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""

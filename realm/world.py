@@ -57,7 +57,7 @@ class Character(Kept):
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
-        self.skill_points = self.free_skill_points = self.level - 1
+        self.skill_points = self.earned_points = 2      # those that trainers haven't had yet, and all
         self.quests = {}             # True once they are done
         self.is_greeted = False      # in this session
         self.followed = 0            # the quest that the compass leads to

@@ -36,22 +36,6 @@ off_t DeniedByte(int way)
     return SHARING_BYTES + SHARING_WAYS + way;
 }
 
-struct flock ByteLock(off_t byte, short kind)
-{
-    struct flock lock = {};
-    lock.l_type = kind;
-    lock.l_whence = SEEK_SET;
-    lock.l_start = byte;
-    lock.l_len = 1;
-    return lock;
-}
-
-bool IsHeldByOthers(int file, off_t byte)
-{
-    struct flock lock = ByteLock(byte, F_WRLCK);
-    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
-
 // Looking and locking must be one act, or two processes that open at once would refuse each other.
 class SharingGate
 {
@@ -74,17 +58,15 @@ bool ShareFile(int file, DWORD access, DWORD share)
 {
     SharingGate gate(file);
     for (int way = 0; way < SHARING_WAYS; ++way)
-        if ((access & ACCESS_OF_WAY[way] && IsHeldByOthers(file, DeniedByte(way))) ||
-            (!(share & 1u << way) && IsHeldByOthers(file, UsedByte(way))))
+        if ((access & ACCESS_OF_WAY[way] && IsByteLockedByOthers(file, DeniedByte(way))) ||
+            (!(share & 1u << way) && IsByteLockedByOthers(file, UsedByte(way))))
             return false;
     for (int way = 0; way < SHARING_WAYS; ++way)
     {
-        struct flock used = ByteLock(UsedByte(way), F_RDLCK);
-        struct flock denied = ByteLock(DeniedByte(way), F_RDLCK);
         if (access & ACCESS_OF_WAY[way])
-            fcntl(file, F_OFD_SETLK, &used);
+            LockByte(file, UsedByte(way), F_RDLCK);
         if (!(share & 1u << way))
-            fcntl(file, F_OFD_SETLK, &denied);
+            LockByte(file, DeniedByte(way), F_RDLCK);
     }
     return true;
 }
@@ -95,7 +77,7 @@ bool IsDeletionDenied(const char* path)
     const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0)
         return false;
-    const bool denied = IsHeldByOthers(file, DeniedByte(2));
+    const bool denied = IsByteLockedByOthers(file, DeniedByte(2));
     close(file);
     return denied;
 }
@@ -184,6 +166,21 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
             return file;
     }
 }
+}
+
+bool LockByte(int file, off_t byte, short kind, bool waits)
+{
+    struct flock lock = {.l_type = kind, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1, .l_pid = 0};
+    int result;
+    while ((result = fcntl(file, waits ? F_OFD_SETLKW : F_OFD_SETLK, &lock)) != 0 && errno == EINTR)
+        ;
+    return result == 0;
+}
+
+bool IsByteLockedByOthers(int file, off_t byte)
+{
+    struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1, .l_pid = 0};
+    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
 DWORD ErrorFromErrno(int error)

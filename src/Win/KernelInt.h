@@ -101,6 +101,11 @@ std::shared_ptr<T> HandleGet(HANDLE handle)
 // The host's file behind a file or pipe, as long as the object lives; -1 for other objects.
 int FileDescriptor(const KernelObject& object);
 
+// Locks of single bytes, by which processes that have the same file open tell each other something. A lock belongs to the
+// file as it was opened, and goes with it. The kind is F_RDLCK, which several may have, F_WRLCK or F_UNLCK.
+bool LockByte(int file, off_t byte, short kind, bool waits = false);
+bool IsByteLockedByOthers(int file, off_t byte);
+
 // The calling thread's object, made on first use for threads that others started.
 ThreadObject& CurrentThreadObject();
 std::shared_ptr<ThreadObject> CurrentThreadPtr();

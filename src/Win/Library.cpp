@@ -97,9 +97,9 @@ HMODULE LoadLibraryA(const char* name)
 
 HMODULE LoadLibraryW(const WCHAR* path)
 {
+    if (const std::string name = WinTextToHost(path); name.find_first_of("\\/") == name.npos)
+        return LoadLibraryA(name.c_str());
     const std::string host = WinPathToHost(path);
-    if (WinTextToHost(path).find_first_of("\\/") == std::string::npos)
-        return LoadLibraryA(WinTextToHost(path).c_str());
     void* const library = host.empty() ? nullptr : dlopen(host.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library)
         SetLastError(access(host.c_str(), F_OK) == 0 ? ERROR_GEN_FAILURE : ERROR_FILE_NOT_FOUND);

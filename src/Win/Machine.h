@@ -3,8 +3,8 @@
 
 #include "Win/Types.h"
 
-BOOL GetUserNameW(WCHAR* buffer,
-                  DWORD* size);     // size: characters of the buffer, then those of the name with its end
+// The size: characters of the buffer, then those of the name with its end.
+BOOL GetUserNameW(WCHAR* buffer, DWORD* size);
 
 constexpr DWORD INTERNET_CONNECTION_MODEM = 1;
 constexpr DWORD INTERNET_CONNECTION_LAN = 2;

@@ -19,35 +19,13 @@
 
 namespace
 {
-enum LockByte : off_t
+// The bytes of the locks.
+enum : off_t
 {
     LOCK_EXISTS = 0,
     LOCK_OWNED = 1,
     LOCK_CHANGE = 2
 };
-
-bool SetFileLock(int file, LockByte byte, short kind, bool wait = false)
-{
-    struct flock lock = {};
-    lock.l_type = kind;
-    lock.l_whence = SEEK_SET;
-    lock.l_start = byte;
-    lock.l_len = 1;
-    int result;
-    while ((result = fcntl(file, wait ? F_OFD_SETLKW : F_OFD_SETLK, &lock)) != 0 && errno == EINTR)
-        ;
-    return result == 0;
-}
-
-bool IsLockedByOthers(int file, LockByte byte)
-{
-    struct flock lock = {};
-    lock.l_type = F_WRLCK;
-    lock.l_whence = SEEK_SET;
-    lock.l_start = byte;
-    lock.l_len = 1;
-    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
 
 // A folder that only this user can change, else another user could hold our mutexes.
 std::string MutexFolder()
@@ -97,7 +75,7 @@ public:
     {
         if (m_owner != &by)
         {
-            if (m_owner || (IsShared() && !SetFileLock(m_file, LOCK_OWNED, F_WRLCK)))
+            if (m_owner || (IsShared() && !LockByte(m_file, LOCK_OWNED, F_WRLCK)))
                 return false;
             if (IsShared())
             {
@@ -144,7 +122,7 @@ private:
             if (!m_wasAbandoned)
                 WriteOwnedMark(0);
             m_wasAbandoned = false;
-            SetFileLock(m_file, LOCK_OWNED, F_UNLCK);
+            LockByte(m_file, LOCK_OWNED, F_UNLCK);
         }
         EndWaits(*this, wakes);
     }
@@ -197,7 +175,7 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
             SetLastError(ErrorFromErrno(errno));
             return false;
         }
-        if (!SetFileLock(file, LOCK_CHANGE, F_WRLCK, true))
+        if (!LockByte(file, LOCK_CHANGE, F_WRLCK, true))
         {
             SetLastError(ErrorFromErrno(errno));
             close(file);
@@ -212,7 +190,7 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
             close(file);
             continue;
         }
-        existed = IsLockedByOthers(file, LOCK_EXISTS);
+        existed = IsByteLockedByOthers(file, LOCK_EXISTS);
         if (!existed && !create)
         {
             close(file);
@@ -222,7 +200,7 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
         m_file = file;
         if (!existed)
             WriteOwnedMark(0);
-        SetFileLock(file, LOCK_EXISTS, F_RDLCK);
+        LockByte(file, LOCK_EXISTS, F_RDLCK);
         return true;
     }
 }
@@ -237,8 +215,8 @@ MutexObject::~MutexObject()
     }
     if (m_file < 0)
         return;
-    SetFileLock(m_file, LOCK_CHANGE, F_WRLCK, true);
-    if (!IsLockedByOthers(m_file, LOCK_EXISTS))
+    LockByte(m_file, LOCK_CHANGE, F_WRLCK, true);
+    if (!IsByteLockedByOthers(m_file, LOCK_EXISTS))
         unlink(m_path.c_str());
     close(m_file);
 }
@@ -273,7 +251,7 @@ HANDLE OpenNamedMutex(const char* name, bool create, bool initialOwner)
         mutex->TryTake(thread, ignored);
     }
     // Others may see the mutex only once its first owner has it.
-    SetFileLock(mutex->m_file, LOCK_CHANGE, F_UNLCK);
+    LockByte(mutex->m_file, LOCK_CHANGE, F_UNLCK);
     const HANDLE handle = HandleAdd(mutex);
     SetLastError(existed ? ERROR_ALREADY_EXISTS : ERROR_SUCCESS);
     return handle;

@@ -19,7 +19,7 @@ from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
 from game_quests import shorten
 from game_search import Searches
-from game_skills import Skills
+from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import EQUIPMENT, KINDS, STACK, Item
@@ -352,16 +352,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
-        EXPERIENCE, LEVEL, FREE_SKILL_POINTS, SKILL_POINTS = 0, 9, 13, 14
-        self.assertEqual(hero.take("PointCounterAdd"),
-                         [(EXPERIENCE, 1250), (FREE_SKILL_POINTS, 1), (SKILL_POINTS, 1), (LEVEL, 1)])
+        EXPERIENCE, LEVEL = 0, 9
+        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1), (SKILL_POINTS, 1), (EARNED_POINTS, 1)])
         NEW_LEVEL = 37
         self.assertIn((NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
         for message in "AttributeFreePoints", "AttributeTotalPoints":
             self.assertEqual(hero.take(message), [(hero.agent.id, 5)])
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
         character = hero.ticket.character
-        self.assertEqual((character.level, character.skill_points, hero.most_points), (20, 23, 170))
+        self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -383,12 +382,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
         keeper.trade = "collector"
         await carry_out(self.hero, self.hero.deal_in_parts(2, 0, [iron], b"\2", 0, made, b"\1"))
         self.assertEqual([item.quantity for item in mine.items], [2, 5, 1, 1])
-        keeper.teaches = [150, 151]
-        self.hero.gain_skill_points(1)
-        for skill in 150, 150, 151:             # each takes a point
-            await carry_out(self.hero, self.hero.choose_answer(skill))
+        keeper.teaches = [150]
+        for _ in range(2):
+            await carry_out(self.hero, self.hero.choose_answer(150))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
-        self.assertEqual(len(self.hero.take("VendorRefused")), 4)
+        self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+        for skill in 300, 151, 152:         # of another profession, for the last skill point, and without one
+            await carry_out(self.hero, self.hero.choose_answer(skill))
+        self.assertEqual(self.hero.take("KnownSkillAdd"), [(151, 1)])
+        self.hero.earn_skill_points(1)
+        await carry_out(self.hero, self.hero.choose_answer(152))
+        self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
+
+    async def test_companions_come_along_and_go_home(self):
+        home, away = self.place, Place(Map(2, 410000))
+        self.realm.place = lambda map: away
+        friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
+        self.hero.party.absorb(friend.party)
+        friend.transfer(away.map, self.hero.party.id)
+        self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
+        friend.life.live()
+        self.assertIs(friend.place, away)           # waits for the others
+        friend.life.leaves = 0
+        friend.life.live()
+        self.assertIs(friend.place, home)
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))

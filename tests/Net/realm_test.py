@@ -36,6 +36,12 @@ class Viewer:
     def offer_skills(self, fallen):
         pass
 
+    def fall(self, seconds):
+        pass
+
+    def rise(self):
+        pass
+
     def send(self, *message):
         self.messages.pack(*message)
         self.told.append(message)
@@ -205,6 +211,7 @@ class Places(unittest.TestCase):
         self.assertEqual(viewer.take("ItemDropFrom")[0][1], wolf.id)
         self.live(21)
         self.assertNotIn(wolf.id, self.place.agents)
+        self.live(41)
         self.assertEqual([agent.name for agent in self.place.agents.values()].count("Wolf"), 1)
 
         reborn = next(agent for agent in self.place.agents.values() if agent.name == "Wolf")

@@ -80,7 +80,7 @@ void BuildAttributes(Board& board)
     for (FrameId& page : pages)
     {
         page = board.Add(AttributesProc, SIZE);
-        UiCtlDlgDress(page, TEXT_ATTRIBUTES_TITLE, FRAME);
+        UiCtlDlgDress(page, TEXT_CHARACTER_TITLE_2, FRAME);
     }
 
     server.Say(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{1}, .secondary = ProfessionId{5}});
@@ -124,7 +124,7 @@ void BuildFeats(Board& board)
     server.Say(In::FeatsEnd{.set = SET});
     board.Row(u"Who has done most");
     const FrameId feats = board.Add(FeatBoardProc, {400, 380}, 0, FeatBoardOpened{.set = SET});
-    UiCtlDlgDress(feats, TEXT_ATTRIBUTES_TITLE, FRAME);
+    UiCtlDlgDress(feats, TEXT_CHARACTER_TITLE_2, FRAME);
     board.Play(
         [=](User& user)
         {

@@ -108,7 +108,7 @@ public:
     }
 };
 
-// Water that falls, and calm water, which has one surface in all things.
+// Water that falls, and calm water, which has one surface in all things, also while they fade.
 class Fountains : public Country
 {
 public:
@@ -119,6 +119,7 @@ public:
         Add(TROUGH, {-150, -50, 0}, {0.3f, -0.95f, 0});
         Add(WELL, {165, 40, 0}, {0.4f, -0.92f, 0});
         Add(PERSON, {105, -70, 0}, {-0.8f, 0.6f, 0});
+        ModelSetOpacity(Add(TROUGH, {-165, 110, 0}, {0.3f, -0.95f, 0}), 128);
     }
 };
 

@@ -22,7 +22,7 @@ constexpr const char* USAGE =
     R"(Built-in materials, in the form that material files have.
 
   materials FILE OUT         write the materials of the text FILE to OUT, as C++ arrays of bytes
-  materials -file FILE OUT   write the one material of FILE to OUT, as the file that models share
+  materials -files FILE OUT  write each of them to a file of its own in the folder OUT, for models to share
 
 A file has programs, which passes name, and materials. Words are separated by blanks; # and ; start a comment.
 
@@ -31,7 +31,7 @@ A file has programs, which passes name, and materials. Words are separated by bl
     constant c0 grWorldViewProj 4   device layer fills itself (grView, grTime, ...), here with 4 registers
   end
 
-  material NAME                   the array's name; what follows belongs to the material
+  material NAME                   that of the array or file; what follows belongs to the material
     textures 2                    how many it takes; also "coordinates" (sets of the vertices) and "transforms"
     order 2                       sort order
     cubes 1                       numbers of the textures that are cubes
@@ -626,47 +626,46 @@ void WriteArray(std::ostream& out, const std::string& name, const std::vector<ui
 
 int main(int argc, char** argv)
 {
-    const bool isFile = argc == 4 && std::string_view(argv[1]) == "-file";
-    if (argc != 3 && !isFile)
+    const bool makesFiles = argc == 4 && std::string_view(argv[1]) == "-files";
+    if (argc != 3 && !makesFiles)
     {
         std::fputs(USAGE, stderr);
         return 2;
     }
-    const char *const from = argv[argc - 2], *const to = argv[argc - 1];
+    const std::string from = argv[argc - 2], to = argv[argc - 1];
     std::ifstream file(from);
     if (!file)
     {
-        std::fprintf(stderr, "%s can't be read\n", from);
+        std::fprintf(stderr, "%s can't be read\n", from.c_str());
         return 1;
     }
     Parser parser;
-    std::ostringstream out;
+    std::ostringstream arrays;
+    std::map<std::string, std::string> made;     // by the paths of files
     try
     {
         parser.Read(file);
-        if (isFile && parser.materials.size() != 1)
-            throw BadMaterial{"there must be one material"};
-        if (!isFile)
-            out << "// Made by tools/materials.\n";
         for (const Material& material : parser.materials)
         {
             const std::vector<uint8_t> bytes = Build(material, parser.programs);
-            if (isFile)
-                out.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+            if (makesFiles)
+                made[to + '/' + material.name] = {bytes.begin(), bytes.end()};
             else
-                WriteArray(out, material.name, bytes);
+                WriteArray(arrays, material.name, bytes);
         }
     }
     catch (const BadMaterial& bad)
     {
-        std::fprintf(stderr, "%s:%d: %s\n", from, parser.Line(), bad.what.c_str());
+        std::fprintf(stderr, "%s:%d: %s\n", from.c_str(), parser.Line(), bad.what.c_str());
         return 1;
     }
-    std::ofstream made(to, std::ios::binary);
-    if (!(made << out.str()).flush())
-    {
-        std::fprintf(stderr, "%s can't be written\n", to);
-        return 1;
-    }
+    if (!makesFiles)
+        made[to] = "// Made by tools/materials.\n" + arrays.str();
+    for (const auto& [path, content] : made)
+        if (!(std::ofstream(path, std::ios::binary) << content).flush())
+        {
+            std::fprintf(stderr, "%s can't be written\n", path.c_str());
+            return 1;
+        }
     return 0;
 }

@@ -1,5 +1,7 @@
 #include "Effects.h"
 
+#include "Water.h"
+
 #include "Base/rtl/ByteReader.h"
 
 #include <bit>
@@ -85,6 +87,7 @@ public:
         const auto offset = static_cast<uint32_t>(m_bytes.size() - field);
         std::memcpy(m_bytes.data() + field, &offset, sizeof offset);
     }
+    void PutOffset(size_t target) { Put(static_cast<uint32_t>(target - m_bytes.size())); }
     void Set(size_t field, uint32_t value) { std::memcpy(m_bytes.data() + field, &value, sizeof value); }
     std::vector<uint8_t> Finish()
     {
@@ -100,6 +103,21 @@ private:
 constexpr uint32_t OPERATION_ADD = 1;
 constexpr uint32_t TAKES_PART_COLOR = 0x2 | 0x4;
 constexpr uint32_t KIND_COLOR = 0;
+constexpr uint32_t TEXTURE_OF_MATERIAL = 2;
+
+// A material, with the same textures as the one whose place it takes. Returns where it stands.
+size_t PutSubstitute(TableWriter& table, FileId material)
+{
+    constexpr size_t KINDS = 2, TEXTURES = 3;
+    const size_t record = table.Put(std::array<uint32_t, 8>{IdNumber(material), WATER_SURFACE_TEXTURES});
+    table.Point(record + KINDS * sizeof(uint32_t));
+    for (uint32_t texture = 0; texture < WATER_SURFACE_TEXTURES; ++texture)
+        table.Put(TEXTURE_OF_MATERIAL);
+    table.Point(record + TEXTURES * sizeof(uint32_t));
+    for (uint32_t texture = 0; texture < WATER_SURFACE_TEXTURES; ++texture)
+        table.Put(texture);
+    return record;
+}
 }
 
 bool MakeEffects(const std::string& path, const Palette& palette, const Output& output)
@@ -109,8 +127,8 @@ bool MakeEffects(const std::string& path, const Palette& palette, const Output& 
         return false;
     const std::vector<uint32_t> words = CombineIds(layers);
 
-    constexpr size_t HEADER = 76, SIZE = 8, FLAGS = 12, EFFECT_COUNT = 16, WORDS = 20, EFFECTS = 28, SUBSTITUTES = 40,
-                     COLOR_COUNT = 60, COLORS = 64;
+    constexpr size_t HEADER = 76, SIZE = 8, FLAGS = 12, EFFECT_COUNT = 16, WORDS = 20, EFFECTS = 28,
+                     MATERIAL_COUNT = 32, MATERIALS = 36, SUBSTITUTES = 40, COLOR_COUNT = 60, COLORS = 64;
     TableWriter table;
     table.Put(std::array<uint32_t, HEADER / sizeof(uint32_t)>{0x54454D41, 1});     // "AMET", version
     table.Set(FLAGS, 1);                                                           // files are named by ids
@@ -118,9 +136,13 @@ bool MakeEffects(const std::string& path, const Palette& palette, const Output& 
     table.Point(WORDS);
     for (const uint32_t word : words)
         table.Put(word);
+    table.Set(MATERIAL_COUNT, 1);
+    table.Point(MATERIALS);
+    table.Put(IdNumber(WATER_SURFACE));
+    const size_t faded = PutSubstitute(table, FADED_WATER_SURFACE), same = PutSubstitute(table, WATER_SURFACE);
     table.Point(SUBSTITUTES);
-    for (size_t i = 0; i < words.size(); ++i)
-        table.Put(uint32_t{0});
+    for (const uint32_t word : words)
+        table.PutOffset(word == FADED ? faded : same);
     table.Set(COLOR_COUNT, static_cast<uint32_t>(layers.size()));
     table.Point(COLORS);
     for (const Layer& layer : layers)

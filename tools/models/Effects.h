@@ -4,7 +4,8 @@
 //
 //     ID  add|tint  COLOR     a light of that colour; or one of the instance's own colour, as bright as this one
 //
-// Up to four effects may be active at once, so the table has an entry for each combination.
+// Up to four effects may be active at once, so the table has an entry for each combination. Nothing can be laid over
+// materials that are files: each entry names what takes their place.
 #pragma once
 
 #include "ModelFile.h"

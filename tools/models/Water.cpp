@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr FileId FALLING{429982}, LYING{429984}, SURFACE{429986}, SKY{296939};
+constexpr FileId FALLING{429982}, LYING{429984}, SKY{296939};
 constexpr float TEXTURE_SIZE = 48;     // in the world
 
 uint32_t TrackOf(size_t water)
@@ -101,7 +101,7 @@ void AddWaters(const Description& model, const std::vector<Mesh>& meshes, FileCo
         {
             const auto texture = static_cast<uint8_t>(content.textures.size());
             content.textures.insert(content.textures.end(), {LYING, SKY});
-            content.shaders = {SURFACE};
+            content.shaders = {WATER_SURFACE};
             const size_t material = content.materials.size() + content.shadedMaterials.size();
             content.meshes.push_back({&meshes[i], static_cast<uint8_t>(material)});
             content.shadedMaterials.push_back(

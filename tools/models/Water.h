@@ -3,6 +3,10 @@
 
 #include "ModelFile.h"
 
+// The material of calm water, and the one that takes its place while a model fades. Both take the same textures.
+constexpr FileId WATER_SURFACE{429986}, FADED_WATER_SURFACE{429992};
+constexpr uint32_t WATER_SURFACE_TEXTURES = 2;
+
 // One for each of the model's waters.
 std::vector<Mesh> MakeWaterMeshes(const Description& model);
 

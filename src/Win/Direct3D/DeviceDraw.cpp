@@ -41,8 +41,9 @@ GLenum StencilOp(DWORD operation)
     return STENCIL_OPS[std::min<DWORD>(operation, D3DSTENCILOP_DECR)];
 }
 
-// These make no difference to what is drawn here.
 constexpr float ZBIAS_STEP = 1.0f / 65536;     // of the whole depth range
+
+// These make no difference to what is drawn here; the first one becomes a depth bias.
 constexpr D3DRENDERSTATETYPE NEVER_SEEN[] = {D3DRS_ZBIAS, D3DRS_SHADEMODE, D3DRS_DITHERENABLE, D3DRS_COLORVERTEX,
                                              D3DRS_LOCALVIEWER};
 

@@ -79,7 +79,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander5", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 260, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
     {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, PR_WINDOW_NONE},
-    {u"Attributes", &AttributesProc, USUAL, TEXT_ATTRIBUTES_TITLE, 138, PR_WINDOW_ATTRIBUTES, REMEMBERED | OWN},
+    {u"Attributes", &AttributesProc, USUAL, TEXT_CHARACTER_TITLE_2, 138, PR_WINDOW_ATTRIBUTES, REMEMBERED | OWN},
     {u"AutoTourn", &AutoTournProc, USUAL, TEXT_PAGE_TOURNAMENTS, NO_KEY, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, PR_WINDOW_DECK_BUILDER, REMEMBERED | OWN},
     {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, PR_WINDOW_DYE},
