@@ -63,11 +63,6 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.life.leaves = place.clock + WAITS
         self.begin_party()
 
-    def gain(self, points):
-        """Whoever leads learns from it."""
-        if self.party.leader is not self:
-            self.party.leader.gain(points)
-
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)
 

@@ -169,7 +169,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.show_holders()
         self.show_searches()
         if self.place.match:
-            self.place.match.show(self)
+            self.take_part()
         self.show_tournaments()
         self.show_map()
         controlled_here, first_report = 1, 2
@@ -242,8 +242,11 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.has_left = True
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
+        leads = bool(party) and self.party.leader is self
+        henchmen = [(henchman.name, *self.place.describe_kind(henchman))
+                    for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
-            self.ticket.account, self.ticket.character, target, party, bool(party) and self.party.leader is self, observes))
+            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 

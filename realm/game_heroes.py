@@ -1,4 +1,4 @@
-"""Heroes and pets: they follow whoever they belong to, and fight as they are told."""
+"""Heroes, henchmen and pets: they follow whoever they belong to, and fight as they are told."""
 
 import asyncio
 import math
@@ -9,13 +9,12 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import HEALTH, SPEED
-from place import CHARACTER, FOE, OWN_SIDE, Agent
+from place import CHARACTER, FOE, LEVEL, OWN_SIDE, Agent
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
-LEVEL = 36
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -69,7 +68,7 @@ class Ally(Player):
 class Heroes(Looks):
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
 
     def show_heroes(self):
         """Those who could come along."""
@@ -80,8 +79,11 @@ class Heroes(Looks):
         at = self.find_place_beside()
         agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
                       HEALTH)
+        agent.master = self
+        if hero:
+            agent.inventory = hero.inventory
         if hero and hero.character:
-            agent.look, agent.inventory = look(hero.character), hero.character.inventory
+            agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
         self.send('AgentEvent', LEVEL, agent.id, level)
@@ -90,7 +92,7 @@ class Heroes(Looks):
 
     def find_place_beside(self, ally=None):
         """Each has its own one, or the nearest where there is room."""
-        allies = self.heroes + self.pets
+        allies = self.heroes + self.pets + self.hired
         number = allies.index(ally) if ally in allies else len(allies)
         (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
         aside, back = BESIDE * (1 if number % 2 else -1), BEHIND * (number // 2 + 1)
@@ -134,11 +136,20 @@ class Heroes(Looks):
         company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
         for number in sorted(company):
             self.add(number)
+        for name, model, profession, level in self.ticket.henchmen:
+            ally = self.bring(name, model, level, profession)
+            self.hired.append(ally)
+            self.party.add_henchman(ally.agent)
+
+    def dismiss_henchman(self, henchman):
+        ally = next(ally for ally in self.hired if ally.agent is henchman)
+        self.hired.remove(ally)
+        ally.leave()
 
     def leave_allies(self):
-        for ally in self.heroes + self.pets:
+        for ally in self.heroes + self.pets + self.hired:
             ally.leave()
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
 
     @answers('HeroAdd')
     async def add_hero(self, hero):
@@ -233,7 +244,8 @@ class Heroes(Looks):
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         self.pets = [pet]
         self.send('PetAdd', pet.agent.id, self.agent.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id       # which also names it among those of a match
-        self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
+        party = self.party.id
+        if not self.place.match:    # there it is known among those of the match, where the client looks it up
+            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
         self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
         return f'a {kind} comes along'

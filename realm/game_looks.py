@@ -8,8 +8,8 @@ from pathlib import Path
 import coded
 from connection import answers, command, expect
 from person import Person
-from place import LEVEL
-from world import Hero, experience
+from place import NEW_LEVEL
+from world import Hero, count_levels
 
 TABLES = Path(__file__).parents[1] / 'data/tables'
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
@@ -67,16 +67,19 @@ class Looks(Person):
         self.show_features()
 
     def gain(self, points):
+        """Enough for a level brings a skill point, also when there are no more levels."""
         character = self.ticket.character
+        former = count_levels(character.experience)
         character.experience += points
         self.send('PointCounterAdd', EXPERIENCE_COUNTER, points)
-        while character.level < HIGHEST_LEVEL and character.experience >= experience(character.level):
-            character.level += 1
-            self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+        for _ in range(former, count_levels(character.experience)):
+            if character.level < HIGHEST_LEVEL:
+                character.level += 1
+                self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+                self.send('AttributeTotalPoints', self.agent.id, self.most_points)
+                self.send('AttributeFreePoints', self.agent.id, self.free_points)
+                self.place.tell(('AgentEvent', NEW_LEVEL, self.agent.id, character.level))
             self.earn_skill_points(1)
-            self.send('AttributeTotalPoints', self.agent.id, self.most_points)
-            self.send('AttributeFreePoints', self.agent.id, self.free_points)
-            self.place.tell(('AgentEvent', LEVEL, self.agent.id, character.level))
 
     # ---------------------------------------------------------------------------------------------- titles
 

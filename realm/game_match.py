@@ -4,12 +4,12 @@ import time
 
 from connection import answers, expect
 from game_search import Searches
-from match import ARENA_MATCH
+from match import ARENA_MATCH, TEAMS
 
 HAS_ROUND, FORMAT = 1, 0
 CUP = 46519                         # a text
 EVERY = 3600                        # seconds between two tournaments
-TEAMS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
+GUILDS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
 
 
 class Matches(Searches):
@@ -32,12 +32,24 @@ class Matches(Searches):
         expect(map is not self.ticket.map, 'one is there already')
         self.transfer(map, 0, observes=True)
 
+    def name_parties(self, parties):
+        for team, party in enumerate(parties, 1):
+            if party:
+                self.send('MatchPartyAdd', party.id, team, 0, team, 7, party.leader.name)
+
+    def take_part(self):
+        """On entering: one's own party stands for its team."""
+        parties = self.place.match.parties
+        parties[TEAMS.index(self.agent.tag)] = self.party
+        self.name_parties(parties)
+        self.place.match.show(self)
+
     def watch(self):
         """On entering, instead of taking part."""
         self.place.look(self)
         parties = [party for party in self.place.match.parties if party]
-        for team, party in enumerate(parties, 1):
-            self.send('MatchPartyAdd', party.id, team, 0, team, 7, party.leader.name)
+        self.name_parties(parties)
+        for party in parties:
             party.describe(self)
         self.send('PartyObserving')
         self.place.match.show(self)
@@ -58,6 +70,6 @@ class Matches(Searches):
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
-        for name, tag in TEAMS:
+        for name, tag in GUILDS:
             self.send('TournamentRoundEntry', 0, name, tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)

@@ -9,6 +9,7 @@ from person import Person
 from place import CHARACTER, OWN_SIDE
 
 MOST = 8
+FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
@@ -48,8 +49,16 @@ class Party:
 
     @staticmethod
     def introduce(henchman):
-        profession = level = 1
+        _, profession, level = henchman.place.describe_kind(henchman)
         return henchman.id, henchman.name, profession, level
+
+    def add_henchman(self, henchman):
+        self.henchmen.append(henchman)
+        self.tell('HenchmanJoin', self.id, *self.introduce(henchman))
+
+    def remove_henchman(self, henchman):
+        self.henchmen.remove(henchman)
+        self.tell('HenchmanLeave', self.id, henchman.id)
 
     @staticmethod
     def introduce_hero(ally):
@@ -139,6 +148,8 @@ class Party:
             self.end_search()
         for ally in [ally for ally in self.heroes if ally.owner is player]:
             self.remove_hero(ally)
+        for henchman in [henchman for henchman in self.henchmen if henchman.master is player]:
+            self.remove_henchman(henchman)
         self.players.remove(player)
         self.ready.discard(player)
         self.tell('PartyPlayerRemove', self.id, player.number)
@@ -169,6 +180,10 @@ class Parties(Person):
         if self.party:
             self.party.remove(self)
             self.party = None
+
+    def win(self):
+        for player in self.party.players:
+            player.gain(FOE_EXPERIENCE)
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)
@@ -288,15 +303,15 @@ class Parties(Person):
             self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
             self.refuse_party(TOO_LARGE, 'the party is full')
-        self.party.henchmen.append(henchman)
-        self.party.tell('HenchmanJoin', self.party.id, *self.party.introduce(henchman))
+        self.party.add_henchman(henchman)
 
     @answers('PartyRemoveHenchman')
     async def remove_henchman(self, agent):
         self.check_leads()
         henchman = next((henchman for henchman in self.party.henchmen if henchman.id == agent), None)
-        self.party.henchmen.remove(expect(henchman, f'agent {agent} is not in the party'))
-        self.party.tell('HenchmanLeave', self.party.id, agent)
+        self.party.remove_henchman(expect(henchman, f'agent {agent} is not in the party'))
+        if henchman.master:
+            henchman.master.dismiss_henchman(henchman)
 
     @command('party')
     def be_invited(self, name):

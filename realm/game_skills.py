@@ -10,8 +10,9 @@ from connection import answers, command, expect
 from person import Person
 
 COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
-LEVEL_POINTS, MOST_POINTS = 10, 200
+MOST_POINTS = 200
 PROFESSIONS = range(1, 11)
+NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SKILL_POINTS, EARNED_POINTS = 13, 14        # counters
 # The profession that has each attribute, and whether it does so only as the first one.
@@ -27,16 +28,22 @@ TIMES = {int(skill): (float(activation), int(recharge), ENERGY.get(int(energy), 
 NEED_A_BEAST = {int(skill) for skill in re.findall(r'^(\d+) +(?:\S+ +){4}19 ', TABLE, re.MULTILINE)}      # by their type
 
 
+def count_points(level):
+    """Those that each level after the first has brought, as clients tell it."""
+    return sum(5 if each <= 10 else 10 if each <= 15 else 15 for each in range(2, level + 1))
+
+
 def cost(ranks):
     return sum(sum(COSTS[:rank]) for rank in ranks.values())
 
 
 class Skills(Person):
     captured = ()           # skills of which the player may learn one
+    unplaced = 0            # the skill that has no room in the bar, until the player says where to put it
 
     @property
     def most_points(self):
-        return min(self.ticket.character.level * LEVEL_POINTS, MOST_POINTS)
+        return min(count_points(self.ticket.character.level), MOST_POINTS)
 
     @property
     def free_points(self):
@@ -44,6 +51,8 @@ class Skills(Person):
 
     def show_skills(self):
         character, agent = self.ticket.character, self.agent.id
+        if not self.may_have(character.ranks):      # kept from when there were more points
+            character.ranks = {}
         self.send('AttributePoints', agent, self.free_points, self.most_points)
         self.show_professions()
         self.send('ProfessionSecondaryBits', agent, sum(1 << other for other in PROFESSIONS if other != character.profession))
@@ -130,13 +139,32 @@ class Skills(Person):
         self.learn(skill)
 
     def learn(self, skill):
-        self.ticket.character.skills = (*self.ticket.character.skills, skill)
+        """It goes into the bar while there is room."""
+        character = self.ticket.character
+        character.skills = (*character.skills, skill)
         self.send('KnownSkillAdd', skill, 1)
+        if NO_SKILL in character.bar:
+            self.place_skill(skill, character.bar.index(NO_SKILL))
+
+    def place_skill(self, skill, slot):
+        bar = self.ticket.character.bar
+        self.ticket.character.bar = [*bar[:slot], (skill, 0), *bar[slot + 1:]]
+        self.show_bar()
+
+    @answers('SkillPlaceAnswer')
+    async def choose_place(self, slot):
+        """None is a slot that there isn't."""
+        skill, self.unplaced = self.unplaced, 0
+        expect(skill, 'no skill waits for a place')
+        if slot < len(self.ticket.character.bar):
+            self.place_skill(skill, slot)
 
     def offer_skills(self, fallen):
         """Offers one of them, unless all are known."""
         if set(fallen.skills) <= set(self.ticket.character.skills):
             return
+        if self.captured:               # else the client would decline, which could mean the new offer
+            self.send('SkillCaptureEnd')
         self.captured = fallen.skills
         self.send('SkillCaptureListA', fallen.skills)
         self.send('SkillCaptureListB', [fallen.id])
@@ -146,6 +174,9 @@ class Skills(Person):
     async def capture(self, skill):
         expect(skill in self.captured and skill not in self.ticket.character.skills, f'skill {skill} is not there to capture')
         self.captured = ()
+        if NO_SKILL not in self.ticket.character.bar:
+            self.unplaced = skill
+            self.send('SkillTest', self.agent.id, skill)
         self.learn(skill)
 
     @answers('SkillCaptureCancel')

@@ -178,7 +178,7 @@ STORAGE, OPEN = 0, 3
 
 
 class Merchants(Quests):
-    """Those who sell have the same price for what they buy."""
+    """They pay half of what they ask."""
     merchant = None         # to whom the player has spoken
 
     @answers('NpcInteract')
@@ -210,7 +210,7 @@ class Merchants(Quests):
         if other.goods or other.teaches:
             self.merchant = other
             for item in other.goods:
-                self.send(*item.description)
+                self.send(*item.describe(item.kind.value))
             self.send('VendorAgent', other.id)
             self.show_goods()
 
@@ -283,7 +283,7 @@ class Merchants(Quests):
             self.inventory.receive(item)
 
     def sell(self, price, parts):
-        worth = sum(item.kind.value * quantity for item, quantity in parts)
+        worth = sum(item.worth * quantity for item, quantity in parts)
         expect(parts and price == worth, f'{price} gold is not the price')
         self.inventory.add_gold(price)
         for item, quantity in parts:
@@ -325,7 +325,7 @@ class Merchants(Quests):
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
         try:
             goods = [good for good, _ in self.find_goods(wanted, b'')]
-            worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+            worth = sum(item.worth * quantity for item, quantity in self.find_given(given, b''))
         except Refused:
             self.send('VendorRefused', 0)
             raise

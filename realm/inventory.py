@@ -127,16 +127,24 @@ class Item(Kept):
         return cls(Kind('gold', 420410, GOLD, amount))
 
     @property
+    def worth(self):
+        """What merchants pay for one: half of what they ask. Gold is worth itself."""
+        return self.kind.value if self.kind.type == GOLD else (self.kind.value + 1) // 2
+
+    @property
     def description(self):
+        return self.describe(self.worth)
+
+    def describe(self, price):
         kind = self.kind
-        flags = kind.flags | (HAS_VALUE if kind.value else 0) | TYPES.get(kind.type, (0, 0))[1] & TYPE_FLAGS
+        flags = kind.flags | (HAS_VALUE if price else 0) | TYPES.get(kind.type, (0, 0))[1] & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
         return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                kind.value, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
+                price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)

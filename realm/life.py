@@ -13,6 +13,7 @@ AIMS_ANEW = 250                 # at most so often while it pursues, and only wh
 MOVED = 50
 BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its half it is told, in seconds
 LIES = 20000                    # until somebody dead goes
+FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
 HEALS_WITHIN = 300
 HIT = 25                        # adrenaline that each one brings
@@ -27,6 +28,7 @@ class Creature:
         self.place, self.agent, self.range, self.is_hostile = place, agent, range, is_hostile
         self.home, self.drops = home or agent.at, drops
         self.goes = None                    # when it vanishes, once it is dead
+        self.has_fallen = False
         self.until = 0                      # when it does something else
         self.victim, self.aimed = None, (math.inf, math.inf)
         self.has_struck = self.is_fighting = False
@@ -99,15 +101,23 @@ class Creature:
         """Until a healer comes, or else it goes and comes back as somebody new."""
         place = self.place
         if self.goes is None:
-            self.victim, self.is_fighting, self.goes = None, False, place.clock + LIES
-            if self.drops:
-                place.lay(self.agent.at, Item(KINDS[self.drops]), self.agent)
+            self.victim, self.is_fighting, self.has_fallen, self.goes = None, False, False, place.clock + LIES
             if self.agent.connection:
                 self.agent.connection.fall(LIES // 1000)
+        if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
+            self.has_fallen = True
+            self.leave_things()
         if place.clock >= self.goes + self.away:
             self.return_anew()
         elif place.clock >= self.goes:
             place.remove(self.agent)
+
+    def leave_things(self):
+        agent = self.agent
+        if self.drops:
+            self.place.lay(agent.at, Item(KINDS[self.drops]), agent)
+        if agent.skills and agent.winner:
+            agent.winner.offer_skills(agent)
 
     def return_anew(self):
         place, agent = self.place, self.agent

@@ -17,6 +17,7 @@ MASK = 1 << POINTS | 1 << DEFEATED | 1 << DAMAGE
 IN_ONE_MESSAGE = 64
 TIMER = 2                           # a flag of a score
 ARENA_MATCH = 1                     # what kind it is, for those who look for one
+WON, WON_BY_POINTS, DRAW = 2, 5, 14         # how it ends
 
 
 class Fighter(Player):
@@ -94,8 +95,14 @@ class Match:
         if self.place.clock >= self.next_row:
             self.add_row()
         if max(self.points) >= WINS or self.place.clock >= self.ends:
-            self.tell('ScoreSummary', *self.points, 0, *(coded.text(name) for name in NAMES))
+            self.tell_end()
             self.begin()
+
+    def tell_end(self):
+        first, second = self.points
+        how = DRAW if first == second else WON if max(self.points) >= WINS else WON_BY_POINTS
+        self.tell('MatchStatus', how, 0 if how == DRAW else 1 if first > second else 2)
+        self.tell('ScoreSummary', first, second, 0, *(coded.text(name) for name in NAMES))
 
     def add_row(self):
         """Three values for each column: there could be a third team."""

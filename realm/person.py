@@ -24,6 +24,9 @@ class Person:
     def gain(self, points):
         """Experience. Those whom the realm plays have enough of it."""
 
+    def win(self):
+        """One has beaten somebody, or a hero or pet has."""
+
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
 

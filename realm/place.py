@@ -29,12 +29,12 @@ DEAD = 0x10
 OPEN = 1
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
-FOE_EXPERIENCE = 100            # for the last blow
 SPARED = 20000                  # milliseconds, of who has just risen
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
 # Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
+HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 39, 41, 42
+LEVEL, NEW_LEVEL = 36, 37       # the second is celebrated
 ENERGY_FRACTION, ENERGY_RATE = 33, 43
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
@@ -75,6 +75,8 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
+        self.master = None              # of a hero or a pet: the player whom it follows
+        self.winner = None              # the player by whom it fell
         self.spared_until = 0           # on the place's clock, by bad tempers
         self.struck_at = place.clock
         self.item = None                # that is lying there
@@ -253,6 +255,11 @@ class Place:
         for viewer in self.viewers:
             viewer.send(*self.definitions[-1])
         return NPC | index
+
+    def describe_kind(self, agent):
+        """Model, profession and level of a creature."""
+        _, _, model, *_, profession, level, _ = self.definitions[agent.spawn_value ^ NPC]
+        return model, profession, level
 
     def define_chest(self, model, name):
         kind = len(self.chests)
@@ -433,9 +440,10 @@ class Place:
         for life in self.lives:
             if life.agent is victim is not agent:
                 life.struck(agent)
-        if victim.is_dead and agent.connection and not victim.connection:
-            agent.connection.gain(FOE_EXPERIENCE)
-            agent.connection.offer_skills(victim)
+        winner = agent.connection or agent.master
+        if victim.is_dead and winner and not victim.connection:
+            victim.winner = winner
+            winner.win()
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)

@@ -21,7 +21,12 @@ HOMES = {int(chapter): int(map) for chapter, map in re.findall(
 
 def experience(level):
     """With which one leaves that level behind."""
-    return (300 * level + 1700) * level
+    return (300 * level + 1700) * level if level < 22 else 15000 * level - 147400
+
+
+def count_levels(points):
+    """That so much experience has left behind."""
+    return next(level for level in itertools.count() if points < experience(level + 1))
 
 
 @dataclass
@@ -77,9 +82,13 @@ class Hero:
     secondary_profession: int = 0
     skills: tuple = ()               # in its bar
     character: Character = None      # that a mercenary is
+    owns: tuple = ()                 # kinds of items.toml
 
     def __post_init__(self):
         self.off = frozenset()       # slots that it doesn't use by itself
+        self.inventory = self.character.inventory if self.character else Inventory()
+        for kind in self.owns:
+            self.inventory.wear_or_carry(Item(KINDS[kind]))
 
 
 class Guild(Kept):
@@ -189,6 +198,7 @@ class Ticket:
     party: int = 0                   # with which one comes from another map
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
+    henchmen: tuple = ()             # that come along: the name, model, profession and level of each
 
 
 class World:

@@ -257,8 +257,11 @@ void CharView::SetWeapons(ItemId main, ItemId off)
     if (mainWeaponType == TYPE_MAUL && modifier(g_avServices.getItemModifierLong, MODIFIER_RAISED, 0))
         newStance = STANCE_MAUL_RAISED;
     if (mainWeaponType == TYPE_ROD || mainWeaponType == TYPE_STAFF)
+    {
         weaponClass = static_cast<uint8_t>(
             AvSoundClassOfType(modifier(g_avServices.getItemModifier, MODIFIER_SOUND, DEFAULT_SOUND)));
+        ModelPreload(FILE_BOLT);     // else the first one has landed before its textures are there
+    }
     if (offWeaponType == TYPE_SHIELD && mainWeaponType != TYPE_ROD && mainWeaponType != TYPE_JAVELIN)
         newStance = STANCE_SHIELD;
     SetStance(newStance);

@@ -5,7 +5,8 @@
 
 // --- Effects on characters ---
 
-constexpr FileId FILE_ARROW{8502};     // in the hand, before it is shot
+constexpr FileId FILE_ARROW{8502};      // in the hand, before it is shot
+constexpr FileId FILE_BOLT{424916};     // what rods and staffs throw
 constexpr FileId FILE_HEALED{9185};
 constexpr FileId FILE_ENERGY_CHANGED = FILE_HEALED;
 constexpr FileId FILE_HURT{9182};

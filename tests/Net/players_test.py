@@ -41,7 +41,7 @@ class Client(Equipment, Skills, Heroes, Talk, Searches, Trades, Merchants, Guild
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
         self.ticket = Ticket(None, Character(name), place.map, party)
-        self.heroes, self.pets = [], []
+        self.heroes, self.pets, self.hired = [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
@@ -296,9 +296,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                       (0, [dye], b"\0")):
             await carry_out(self.hero, self.hero.deal_in_parts(1, price, [], b"", 0, wanted, counts))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["blade", "red dye"], 40))
-        await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], 40, []))
-        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
-        self.assertEqual(len(self.hero.take("VendorRefused")), 4)
+        for price in 40, 20:                # he pays half
+            await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], price, []))
+        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 60))
+        self.assertEqual(len(self.hero.take("VendorRefused")), 5)
 
     async def test_what_comes_joins_what_is_there(self):
         for _ in range(19):
@@ -353,6 +354,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.gain(1250)                         # with the quests' 750 it is just enough
         EXPERIENCE, LEVEL = 0, 9
         self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1), (SKILL_POINTS, 1), (EARNED_POINTS, 1)])
+        NEW_LEVEL = 37
+        self.assertIn((NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
+        for message in "AttributeFreePoints", "AttributeTotalPoints":
+            self.assertEqual(hero.take(message), [(hero.agent.id, 5)])
+        hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
+        character = hero.ticket.character
+        self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -402,15 +410,36 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         beast.skills = [7, 8]
-        self.place.hurt(hero.agent, beast, 1, 0)
-        self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+        for former in 0, 1:
+            hero.offer_skills(beast)
+            self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+            self.assertEqual(len(hero.take("SkillCaptureEnd")), former)
         for skill in 9, 8, 7:
             await carry_out(hero, hero.capture(skill))
-        self.assertEqual((hero.take("KnownSkillAdd"), hero.ticket.character.skills), ([(8, 1)], (8,)))
-
-        beast.health, beast.skills = 1, [8]
-        self.place.hurt(hero.agent, beast, 1, 0)
+        character = hero.ticket.character
+        self.assertEqual((hero.take("KnownSkillAdd"), character.skills, character.bar[:2]), ([(8, 1)], (8,), [(8, 0), (0, 0)]))
+        beast.skills = [8]
+        hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
+
+        character.bar = [(8, 0)] * 8                # is full
+        beast.skills = [7]
+        hero.offer_skills(beast)
+        await hero.capture(7)
+        self.assertEqual(hero.take("SkillTest"), [(hero.agent.id, 7)])
+        for _ in range(2):                          # there is one to be placed
+            await carry_out(hero, hero.choose_place(3))
+        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 7, 8, 8, 8, 8])
+
+    async def test_all_of_a_party_gain_by_its_fights(self):
+        hero, friend = self.hero, self.friend
+        await hero.invite_by_name(friend.name)
+        await friend.accept_invitation(hero.party.id)
+        pet = hero.bring("Wolf", 420100, 5).agent
+        for agent in hero.agent, pet, friend.agent:
+            beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+            self.place.hurt(agent, beast, 1, 0)
+        self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
     async def test_mercenaries_come_along_until_they_are_deleted(self):
         hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
@@ -450,6 +479,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
         self.assertEqual(found, [blue, red, red, blue])
+
+        viewer, WON, WON_BY_POINTS, DRAW = arena.viewers[0], 2, 5, 14
+        for points, left, expected in ([10, 3], 1, (WON, 1)), ([3, 4], 0, (WON_BY_POINTS, 2)), ([4, 4], 0, (DRAW, 0)):
+            match.points, match.ends = points, arena.clock + left * 1000
+            match.live()
+            self.assertEqual((viewer.take("MatchStatus"), match.points), ([expected], [0, 0]))
+
+    async def test_henchmen_come_along_until_they_are_sent_away(self):
+        hero = self.hero
+        hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.bring_company()
+        (_, wen, *others), _ = hero.take("HenchmanJoin")
+        self.assertEqual(others, ["Wen", 6, 10])
+        await hero.remove_henchman(wen)
+        self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
+        self.assertIsNone(hero.find(wen))
+        hero.leave_party()
+        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11

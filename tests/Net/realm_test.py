@@ -30,7 +30,7 @@ class Viewer:
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
                                                                 title=0, chapter=1, level=5))
 
-    def gain(self, points):
+    def win(self):
         pass
 
     def offer_skills(self, fallen):

@@ -3,32 +3,34 @@
 
 namespace
 {
-// An arrow clears the ground between two people.
-class Arrow : public Agents
+// An arrow, and what staffs throw, clear the ground between two people.
+class Shots : public Agents
 {
 public:
-    Arrow() : Agents({2228, -165, 120}, {2476, 444, 0})
+    Shots() : Agents({2228, -165, 120}, {2476, 444, 0})
     {
         m_archer = Add(FIRST_PLAYER + 7, FROM, {-0.92f, 0.38f});
+        m_magus = Add(FIRST_PLAYER + 6, {FROM.x - 40, FROM.y - 60}, {-0.92f, 0.38f});
         m_target = Add(GUARD, TO, {0.92f, -0.38f});
         AvCharEquip(m_archer, 0, BOW);
-        ModelPreload(FileId{8502});     // else the first arrow isn't seen
+        AvCharEquip(m_magus, 0, STAFF);
     }
 
 private:
     void Play() override
     {
         constexpr float SECONDS = 0.8f;
-        constexpr EffectId ARROW{1};
+        constexpr EffectId ARROW{1}, BOLT{2};
         if (!IsNow(1))
             return;
         AvCharLaunchProjectile(m_archer, At(TO), SECONDS, ARROW, 1);
+        AvCharLaunchProjectile(m_magus, At(TO), SECONDS, BOLT, 2);
         AvCharAwaitProjectile(m_archer, 1, 0);
         AvCharHealthChange(m_target, m_archer, -0.2f, 0, 0);
     }
 
     static constexpr Vec2 FROM = {2680, 360}, TO = {2273, 528};     // on both sides of a dune
-    AgentId m_archer, m_target;
+    AgentId m_archer, m_magus, m_target;
 };
 
 // One falls from a chest that opens, one lies there, one is taken.
@@ -132,7 +134,7 @@ private:
 };
 
 const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, {1000, 640});
-const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Arrow>, {1000, 640});
+const SceneEntry s_shots("arrow", MakeSceneOfArchive<Shots>, {1000, 640});
 const SceneEntry s_things("things", MakeSceneOfArchive<Things>, {1000, 640});
 const SceneEntry s_rings("rings", MakeSceneOfArchive<Rings>, {1000, 640});
 }

@@ -84,5 +84,8 @@ uint32_t GrTextureGetPixels(HGrTexture texture);
 // The alpha of a DXT5 texture at a place that runs from 0 to 1 in both directions. Waits for the texture's file.
 uint32_t GrTextureSampleAlpha(HGrTexture texture, float u, float v, uint32_t level = 0);
 
-// Off: neither changes nor files wait for a later frame.
+// Off: neither changes nor files that were read wait for a later frame.
 void GrTextureSetWorkBudget(bool on);
+
+// Frames also wait for the disk, since nobody sees them.
+void GrTextureWaitForFiles(bool on);

@@ -10,10 +10,10 @@ struct Pace
 {
     uint32_t passes;     // between two looks at the same file
     size_t mostBytes;
-    bool waits;     // for what is being read, and reads itself what nobody has begun to
 };
-constexpr Pace USUAL = {10, 0xFFFF, false}, HURRIED = {1, 0x200000, true};
+constexpr Pace USUAL = {10, 0xFFFF}, HURRIED = {1, 0x200000};
 constinit Pace s_pace = USUAL;
+constinit bool s_waits = false;     // for what is being read, and reads itself what nobody has begun to
 
 constexpr FileRetry RETRY = {.archiveFilesCome = true};
 }
@@ -82,11 +82,16 @@ void GrTextureCache::Poll()
             return;
         loader->m_lastPoll = m_pass;
         m_loading.Append(*loader);
-        loader->Load(s_pace.waits && loader->HasOpenFile(), &bytes);
+        loader->Load(s_waits && loader->HasOpenFile(), &bytes);
     }
 }
 
 void GrTextureCache::SetHurry(bool on)
 {
     s_pace = on ? HURRIED : USUAL;
+}
+
+void GrTextureWaitForFiles(bool on)
+{
+    s_waits = on;
 }

@@ -65,7 +65,7 @@ public:
 
     // Once a frame.
     void Poll();
-    static void SetHurry(bool on);     // frames may take longer, since nobody sees them
+    static void SetHurry(bool on);     // frames may take longer
 
 private:
     friend class CIGrTextureLoader;

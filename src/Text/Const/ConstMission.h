@@ -16,12 +16,15 @@ enum MissionKind : uint32_t
 {
     MISSION_WILDERNESS = 2,
     MISSION_GUILD_HALL = 4,
+    MISSION_OF_OUTPOST = 5,     // an outpost, and the mission that its party plays there
+    MISSION_CONTEST = 6,        // the same for parties of all regions, who play against each other
     MISSION_STORY = 14,
     MISSION_DUNGEON = 18,
     MISSION_MARKET = 19,     // where players of all regions meet
     MISSION_NOWHERE = 21
 };
 constexpr uint32_t MISSION_KINDS_TO_PLAY = 1 << MISSION_WILDERNESS | 1 << MISSION_STORY | 1 << MISSION_DUNGEON;
+constexpr uint32_t MISSION_KINDS_WITH_TASKS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_CONTEST;
 
 enum MissionFlags : uint32_t
 {

@@ -170,6 +170,7 @@ private:
     {
         MapSetTerrainRange(static_cast<uint32_t>(on ? TrnBudget::ALL : TrnBudget::PLAY));
         GrTextureSetWorkBudget(!on);
+        GrTextureWaitForFiles(on);
         ModelSetUnseen(on);
     }
 

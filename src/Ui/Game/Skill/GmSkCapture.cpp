@@ -93,16 +93,22 @@ void SkCapture::Create(const FrCreateMsg& in)
                                 ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary, Str2(GmSkGetProfessionName(second))}
                                 : CodedText{TEXT_SKILLS_OF_PROFESSION, primary}});
     FrShow(Child(TITLE), !offer.listA.empty());
-    bool isAnyNew = false;
+    SkillId firstNew{};
+    bool isAnyKnown = false;
     for (const uint32_t number : offer.listA)
     {
-        const bool isKnown = CharCliKnownSkillGetCount(SkillId{number}) != 0;
-        isAnyNew |= !isKnown;
-        FrSendMessage(list, GmSkListAddMsg{{SkillId{number}, isKnown ? GM_SK_ENTRY_KNOWN : 0u}});
+        const SkillId skill{number};
+        const bool isKnown = CharCliKnownSkillGetCount(skill) != 0;
+        isAnyKnown |= isKnown;
+        if (!isKnown && firstNew == SkillId{})
+            firstNew = skill;
+        FrSendMessage(list, GmSkListAddMsg{{skill, isKnown ? GM_SK_ENTRY_KNOWN : 0u}});
     }
-    CtlTextMlSetText(Child(HELP), offer.listA.empty() ? TEXT_NO_SKILL_TO_CAPTURE
-                                  : isAnyNew          ? TEXT_LEARN_WHICH_SKILL
-                                                      : TEXT_ALL_SKILLS_KNOWN);
+    if (isAnyKnown && firstNew != SkillId{})     // else the list would begin with one that can't be captured
+        FrSendMessage(list, GmSkListChooseMsg{{firstNew}});
+    CtlTextMlSetText(Child(HELP), offer.listA.empty()     ? TEXT_NO_SKILL_TO_CAPTURE
+                                  : firstNew != SkillId{} ? TEXT_LEARN_WHICH_SKILL
+                                                          : TEXT_ALL_SKILLS_KNOWN);
     Update();
 }
 

@@ -51,24 +51,28 @@ bool CountsFoes(const ConstMission& map)
     return map.flags & 0x10000000;
 }
 
+bool HasTasks(const ConstMission& map)
+{
+    return MISSION_KINDS_WITH_TASKS >> map.kind & 1;
+}
+
 // Whether there is nothing left to do here. Some kinds of maps don't tell.
 bool IsMapDone()
 {
-    constexpr uint32_t MISSION = 5, PLACE = 6, TELLING_WORLDS = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 6, ALL = 3;
+    constexpr uint32_t TELLING_WORLDS = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 6, ALL = 3;
     const MapId id = MsCliGetMapId();
     if (id >= MISSION_NONE)
         return true;
     const ConstMission& map = ConstMissionGet(id);
     if (CountsFoes(map) && CharCliGetEffectWordB() > 0)
         return false;
-    if (map.kind != MISSION && map.kind != PLACE)
+    if (!HasTasks(map))
         return true;
     return map.worldMap < 32 && TELLING_WORLDS >> map.worldMap & 1 && CharCliFlagSetTest34(IdNumber(id)) == ALL;
 }
 
 CodedText GetFoesTip(const AgentId&)
 {
-    constexpr uint32_t MISSION = 5, PLACE = 6;
     const MapId id = MsCliGetMapId();
     if (id >= MISSION_NONE)
         return TEXT_NOTHING_TO_EARN;
@@ -76,7 +80,7 @@ CodedText GetFoesTip(const AgentId&)
     if (CountsFoes(map))
         return CharCliGetEffectWordB() == 0 ? CodedText{TEXT_FOES_ARE_BEATEN, Num1(CharCliGetEffectWordA())}
                                             : CodedText{TEXT_MORE_FOES_ARE_LEFT, Num1(CharCliGetEffectWordA())};
-    if (map.kind != MISSION && map.kind != PLACE)
+    if (!HasTasks(map))
         return TEXT_NOTHING_TO_EARN;
     return IsMapDone()         ? TEXT_MISSION_HAS_ALL_TASKS
            : map.worldMap == 0 ? TEXT_PLACE_NOT_EXPLORED

@@ -25,15 +25,19 @@ public:
         { return coded && *coded ? CodedText(coded) : CodedText(TEXT_UNNAMED); };
         CtlTextSetText(Child(LINE), {TEXT_SCORE_LINE, Str1(name(in.name1)), Num1(in.points1), Num2(in.points2),
                                      Str2(name(in.name2))});
+        FrTimerKill(Frame(), 0);
+        FrTimerSet(Frame(), 0, SECONDS);
     }
     void Close() { FrDestroy(Frame()); }
 
 private:
     static constexpr uint32_t LINE = 0;
+    static constexpr float SECONDS = 10;     // the next match has begun
 };
 constexpr FrRow<ScoreSummary> ROWS[] = {
     FrOn<FrCreateMsg, &ScoreSummary::Create>,
     FrOn<FrPressMsg, &ScoreSummary::Close>,
+    FrOn<FrTimerMsg, &ScoreSummary::Close>,
     FrHear<ScoreSummaryShown, &ScoreSummary::Show>,
 };
 }
