@@ -7,7 +7,7 @@ namespace
 constexpr FileId PERSON{420000}, FARMER{420030}, SMITH{420040}, SCHOLAR{420050}, GUARD{420060}, TRAVELLER{420070};
 constexpr FileId WOLF{420100}, BEAR{420110}, HOUSE{420200}, TREE{420300}, PINE{420310}, BUSH{420320}, BIRCH{420330},
     REEDS{420340}, ROCK{420410}, WALL{420420}, FENCE{420430}, TOWER{420440}, BRIDGE{420450}, JETTY{420458},
-    LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495};
+    LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495}, FOUNTAIN{420282};
 constexpr uint32_t FIRST_WEAPON = 420500;
 
 // Who lives in the valley, and what they live beside.
@@ -126,7 +126,7 @@ public:
             float x, y, width;
         } THINGS[] = {{PERSON, -330, -420, 60}, {SCHOLAR, -170, -420, 60}, {WOLF, -10, -420, 60},
                       {BEAR, 130, -420, 70},    {ROCK, 270, -420, 90},     {PINE, -420, 250, 170},
-                      {TREE, 0, 250, 230},      {HOUSE, 400, 420, 300}};
+                      {TREE, 0, 250, 230},      {HOUSE, 400, 420, 300},    {FOUNTAIN, -150, -100, 260}};
         ModelImpostorsCreate();
         for (const auto& [file, x, y, width] : THINGS)
         {

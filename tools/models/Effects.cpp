@@ -10,7 +10,8 @@
 namespace
 {
 constexpr uint32_t EFFECTS_FILE = 206255;
-constexpr uint32_t FADED = 1;     // the word of all translucent materials
+constexpr uint32_t FADED = 1;          // the word of all translucent materials
+constexpr uint32_t ALPHA_ONLY = 2;     // and of those that draw only where something is
 constexpr uint32_t MOST_ACTIVE = 4;
 
 struct Layer
@@ -53,7 +54,7 @@ std::vector<uint32_t> CombineIds(const std::vector<Layer>& layers)
         if (std::ranges::find(ids, layer.effect) == ids.end())
             ids.push_back(layer.effect);
     std::ranges::sort(ids, std::greater());
-    std::vector<uint32_t> words = {FADED};
+    std::vector<uint32_t> words = {FADED, ALPHA_ONLY};
     for (uint32_t chosen = 1; chosen < 1u << ids.size(); ++chosen)
     {
         if (std::popcount(chosen) > int{MOST_ACTIVE})
@@ -139,10 +140,11 @@ bool MakeEffects(const std::string& path, const Palette& palette, const Output& 
     table.Set(MATERIAL_COUNT, 1);
     table.Point(MATERIALS);
     table.Put(IdNumber(WATER_SURFACE));
-    const size_t faded = PutSubstitute(table, FADED_WATER_SURFACE), same = PutSubstitute(table, WATER_SURFACE);
+    const size_t faded = PutSubstitute(table, WATER_SURFACE_FADED), alpha = PutSubstitute(table, WATER_SURFACE_ALPHA),
+                 same = PutSubstitute(table, WATER_SURFACE);
     table.Point(SUBSTITUTES);
     for (const uint32_t word : words)
-        table.PutOffset(word == FADED ? faded : same);
+        table.PutOffset(word == FADED ? faded : word == ALPHA_ONLY ? alpha : same);
     table.Set(COLOR_COUNT, static_cast<uint32_t>(layers.size()));
     table.Point(COLORS);
     for (const Layer& layer : layers)

@@ -3,8 +3,9 @@
 
 #include "ModelFile.h"
 
-// The material of calm water, and the one that takes its place while a model fades. Both take the same textures.
-constexpr FileId WATER_SURFACE{429986}, FADED_WATER_SURFACE{429992};
+// The material of calm water, and those that take its place while a model fades, and where only its alpha is drawn. All of
+// them take the same textures.
+constexpr FileId WATER_SURFACE{429986}, WATER_SURFACE_FADED{429992}, WATER_SURFACE_ALPHA{429994};
 constexpr uint32_t WATER_SURFACE_TEXTURES = 2;
 
 // One for each of the model's waters.
