@@ -283,7 +283,7 @@ void OnButton(const SDL_MouseButtonEvent& event)
                                                     WinInject::Button::EXTRA_2};
     if (event.button >= SDL_BUTTON_LEFT && event.button <= SDL_BUTTON_X2)
         WinMouseButtonMessage(WindowOf(event.windowID), BUTTONS[event.button - SDL_BUTTON_LEFT],
-                              event.state == SDL_PRESSED);
+                              event.state == SDL_PRESSED, event.timestamp);
 }
 
 // The window manager answers later, and what is asked before its answer would be lost or misplaced.
@@ -403,6 +403,35 @@ void OnEvent(const SDL_Event& event)
                         MakeLParam(GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)));
         break;
     }
+}
+
+// When the user pressed or released a button of the mouse, as the display server tells it; 0 for other news.
+Uint32 TimeOfButton(const SDL_SysWMmsg& news)
+{
+    if (news.subsystem != SDL_SYSWM_X11)
+        return 0;
+    const XEvent& event = news.msg.x11.event;
+    return event.type == ButtonPress || event.type == ButtonRelease ? static_cast<Uint32>(event.xbutton.time) : 0;
+}
+
+// What the host has to tell. It dates events when it fetches them, which is late while the thread is busy: of two clicks
+// nobody could say whether they were a double one. So buttons get the time that the display server gave them.
+std::vector<SDL_Event> TakeEvents()
+{
+    std::vector<SDL_Event> events;
+    Uint32 when = 0;
+    for (SDL_Event event; SDL_PollEvent(&event);)
+    {
+        if (event.type == SDL_SYSWMEVENT)     // comes before what the host makes of it
+        {
+            when = TimeOfButton(*event.syswm.msg);
+            continue;
+        }
+        if (when && (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP))
+            event.button.timestamp = when;
+        events.push_back(event);
+    }
+    return events;
 }
 
 // The host reports every held key as released just before the focus goes. Nobody released them: the window learns of
@@ -616,6 +645,7 @@ bool OpenDisplay(std::string* failure)
             *failure = "the display that DISPLAY or WAYLAND_DISPLAY names can't be opened";
         return false;
     }
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     XSetErrorHandler(PassError);
     XSetIOErrorHandler(EndWithDisplay);
     std::signal(SIGPIPE, SIG_IGN);     // or writing to a display that has gone ends the program first
@@ -663,9 +693,7 @@ void WinPumpHost()
 {
     if (!t_hasDisplay)
         return;
-    std::vector<SDL_Event> events;
-    for (SDL_Event event; SDL_PollEvent(&event);)
-        events.push_back(event);
+    std::vector<SDL_Event> events = TakeEvents();
     DropReleasesByFocusLoss(events);
     for (const SDL_Event& event : events)
         OnEvent(event);

@@ -3,15 +3,12 @@
 
 #include <algorithm>
 #include <bitset>
-#include <chrono>
 #include <cstdlib>
 #include <utility>
 
 namespace
 {
-using Clock = std::chrono::steady_clock;
-
-constexpr auto DOUBLE_CLICK_TIME = std::chrono::milliseconds(500);
+constexpr uint32_t DOUBLE_CLICK_MS = 500;
 constexpr int DOUBLE_CLICK_DISTANCE = 4;
 
 constexpr int SCAN_CTRL = 0x1D;
@@ -34,7 +31,7 @@ struct State
     WPARAM buttons = 0;            // held, as mouse messages tell it
     POINT position = {};           // in the window's client area
     int lastButton = -1;           // pressed last, for double clicks
-    Clock::time_point lastPress;
+    uint32_t lastPress = 0;
     POINT lastPlace = {};
     HWND under = 0;       // the mouse is over it
     HWND tracked = 0;     // wants to hear that the mouse left
@@ -173,7 +170,7 @@ void WinMouseMoveMessage(HWND window, int x, int y)
 
 namespace
 {
-MSG ButtonMessage(HWND window, WinInject::Button which, bool down)
+MSG ButtonMessage(HWND window, WinInject::Button which, bool down, uint32_t when)
 {
     const bool wantsDoubles = GetClassLongPtr(window, GCL_STYLE) & CS_DBLCLKS;
     State& state = Input();
@@ -184,12 +181,11 @@ MSG ButtonMessage(HWND window, WinInject::Button which, bool down)
     bool isDouble = false;
     if (down)
     {
-        const auto now = Clock::now();
-        isDouble = wantsDoubles && state.lastButton == button && now - state.lastPress <= DOUBLE_CLICK_TIME &&
+        isDouble = wantsDoubles && state.lastButton == button && when - state.lastPress <= DOUBLE_CLICK_MS &&
                    std::abs(place.x - state.lastPlace.x) <= DOUBLE_CLICK_DISTANCE &&
                    std::abs(place.y - state.lastPlace.y) <= DOUBLE_CLICK_DISTANCE;
         state.lastButton = isDouble ? -1 : button;     // a third press starts anew
-        state.lastPress = now;
+        state.lastPress = when;
         state.lastPlace = place;
         state.buttons |= BUTTON_FLAG[button];
     }
@@ -203,9 +199,9 @@ MSG ButtonMessage(HWND window, WinInject::Button which, bool down)
 }
 }
 
-void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
+void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down, uint32_t when)
 {
-    PostOfMouse(ButtonMessage(window, which, down));
+    PostOfMouse(ButtonMessage(window, which, down, when));
 }
 
 void WinMouseWheelMessage(HWND window, int delta)
@@ -293,7 +289,7 @@ void MouseMove(HWND window, int x, int y)
 }
 void MouseButton(HWND window, Button button, bool down)
 {
-    WinMouseButtonMessage(window, button, down);
+    WinMouseButtonMessage(window, button, down, GetTickCount());
 }
 void MouseWheel(HWND window, int delta)
 {

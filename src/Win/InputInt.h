@@ -17,7 +17,7 @@ void WinTextMessage(HWND window, const WCHAR* text);
 void WinKeyArrived(HWND window, const WinKeyAct& key, bool down);     // behind the input method
 void WinTextArrived(HWND window, const WCHAR* text);
 void WinMouseMoveMessage(HWND window, int x, int y);
-void WinMouseButtonMessage(HWND window, WinInject::Button button, bool down);
+void WinMouseButtonMessage(HWND window, WinInject::Button button, bool down, uint32_t when);     // on any clock of ms
 void WinMouseWheelMessage(HWND window, int delta);
 void WinMouseLeaveMessage(HWND window);
 void WinFocusMessages(HWND window, bool focused);
@@ -39,8 +39,8 @@ char16_t WinUsCharacter(int virtualKey);
 
 // --- The host's display
 
-bool WinHasDisplay();     // this thread's windows are on it
-void WinPumpHost();       // turns what the host reports into messages
+bool WinHasDisplay();       // this thread's windows are on it
+void WinPumpHost();         // turns what the host reports into messages
 void WinReportMounts();     // likewise, of discs that come and go
 void WinForgetWindowsOf(const WinQueue& queue);
 

@@ -139,5 +139,8 @@ inline BOOL FailWith(DWORD error)
     return FALSE;
 }
 
+// The session ends, and nobody answers any more.
+void WinEndMessageBoxes();
+
 // Starts a program of the host, and answers 0 or an errno. Signals that this process ignores are none of its concern.
 int WinSpawn(pid_t* process, char* const* arguments, const posix_spawn_file_actions_t* actions = nullptr);

@@ -63,12 +63,15 @@ void WinWarmHeap()
     const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
     if (end < start + WARM || madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE) != 0)
         return;
-    // Touching them leaves the address space to others, which MADV_POPULATE_WRITE would lock.
+    // Page by page, for others wait to change the address space meanwhile. The heap may shrink before this is done: what it
+    // gave back can't be had, and isn't touched.
     std::thread(
         [start]
         {
-            for (size_t done = 0; done < WARM; done += PAGE)
-                asm volatile("lock orl $0, (%0)" : : "r"(start + done) : "memory");
+            const auto take = [](uintptr_t page)
+            { return madvise(reinterpret_cast<void*>(page), PAGE, MADV_POPULATE_WRITE) == 0; };
+            for (uintptr_t page = start; page < start + WARM && take(page);)
+                page += PAGE;
         })
         .detach();
 }

@@ -1,15 +1,65 @@
 #include "Win/File.h"
+#include "Win/KernelInt.h"
 #include "Win/System.h"
 #include "Win/WindowInt.h"
 
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <new>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <unistd.h>
+#include <utility>
 #include <vector>
 
 #include <SDL2/SDL_messagebox.h>
 
 namespace
 {
+// The host shows a box from another process, which begins as a copy of this one, and the calling thread waits for its end.
+// It would pass over the end of the session, and live on without this process.
+struct Boxes
+{
+    std::atomic<bool> areOver;
+    std::atomic<pid_t> processes[8];     // while a box begins, this one
+};
+thread_local std::atomic<pid_t>* t_box = nullptr;     // the thread's
+
+Boxes& TheBoxes()
+{
+    static Boxes& boxes =
+        *new (mmap(nullptr, sizeof(Boxes), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Boxes{};
+    return boxes;
+}
+
+void BeginCopy()
+{
+    if (!t_box)
+        return;
+    std::signal(SIGTERM, SIG_DFL);
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    if (t_box->exchange(getpid()) != getppid() || TheBoxes().areOver)
+        _exit(1);
+}
+
+// False when nobody could see it. The answer is 0 when it was closed without one.
+bool ShowOnHost(const SDL_MessageBoxData& box, int* answer)
+{
+    [[maybe_unused]] static const int s_registered = pthread_atfork(nullptr, nullptr, BeginCopy);
+    if (WinIsUnattended() || TheBoxes().areOver)
+        return false;
+    for (std::atomic<pid_t>& process : TheBoxes().processes)
+        if (pid_t none = 0; !t_box && process.compare_exchange_strong(none, getpid()))
+            t_box = &process;
+    const bool isShown = SDL_ShowMessageBox(&box, answer) == 0;
+    if (t_box)
+        *std::exchange(t_box, nullptr) = 0;
+    return isShown;
+}
+
 // Buttons from left to right; the first is the answer of the Enter key and of nobody, the last that of Escape.
 std::vector<SDL_MessageBoxButtonData> Buttons(UINT type)
 {
@@ -29,7 +79,6 @@ std::vector<SDL_MessageBoxButtonData> Buttons(UINT type)
 int Show(const std::string& text, const std::string& caption, UINT type)
 {
     const auto buttons = Buttons(type);
-    int answer = buttons.front().buttonid;
     SDL_MessageBoxData box = {};
     const UINT icon = type & 0xF0;
     box.flags = icon == MB_ICONERROR     ? SDL_MESSAGEBOX_ERROR
@@ -39,11 +88,23 @@ int Show(const std::string& text, const std::string& caption, UINT type)
     box.message = text.c_str();
     box.numbuttons = static_cast<int>(buttons.size());
     box.buttons = buttons.data();
-    if (WinIsUnattended() || SDL_ShowMessageBox(&box, &answer) != 0)
+    int answer = 0;
+    if (!ShowOnHost(box, &answer))
+    {
         fprintf(stderr, "%s: %s\n", caption.c_str(), text.c_str());
-    return answer > 0 ? answer : buttons.back().buttonid;     // closed without an answer
+        answer = TheBoxes().areOver ? 0 : buttons.front().buttonid;
+    }
+    return answer > 0 ? answer : buttons.back().buttonid;
 }
 }     // namespace
+
+void WinEndMessageBoxes()
+{
+    TheBoxes().areOver = true;
+    for (const std::atomic<pid_t>& process : TheBoxes().processes)
+        if (const pid_t id = process; id != 0 && id != getpid())
+            kill(id, SIGTERM);
+}
 
 BOOL WinIsUnattended()
 {

@@ -342,6 +342,7 @@ BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
                 if (errno != EINTR)
                     return;
             s_routine.load()(CTRL_CLOSE_EVENT);
+            WinEndMessageBoxes();
         })
         .detach();
     struct sigaction action = {};

@@ -35,8 +35,8 @@ public:
     WinQueue& operator=(const WinQueue&) = delete;
 
     // From any thread.
-    bool Post(const MSG& message);         // false once the thread has ended
-    void PostMove(const MSG& message);     // takes the place of a move that is still the last message
+    bool Post(const MSG& message);                  // false once the thread has ended
+    void PostMove(const MSG& message);              // takes the place of a move that is still the last message
     void Forget(const WinMessageFilter& which);     // drops what waits and fits
     void ForgetSocket(UINT message, WPARAM socket);
     void Close();

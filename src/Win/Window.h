@@ -366,7 +366,7 @@ constexpr int IDYES = 6;
 constexpr int IDNO = 7;
 
 // Shows a message and waits for the answer. With KY_UNATTENDED set, or where no display is, it prints the message to
-// standard error and answers IDOK or IDYES at once.
+// standard error and answers IDOK or IDYES at once. When the session ends, the message counts as closed without an answer.
 int MessageBoxW(HWND owner, const WCHAR* text, const WCHAR* caption, UINT type);
 int MessageBoxA(HWND owner, const char* text, const char* caption, UINT type);
 

@@ -163,4 +163,8 @@ TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
     EXPECT_EQ(Read(m_opened).find("Tarn"), std::string::npos) << "nobody is first";
     tell(SET + 1, 0, u"Elin");
     EXPECT_EQ(Read(m_opened).find("Elin"), std::string::npos) << "of another board";
+
+    FrSetLabel(m_opened, TextId{3});     // as it was called for somebody else
+    GamePost(FeatBoardOpened{{}, SET});
+    EXPECT_EQ(FrGetLabel(m_opened), std::u16string()) << "that one is nobody's";
 }

@@ -67,6 +67,12 @@ TEST_F(UiCtlProgressTest, AStatusBarFadesToAnotherKindUnlessItIsPale)
         EXPECT_FALSE(fades(RED, 0));
         EXPECT_EQ(fades(RED, 3), style == 0);
 
+        FrShow(bar, false);
+        FrSendMessage(bar, UiCtlProgressTintMsg{NO_TINT});
+        FrShow(bar, true);
+        Show();
+        EXPECT_EQ(CountModels(bar, OVERLAY), 0u) << "nobody has seen the old one";
+
         CtlProgressSet(bar, 5, 10);
         FrSendMessage(bar, UiCtlProgressThresholdMsg{10});
         Show();

@@ -65,6 +65,9 @@ public:
         const UiScreen screen = UiGetState();
         if (screen != m_screen)
             std::fprintf(stderr, "He sees screen %u\n", static_cast<uint32_t>(screen));
+        if (m_screen == UiScreen::GAME && screen != m_screen)
+            for (const WPARAM key : KEYS)     // held with Ctrl or Shift, Enter would play no character
+                PostKey(WM_KEYUP, key);
         m_screen = screen;
         if (Clock::now() > m_end)
             return EvtRequestQuit();

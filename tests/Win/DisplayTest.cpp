@@ -5,6 +5,7 @@
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -61,8 +62,10 @@ bool Drive(const std::string& commands, UINT until)
 
 HWND OpenWindow(POINT corner = {100, 100})
 {
-    const WNDCLASSW windowClass = {
-        .lpfnWndProc = Keep, .hCursor = LoadCursorW(nullptr, IDC_ARROW), .lpszClassName = u"Dramhold_Test_Class"};
+    const WNDCLASSW windowClass = {.style = CS_DBLCLKS,
+                                   .lpfnWndProc = Keep,
+                                   .hCursor = LoadCursorW(nullptr, IDC_ARROW),
+                                   .lpszClassName = u"Dramhold_Test_Class"};
     RegisterClassW(&windowClass);
     const HWND window = CreateWindowExW(0, u"Dramhold_Test_Class", u"Scene", WS_OVERLAPPEDWINDOW | WS_VISIBLE, corner.x,
                                         corner.y, 408, 332, 0, nullptr, nullptr, nullptr);
@@ -182,6 +185,16 @@ TEST(Display, CursorsOutliveTheirCreatorAndTheLastWindow)
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheLastWindow"));
 }
 
+TEST(Display, ClicksCountWhenTheyHappened)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClicksCountWhenTheyHappened"));
+}
+
+TEST(Display, MessageBoxesEndWithTheirProgram)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.MessageBoxesEndWithTheirProgram"));
+}
+
 TEST(Display, ProgramsEndWithIt)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ProgramsEndWithIt"));
@@ -245,6 +258,26 @@ TEST(DISABLED_Scene, KeysMouseAndFocus)
     EXPECT_EQ(Find(WM_KILLFOCUS)->hwnd, window);
     EXPECT_EQ(Find(WM_KEYUP), nullptr);
     DestroyWindow(other);
+    DestroyWindow(window);
+}
+
+// A busy thread fetches its messages late.
+TEST(DISABLED_Scene, ClicksCountWhenTheyHappened)
+{
+    const HWND window = OpenWindow();
+    ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousemove 201 201", WM_MOUSEMOVE));
+    s_seen.clear();
+    std::thread user([] { std::system("xdotool click --repeat 2 --delay 100 1"); });
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_LBUTTONUP) != nullptr; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    user.join();
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_LBUTTONDBLCLK) != nullptr; }));
+    Settle();
+
+    s_seen.clear();
+    ASSERT_EQ(std::system("xdotool click --repeat 2 --delay 700 1"), 0);
+    EXPECT_TRUE(PumpUntil([] { return std::ranges::count(s_seen, WM_LBUTTONUP, &MSG::message) == 2; }));
+    EXPECT_EQ(Find(WM_LBUTTONDBLCLK), nullptr);
     DestroyWindow(window);
 }
 
@@ -428,6 +461,33 @@ TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheLastWindow)
         ASSERT_TRUE(Drive("mousemove 150 200 mousemove 160 210", WM_MOUSEMOVE));
         EXPECT_TRUE(PumpUntil(isShown)) << time;
         DestroyWindow(window);
+    }
+}
+
+// Whether that one ends in order or not.
+TEST(DISABLED_Scene, MessageBoxesEndWithTheirProgram)
+{
+    const auto isShown = []
+    { return std::system("test \"$(xdotool getactivewindow getwindowname 2>&1)\" = Alert") == 0; };
+    for (const int signal : {SIGTERM, SIGKILL})
+    {
+        ChildProcess program(
+            [&]
+            {
+                unsetenv("KY_UNATTENDED");
+                SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
+                std::thread(
+                    [&]
+                    {
+                        while (!isShown())
+                            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                        kill(getpid(), signal);
+                    })
+                    .detach();
+                return MessageBoxW(0, u"Text", u"Alert", MB_OKCANCEL);
+            });
+        EXPECT_EQ(program.Wait(), signal == SIGTERM ? IDCANCEL : ChildProcess::SIGNALLED + signal);
+        EXPECT_TRUE(PumpUntil([&] { return !isShown(); })) << signal;
     }
 }
 

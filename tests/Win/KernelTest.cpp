@@ -2,6 +2,7 @@
 
 #include "Support/ChildProcess.h"
 #include "Win/File.h"
+#include "Win/Memory.h"
 
 #include <gtest/gtest.h>
 
@@ -344,6 +345,20 @@ TEST(Memory, OfPagesCanBeReservedAndReadWithCare)
     EXPECT_EQ(bytes[7], 5);
     EXPECT_TRUE(VirtualFree(region, 0, MEM_RELEASE));
     EXPECT_FALSE(ReadProcessMemory(GetCurrentProcess(), region + 4096, bytes, sizeof bytes, &read));
+}
+
+// On a busy machine the first map is loaded before the heap is warm.
+TEST(Memory, OfTheHeapIsGivenBackWhileItWarms)
+{
+    ChildProcess program(
+        []
+        {
+            WinWarmHeap();
+            _heapmin();
+            Sleep(200);
+            return 0;
+        });
+    EXPECT_EQ(program.Wait(), 0);
 }
 
 TEST(Clocks, ConvertCalendarTimes)

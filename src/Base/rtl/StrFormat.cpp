@@ -51,10 +51,12 @@ public:
     // Copies a format's text up to its next conversion or its end, and answers that place.
     const Char* PutPlain(const Char* format)
     {
-        const Char* text = format;
-        while (*format && *format != '%')
-            ++format;
-        Put(text, static_cast<size_t>(format - text));
+        Char* at = m_at;
+        for (; at != m_end && *format && *format != '%'; ++format)
+            *at++ = *format;
+        m_at = at;
+        for (; *format && *format != '%'; ++format)
+            ++m_missed;
         return format;
     }
 
@@ -259,6 +261,20 @@ uint64_t TakeInteger(const StrConversion& c, Arguments& args)
     return word;
 }
 
+// What %u and %d give.
+template <typename Char>
+void PutDecimal(Output<Char>& out, uint32_t value, bool isSigned)
+{
+    const bool isNegative = isSigned && static_cast<int32_t>(value) < 0;
+    char text[12];
+    char* const end = text + sizeof text;
+    char* start = DigitsBefore(end, isNegative ? 0 - value : value, 10, nullptr);
+    if (isNegative)
+        *--start = '-';
+    for (; start != end; ++start)
+        out.Put(static_cast<Char>(*start));
+}
+
 template <typename Char>
 void PutConversion(Output<Char>& out, StrConversion& c, Arguments& args)
 {
@@ -306,6 +322,12 @@ size_t StrFormatInto(Char* buffer, size_t room, const Char* format, va_list list
     Output<Char> out(buffer, room);
     while (*(format = out.PutPlain(format)))
     {
+        if (format[1] == 'u' || format[1] == 'd')     // most conversions are so short
+        {
+            PutDecimal(out, va_arg(args.list, uint32_t), format[1] == 'd');
+            format += 2;
+            continue;
+        }
         const Char* at = format + 1;
         StrConversion c;
         if (!StrReadConversion(at, c))

@@ -1,5 +1,6 @@
 // The way of one event: what it does to the context, into the recording, and to the handlers.
 #include "Base/Error/Check.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Evt/EvtOs.h"
@@ -126,6 +127,8 @@ void EvtRecordNow(EvtContext& context, EvtType type, const void* payload, uint32
 {
     if (!context.recording || Record(context, type, payload, size, live))
         return;
+    LogPrint(LOG_FAILURE, "The game record has grown too long and is dropped: nothing is saved to '%S'",
+             context.recordFile);
     context.recording.reset();
     context.recordFile[0] = 0;
 }

@@ -245,11 +245,12 @@ private:
     bool m_isMarked = false, m_isMarkedOther = false;
 };
 
-// The old look fades out over the new one.
+// The old look fades out over the new one, where somebody has seen it.
 void Status::SetLook(const StatusLook& look)
 {
     m_oldLook = std::exchange(m_look, look);
-    const bool fades = m_oldLook.HasPicture() && m_look.HasPicture() && !FrTestStyle(Frame(), UI_CTL_PROGRESS_PALE);
+    const bool fades = m_oldLook.HasPicture() && m_look.HasPicture() && FrIsVisible(Frame()) &&
+                       !FrTestStyle(Frame(), UI_CTL_PROGRESS_PALE);
     m_fadeLeft = fades ? FADE_SECONDS : 0;
     if (fades)
         FrMsgSubscribe<FrTickMsg>(*this);

@@ -85,6 +85,12 @@ TextId FindText(const UiNameRule& rule, GmScript script)
 
 // --- One rule ---
 
+enum : uint32_t
+{
+    ICON,
+    TEXT
+};
+
 class NameRule : public CtlInstance
 {
 public:
@@ -94,7 +100,7 @@ public:
         ED_CHECK(m_rule.line < LINES);
         FrCreate(Frame(), {ICON, &CtlImageListProc, FR_STYLE_ARRANGED});
         FrCreate(Frame(), {TEXT, &CtlTextProc, CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED});
-        ShowIcon();
+        SetSign(NO_SIGN);
     }
     void Arrange(FrRoom& in)
     {
@@ -111,11 +117,11 @@ public:
     }
     void SetKept(const UiNameRuleKeptMsg& in)
     {
-        if (std::exchange(m_isKept, in.isKept) == in.isKept)
-            return;
-        ShowIcon();
-        ShowText();
+        if (std::exchange(m_isKept, in.isKept) != in.isKept)
+            ShowText();
     }
+    // Only then does the sign tell anything.
+    void OnText() const { SetSign(m_isKept ? TICK : CROSS); }
 
     static void Open()
     {
@@ -126,17 +132,12 @@ public:
     static void Close() { s_signs.reset(); }
 
 private:
-    enum : uint32_t
-    {
-        ICON,
-        TEXT
-    };
+    static constexpr int32_t NO_SIGN = -1, TICK = 1, CROSS = 3;
 
-    void ShowIcon() const
+    void SetSign(int32_t sign) const
     {
-        constexpr int32_t TICK = 1, CROSS = 3;
         if (s_signs)
-            FrSendMessage(Child(ICON), CtlImageListMsg{{s_signs.get(), m_isKept ? TICK : CROSS}});
+            FrSendMessage(Child(ICON), CtlImageListMsg{{s_signs.get(), sign}});
     }
     void ShowText() const
     {
@@ -159,6 +160,7 @@ constexpr FrRow<NameRule> RULE_ROWS[] = {
     FrOn<FrCreateMsg, &NameRule::Create>,
     FrOn<FrLayoutMsg, &NameRule::Arrange>,
     FrOn<FrMeasureMsg, &NameRule::Arrange>,
+    FrFrom<TEXT, CtlTextReady, &NameRule::OnText>,
     // from the control
     FrOn<UiNameRuleAlphabetMsg, &NameRule::SetAlphabet>,
     FrOn<UiNameRuleKeptMsg, &NameRule::SetKept>,

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdio>
 
 namespace
 {
@@ -110,16 +109,9 @@ GLuint MakeGammaProgram()
 
 // --- Life
 
-GfxDevice* GfxDevice::Create(HWND focusWindow, D3DPRESENT_PARAMETERS& parameters, HRESULT& result)
+GfxDevice* GfxDevice::Create(std::unique_ptr<GlContext> gl, HWND focusWindow, D3DPRESENT_PARAMETERS& parameters,
+                             HRESULT& result)
 {
-    std::string missing;
-    std::unique_ptr<GlContext> gl = GlContext::Create(missing);
-    if (!gl)
-    {
-        std::fprintf(stderr, "Direct3D: %s\n", missing.c_str());
-        result = D3DERR_NOTAVAILABLE;
-        return nullptr;
-    }
     const HWND window = parameters.hDeviceWindow ? parameters.hDeviceWindow : focusWindow;
     auto* device = new GfxDevice(std::move(gl), window);
     device->AddRef();

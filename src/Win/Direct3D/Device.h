@@ -49,8 +49,9 @@ using GfxPixelShader = GfxShaderOf<IDirect3DPixelShader9, GfxPixelCode>;
 class GfxDevice final : public IDirect3DDevice8, public GfxCounted
 {
 public:
-    // Null when it can't be made; the result says why.
-    static GfxDevice* Create(HWND focusWindow, D3DPRESENT_PARAMETERS& parameters, HRESULT& result);
+    // Null when it can't be made; the result says why. The context is awake.
+    static GfxDevice* Create(std::unique_ptr<GlContext> gl, HWND focusWindow, D3DPRESENT_PARAMETERS& parameters,
+                             HRESULT& result);
 
     GlContext& Gl()
     {

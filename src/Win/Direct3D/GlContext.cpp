@@ -34,12 +34,16 @@ public:
     {
         if (!m_context)
             return;
-        if (s_current == this)
-        {
-            eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-            s_current = nullptr;
-        }
+        Rest();
         eglDestroyContext(m_display, m_context);
+    }
+
+    void Rest() override
+    {
+        if (s_current != this)
+            return;
+        eglMakeCurrent(m_display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        s_current = nullptr;
     }
 
 private:

@@ -1,4 +1,5 @@
-// The OpenGL context that a Direct3D device draws with: one a device, used only on the device's thread.
+// The OpenGL context that a Direct3D device draws with: one a device, used only on the device's thread. The first device
+// gets the one that told what the adapter can do.
 //
 // It outlives the game's window. Where there is a display, a hidden window of its own keeps it; elsewhere it has none
 // (surfaceless EGL) and everything works but showing pictures.
@@ -15,8 +16,8 @@ struct GlLimits
 {
     std::string renderer;
     GLint samples = 0;
-    GLint size = 0;             // the longest edge that textures, cubes and surfaces can all have
-    GLfloat anisotropy = 1;     // 1: none
+    GLint size = 0;              // the longest edge that textures, cubes and surfaces can all have
+    GLfloat anisotropy = 1;      // 1: none
     bool isSoftware = false;     // the processor draws
 };
 
@@ -36,6 +37,11 @@ public:
         if (s_current != this)
             Activate();
     }
+
+    // Until somebody wakes it, on any thread, it keeps neither the thread nor the display. It may fail to wake while another
+    // thread has the display.
+    virtual void Rest() = 0;
+    bool Wake() { return Activate(); }
 
     const GlLimits& Limits() const { return m_limits; }
     virtual bool ShowsWindows() const { return false; }

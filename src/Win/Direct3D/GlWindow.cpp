@@ -3,6 +3,8 @@
 
 #include <SDL2/SDL.h>
 
+#include <utility>
+
 namespace
 {
 class DisplayContext final : public GlContext
@@ -12,7 +14,7 @@ public:
     {
         if (!WinVideoStart(&missing))
             return nullptr;
-        auto context = std::unique_ptr<DisplayContext>(new DisplayContext);
+        auto context = std::unique_ptr<DisplayContext>(new DisplayContext);     // has the display now
         if (context->Open())
             return context;
         missing = std::string("the display offers no OpenGL 3.3: ") + SDL_GetError();
@@ -21,16 +23,21 @@ public:
 
     ~DisplayContext() override
     {
-        if (s_current == this)
-        {
-            SDL_GL_MakeCurrent(nullptr, nullptr);
-            s_current = nullptr;
-        }
+        if (!TakeDisplay())
+            return;     // another thread has it: the rest goes with the program
+        LeaveThread();
         if (m_context)
             SDL_GL_DeleteContext(m_context);
         if (m_keeper)
             SDL_DestroyWindow(m_keeper);
         WinVideoStop();
+    }
+
+    void Rest() override
+    {
+        LeaveThread();
+        if (std::exchange(m_hasDisplay, false))
+            WinVideoStop();
     }
 
     bool ShowsWindows() const override { return true; }
@@ -70,12 +77,23 @@ private:
 
     bool Activate() override
     {
-        if (SDL_GL_MakeCurrent(m_keeper, m_context) != 0)
+        if (!TakeDisplay() || SDL_GL_MakeCurrent(m_keeper, m_context) != 0)
             return false;
         s_current = this;
         return true;
     }
 
+    bool TakeDisplay() { return m_hasDisplay = m_hasDisplay || WinVideoStart(); }
+
+    void LeaveThread()
+    {
+        if (s_current != this)
+            return;
+        SDL_GL_MakeCurrent(nullptr, nullptr);
+        s_current = nullptr;
+    }
+
+    bool m_hasDisplay = true;
     SDL_Window* m_keeper = nullptr;
     SDL_GLContext m_context = nullptr;
     int m_interval = -1;

@@ -24,12 +24,23 @@ bool ScreenFormat(D3DFORMAT format)
     return format == D3DFMT_X8R8G8B8 || format == D3DFMT_R5G6B5;
 }
 
+std::unique_ptr<GlContext> OpenContext()
+{
+    std::string missing;
+    std::unique_ptr<GlContext> context = GlContext::Create(missing);
+    if (!context)
+        std::fprintf(stderr, "Direct3D: %s\n", missing.c_str());
+    return context;
+}
+
 class Root final : public IDirect3D9, public GfxCounted
 {
 public:
-    Root(GlLimits limits, bool isVersion8)
-        : m_isVersion8(isVersion8), m_limits(std::move(limits)), m_screen(MeasureScreen())
+    Root(std::unique_ptr<GlContext> context, bool isVersion8)
+        : m_isVersion8(isVersion8), m_limits(context->Limits()), m_context(std::move(context)),
+          m_screen(MeasureScreen())
     {
+        m_context->Rest();
         std::ranges::copy_if(MODES, std::back_inserter(m_modes),
                              [&](const SIZE& mode)
                              { return mode.cx <= m_screen.cx && mode.cy <= m_screen.cy && !Same(mode, m_screen); });
@@ -177,8 +188,13 @@ public:
             return fault;
         if (type != D3DDEVTYPE_HAL)
             return D3DERR_NOTAVAILABLE;
+        std::unique_ptr<GlContext> context = std::move(m_context);
+        if (!context || !context->Wake())
+            context = OpenContext();
+        if (!context)
+            return D3DERR_NOTAVAILABLE;
         HRESULT result = D3D_OK;
-        *device = GfxDevice::Create(focusWindow, *parameters, result);
+        *device = GfxDevice::Create(std::move(context), focusWindow, *parameters, result);
         return result;
     }
 
@@ -200,21 +216,18 @@ private:
 
     const bool m_isVersion8;
     const GlLimits m_limits;
-    const SIZE m_screen;     // when it was last seen without a window
+    std::unique_ptr<GlContext> m_context;     // for the first device
+    const SIZE m_screen;                      // when it was last seen without a window
     std::vector<SIZE> m_modes;
 };
 
 IDirect3D9* CreateRoot(bool isVersion8)
 {
-    std::string missing;
-    const std::unique_ptr<GlContext> context = GlContext::Create(missing);
+    std::unique_ptr<GlContext> context = OpenContext();
     if (!context)
-    {
-        std::fprintf(stderr, "Direct3D: %s\n", missing.c_str());
         return nullptr;
-    }
     GfxFailFromEnvironment();
-    auto* root = new Root(context->Limits(), isVersion8);
+    auto* root = new Root(std::move(context), isVersion8);
     root->AddRef();
     return root;
 }

@@ -1,4 +1,5 @@
 #include "Base/Error/EdError.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Evt/EvtInt.h"
@@ -395,9 +396,13 @@ TEST_F(Evt, AReplayThatGoesAnotherWayIsTold)
     EXPECT_NE(s_seen.find("7:"), s_seen.npos);
 }
 
-TEST_F(Evt, RecordingsThatAreTooLongAreDropped)
+TEST_F(Evt, RecordingsThatAreTooLongAreDroppedAndTheLogTellsIt)
 {
     TestRoot root;
+    static int told;
+    const LogSink hear = [](uint32_t, const char16_t* text)
+    { told += std::u16string_view(text).find(u"too long") != std::u16string_view::npos; };
+    LogAddSink(hear);
     const struct
     {
         uint32_t size, count;
@@ -405,6 +410,7 @@ TEST_F(Evt, RecordingsThatAreTooLongAreDropped)
     } cases[] = {{60'000, 80, true}, {60'000, 90, false}, {65'535 - 12, 1, true}, {65'536 - 12, 1, false}};
     for (const auto& c : cases)
     {
+        told = 0;
         Run(
             [&c](const EvtInfo&, const void*)
             {
@@ -416,7 +422,9 @@ TEST_F(Evt, RecordingsThatAreTooLongAreDropped)
             "", u"C:\\record");
         End();
         EXPECT_EQ(std::filesystem::remove(root / "record"), c.isSaved) << c.size << " * " << c.count;
+        EXPECT_EQ(told, c.isSaved ? 0 : 1) << c.size << " * " << c.count;
     }
+    LogRemoveSink(hear);
 }
 
 // Record files come from outside: whatever they hold, the replay ends, and handlers see whole events only.

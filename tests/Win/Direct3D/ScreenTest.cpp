@@ -58,7 +58,8 @@ TEST(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
 TEST(DISABLED_Picture, ReachesTheScreen)
 {
     Held<IDirect3D9> root;
-    *root.Out() = Direct3DCreate9(D3D_SDK_VERSION);
+    std::thread([&] { *root.Out() = Direct3DCreate9(D3D_SDK_VERSION); })
+        .join();     // who asks first needn't be who draws
     ASSERT_TRUE(root);
     const HWND window = OpenWindow();
     D3DPRESENT_PARAMETERS parameters = {.BackBufferFormat = D3DFMT_X8R8G8B8,

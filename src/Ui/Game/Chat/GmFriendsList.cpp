@@ -85,6 +85,7 @@ public:
         room.Place(Child(ACTIONS), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
         room.Inset(MARGINS_LEFT, GAP);
         room.Place(Child(STATUS), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
+        room.Inset(MARGINS_RIGHT, GAP);
         room.Place(Child(NAME), MARGINS_FILL);
     }
     void Hover(const FrHoverMsg& in)

@@ -42,15 +42,17 @@ public:
                           UiCtlBulletMsg{false});
     }
     void ShowBullet(const GmNoticeBulletMsg& in) { FrShow(Child(BULLET), in.isShown); }
-    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({4, 2, 4, 2}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
     void Arrange(FrRoom& in)
     {
+        constexpr float GAP = 4, BELOW = 3;     // the top of the first line, so that it stands before the middle
         Margins room(in);
         if (FrIsShown(Child(BULLET)))
         {
-            constexpr float GAP = 4;
-            room.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
-            room.Inset(MARGINS_LEFT, GAP);
+            Margins bullet = room;
+            bullet.Inset(MARGINS_TOP, BELOW);
+            room.Inset(MARGINS_LEFT, FrMeasure(Child(BULLET)).width + GAP);
+            bullet.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT);
         }
         room.Place(Child(TEXT), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
     }

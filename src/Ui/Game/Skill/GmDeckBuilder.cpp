@@ -101,7 +101,7 @@ constexpr FrChild CHILDREN[] = {
     {ATTRIBUTES, nullptr, &ATTRIBUTES_PROC, FR_STYLE_ARRANGED},
     {PROFESSION, nullptr, &UiCtlDropListProc, FR_STYLE_ARRANGED},
     {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
-    {LABEL, nullptr, &CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED, TEXT_SECOND_PROFESSION},
+    {LABEL, nullptr, &CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED, TEXT_PROFESSION_CHOICE},
     {ROSTER, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
     {SKILLS, nullptr, &GmDeckSkillsProc},
     {TEMPLATES, nullptr, &TplMenuProc, FR_STYLE_ARRANGED},

@@ -149,10 +149,9 @@ Owned<HGrGeoset> MakeFlat(std::span<const FlatVertex> vertices, std::span<const 
 // A frame around the face, with one row of its texture from the outer edge in.
 Owned<HGrGeoset> MakeRingRow(const Rect& face, float outerRow, float innerRow)
 {
-    constexpr float WIDTH = 0.0234375f;
     constexpr uint16_t INDICES[] = {0, 1, 6, 0, 6, 5, 6, 1, 2, 6, 2, 7, 8, 7, 2, 8, 2, 3, 4, 9, 8, 4, 8, 3};
     std::vector<FlatVertex> vertices;
-    for (const auto& [inset, row] : {std::pair{0.0f, outerRow}, std::pair{WIDTH, innerRow}})
+    for (const auto& [inset, row] : {std::pair{0.0f, outerRow}, std::pair{UI_CARD_RING_WIDTH, innerRow}})
     {
         const Rect r = {face.x0 + inset, face.y0 + inset, face.x1 - inset, face.y1 - inset};
         const Vec2 corners[] = {{r.x0, r.y1}, {r.x1, r.y1}, {r.x1, r.y0}, {r.x0, r.y0}, {r.x0, r.y1}};

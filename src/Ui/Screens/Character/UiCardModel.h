@@ -28,4 +28,5 @@ Owned<HGrMaterial> UiCardMakeMaterial(HGrTexture texture);     // of a picture
 Owned<HGrModel> UiCardMakePicture(const Rect& face, const Rect& texture, HGrMaterial material);
 
 // Its texture transform 0 moves the light along.
+constexpr float UI_CARD_RING_WIDTH = 0.0234375f;
 Owned<HGrModel> UiCardMakeRing(const Rect& face);

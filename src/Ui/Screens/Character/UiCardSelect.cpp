@@ -32,7 +32,7 @@ enum class TextWay
 
 struct Card
 {
-    Owned<HGrModel> body, picture, ring;
+    Owned<HGrModel> body, picture;
     CtlLabel label;
     uint32_t cookie = 0;     // under which its text arrives, however the cards have changed by then
     bool isUpright = false;
@@ -40,7 +40,6 @@ struct Card
     std::vector<float> rows;     // of stacked characters: how far each lies below the one before
     Vec3 textPlace;
     FrArea textBox;     // of the face, in units of the interface
-    float ringWay = 0;
 };
 
 class UiCardSelect : public CtlInstance
@@ -97,6 +96,8 @@ private:
     std::unique_ptr<UiCardPath> m_path;
     std::vector<std::unique_ptr<Card>> m_cards;
     UiCardParts m_parts;
+    Owned<HGrModel> m_ring;     // around the chosen card
+    float m_ringWay = 0;
     uint32_t m_lastCookie = 0;
 
     FrArea m_size;
@@ -114,6 +115,7 @@ void UiCardSelect::Create(const FrCreateMsg& in)
         m_params = {};
     m_row = std::make_unique<UiCardRow>(m_params);
     m_path = std::make_unique<UiCardPath>(m_params, 1.0f);
+    m_ring = UiCardMakeRing(m_row->Face());
     for (const uint32_t key : {KEY_DOWN, KEY_LEFT, KEY_RIGHT, KEY_UP})
         FrKeyBind(Frame(), key, FR_KEY_ANY);
 }
@@ -135,6 +137,7 @@ void UiCardSelect::Update(const FrRenderMsg& in)
     for (uint32_t dealt = m_row->Deal(in.seconds); dealt; --dealt)
         UiPlaySound(DEALT);
     m_row->Scroll(in.seconds, isHovered ? std::optional(m_mouse.x) : std::nullopt);
+    m_ringWay = std::fmod(m_ringWay + 0.5f * in.seconds, 1.0f);
     const int32_t hovered = isHovered ? m_row->Pick(*m_path, {0, 0, UiCardPath::EYE}, RayTo(m_mouse)) : -1;
     for (size_t i = 0; i < m_cards.size(); ++i)
     {
@@ -146,8 +149,6 @@ void UiCardSelect::Update(const FrRenderMsg& in)
         SmoothValueUpdate(motion.scale, in.seconds);
         if (!isSeen)
             continue;
-        Card& card = *m_cards[i];
-        card.ringWay = std::fmod(card.ringWay + 0.5f * in.seconds, 1.0f);
         PlaceCard(i);
         Highlight(i, static_cast<int32_t>(i) == hovered);
     }
@@ -173,10 +174,13 @@ void UiCardSelect::PlaceCard(size_t index)
     GrTransScale(GR_TRANS_MODEL, m_row->cards[index].scale.current);
     UiCardPlaceBody(card.body.get(), {m_params.width, m_params.height});
     GrModelSetTransform(card.picture.get(), 0);
-    GrModelSetTransform(card.ring.get(), 0);
-    GrTransLoadIdentity(GR_TRANS_TEXTURE);
-    GrTransTranslate(GR_TRANS_TEXTURE, {-card.ringWay, 0, 0});
-    GrModelSetTextureTransform(card.ring.get(), 0);
+    if (static_cast<int32_t>(index) == m_row->chosen)
+    {
+        GrModelSetTransform(m_ring.get(), 0);
+        GrTransLoadIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {-m_ringWay, 0, 0});
+        GrModelSetTextureTransform(m_ring.get(), 0);
+    }
     PlaceText(card);
 }
 
@@ -220,7 +224,7 @@ void UiCardSelect::Draw()
         for (const Owned<HGrModel>& line : card.text)
             m_models.push_back(line.get());
         if (static_cast<int32_t>(i) == m_row->chosen)
-            m_models.push_back(card.ring.get());
+            m_models.push_back(m_ring.get());
         m_models.push_back(card.body.get());
     }
     if (m_models.empty())
@@ -289,10 +293,8 @@ void UiCardSelect::Choose(int32_t card, bool isDouble)
 void UiCardSelect::Add(const CardSelectAddCard& in)
 {
     auto card = std::make_unique<Card>();
-    const Rect face = m_row->Face();
     card->body = m_parts.MakeBody();
-    card->picture = UiCardMakePicture(face, in.texture, in.material);
-    card->ring = UiCardMakeRing(face);
+    card->picture = UiCardMakePicture(m_row->Face(), in.texture, in.material);
     card->cookie = ++m_lastCookie;
     m_cards.push_back(std::move(card));
     m_row->cards.push_back({in.isEnabled ? uint32_t{UI_CARD_ENABLED} : 0});
@@ -375,9 +377,11 @@ void UiCardSelect::LayOutText(size_t index)
     if (text.empty() || m_textBox.width <= 0)
         return;
     const bool isStacked = card.isUpright && UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED;
-    const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / m_textBox.width, 1.0f);
+    const Rect place = m_row->Face();
+    const float within = 1 - 2 * UI_CARD_RING_WIDTH / (place.x1 - place.x0);     // the light around the card
+    const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / (m_textBox.width * within), 1.0f);
     const FrArea& face = card.textBox = {m_textBox.width * shrink, m_textBox.height * shrink};
-    const FrArea box = card.isUpright ? FrArea{face.height, face.width} : face;
+    const FrArea box = card.isUpright ? FrArea{face.height, face.width} : FrArea{face.width * within, face.height};
     FrTextLayoutRequest request = {.text = text,
                                    .rect = {0, 0, box.width, box.height},
                                    .flags = card.isUpright ? 0u : uint32_t{FR_TEXT_CENTRE},

@@ -26,13 +26,13 @@ constexpr UiArt PLACES[] = {
 };
 constexpr uint32_t PLACE_UNKNOWN = 7;
 
-const UiArt& FindPlace(const GcCharacterSummary& character)
+uint32_t FindPlace(const GcCharacterSummary& character)
 {
     const std::optional<UiChLoaded> summary = UiChSummaryLoad(UiChSummaryRecord(character));
     uint32_t region = PLACE_UNKNOWN;
     if (summary && summary->map < MISSION_COUNT)
         region = ConstMissionGet(MapId{summary->map}).region;
-    return PLACES[region < std::size(PLACES) ? region : PLACE_UNKNOWN];
+    return region < std::size(PLACES) ? region : PLACE_UNKNOWN;
 }
 
 Owned<HGrMaterial> MakeNobody()
@@ -45,7 +45,7 @@ struct Slot
 {
     std::u16string name;     // empty: free
     UiChFigure figure;
-    Owned<HGrModel> place;
+    uint32_t place = PLACE_UNKNOWN;
 };
 
 class UiChSelector : public CtlInstance
@@ -86,8 +86,16 @@ public:
 private:
     static constexpr int32_t PORTRAIT_SIDE = 128;
     Slot* Find(const char16_t* name);
+    HGrModel Back(uint32_t place)
+    {
+        Owned<HGrModel>& back = m_backs[place];
+        if (!back)
+            back = UiPortraitMakeBack(PLACES[place]);
+        return back.get();
+    }
 
-    std::vector<Slot> m_slots;     // one for each card
+    std::vector<Slot> m_slots;                      // one for each card
+    Owned<HGrModel> m_backs[std::size(PLACES)];     // of those places where a card has shown somebody
     Owned<HGrMaterial> m_nobody = MakeNobody();
     std::unique_ptr<UiPortrait> m_portraits[POSITIONS];     // taken in turn by the cards that are seen
     uint32_t m_lastPortrait = 0;
@@ -126,7 +134,7 @@ void UiChSelector::Add(const UiChSelectorAddMsg& in)
     {
         slot.name = in.character->name;
         slot.figure = in.figure;
-        slot.place = UiPortraitMakeBack(FindPlace(*in.character));
+        slot.place = FindPlace(*in.character);
     }
     m_slots.push_back(std::move(slot));
     FrSendMessage(Child(CARDS), CardSelectAddCard{true, m_nobody.get(), FR_WHOLE_TEXTURE});
@@ -187,7 +195,7 @@ void UiChSelector::Update()
             continue;
         m_models.clear();
         UiChModelAppendModels(slot.figure, m_models);
-        portrait->Draw(target + EYE, target, FIELD_OF_VIEW, m_models, slot.place.get());
+        portrait->Draw(target + EYE, target, FIELD_OF_VIEW, m_models, Back(slot.place));
         FrSendMessage(Child(CARDS), CardSelectSetCardMaterial{card, portrait->Material()});
     }
 }

@@ -17,7 +17,7 @@ Margins UiChPlaceButtons(FrRoom& in, FrameId first, FrameId second, float width)
 {
     constexpr float GAP = 8;
     const float height = std::max(FrMeasure(first, {width, 0}).height, FrMeasure(second, {width, 0}).height);
-    const MarginsConstraints size = {MARGINS_WIDTH | MARGINS_HEIGHT, width, height};
+    const MarginsConstraints size = {MARGINS_LEAST_WIDTH | MARGINS_HEIGHT, width, height};
     Margins row(in);
     row.Place(second, MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_CUT_WIDTH, size);
     row.Inset(MARGINS_RIGHT, GAP);

@@ -155,12 +155,16 @@ public:
     void SetAppearance(const UiPregameAppearanceMsg& in);
     void SetItem(const UiPregameItemMsg& in)
     {
-        if (const UiChFigure figure = FigureAt(m_new))
-            UiChModelSetSlotItem(figure, in.item, in.slot);
+        if (m_new.figure)
+            UiChModelSetSlotItem(m_new.figure, in.item, in.slot);
     }
-    void ShowNew(const UiPregameShowNewMsg& in) { Choose(in.isShown ? m_new : NOBODY); }
-    void TellNewSlot(UiPregameNewSlotMsg& in) { in.slot = m_new; }
-    void TellHeight(UiPregameHeightMsg& in) { in.height = HeightsAt(m_new).now; }
+    void ShowNew(const UiPregameShowNewMsg& in)
+    {
+        m_new.isShown = in.isShown;
+        Choose(NOBODY);
+    }
+    void TellNewSlot(UiPregameNewSlotMsg& in) { in.slot = m_new.slot; }
+    void TellHeight(UiPregameHeightMsg& in) { in.height = HeightsOf(m_new.figure).now; }
     void TellHead(UiPregameHeadMsg& in);
 
     // --- The choice ---
@@ -189,12 +193,12 @@ private:
         return slot >= 0 && static_cast<size_t>(slot) < m_slots.size() ? m_slots[static_cast<size_t>(slot)].figure
                                                                        : nullptr;
     }
-    UiChFigure Shown() const { return FigureAt(m_chosen); }
-    UiChHeights HeightsAt(int32_t slot) const
+    UiChFigure Shown() const { return m_new.isShown ? m_new.figure : FigureAt(m_chosen); }
+    static UiChHeights HeightsOf(const UiChFigure& figure)
     {
-        const UiChFigure figure = FigureAt(slot);
         return figure ? UiChModelGetHeights(figure) : UiChHeights{};
     }
+    UiChHeights FramedHeights() const { return HeightsOf(m_chosen != NOBODY ? FigureAt(m_chosen) : m_new.figure); }
     int32_t Find(const char16_t* name) const;
     void Choose(int32_t slot);
     void FrameFigure();
@@ -211,9 +215,15 @@ private:
     std::unique_ptr<UiPregameScene> m_scene;
     UiPregameCam m_camera;
     std::vector<Slot> m_slots;
-    std::vector<Slot> m_before;                                       // the last list, whose figures are taken over
-    int32_t m_chosen = NOBODY, m_new = NOBODY, m_wanted = NOBODY;     // wanted: the place for a new character
-    int32_t m_hidden = NOBODY;                                        // who was chosen before the screen was hidden
+    std::vector<Slot> m_before;                       // the last list, whose figures are taken over
+    int32_t m_chosen = NOBODY, m_wanted = NOBODY;     // wanted: the place for a new character
+    int32_t m_hidden = NOBODY;                        // who was chosen before the screen was hidden
+    struct
+    {
+        UiChFigure figure;
+        int32_t slot = NOBODY;     // its place, once it is in the list
+        bool isShown = false;
+    } m_new;     // who is being made: the list may change meanwhile
     float m_aspect = 1, m_height = 0;
     float m_covered = 0;     // by the cards: that part of the screen, from below
 };
@@ -283,7 +293,8 @@ void UiPregame::LogOut()
         FrDestroy(Child(child));
     m_slots.clear();
     m_before.clear();
-    m_chosen = m_new = m_wanted = m_hidden = NOBODY;
+    m_new = {};
+    m_chosen = m_wanted = m_hidden = NOBODY;
     const std::u16string account = GcGetAccount().name;
     GcClearAccount();
     ShowLogin(account.c_str());
@@ -341,26 +352,19 @@ void UiPregame::BeginCreation()
         FrEnable(Child(child), false);
         FrShow(Child(child), false);
     }
-    if (m_new == NOBODY)
+    if (!m_new.figure)
     {
-        m_new = m_wanted;
-        if (FigureAt(m_new))
-            m_new = static_cast<int32_t>(std::ranges::find(m_slots, nullptr, &Slot::figure) - m_slots.begin());
-        if (static_cast<size_t>(m_new) >= m_slots.size())
-            m_slots.resize(static_cast<size_t>(m_new) + 1);
-        Slot& slot = m_slots[static_cast<size_t>(m_new)];
-        slot = {UiChModelCreate(), {}, {}};
-        UiChModelMakeCurrent(slot.figure);
-        PlaceFigure(slot.figure);
+        const auto free = std::ranges::find(m_slots, nullptr, &Slot::figure);
+        m_new = {UiChModelCreate(), FigureAt(m_wanted) ? static_cast<int32_t>(free - m_slots.begin()) : m_wanted};
+        UiChModelMakeCurrent(m_new.figure);
+        PlaceFigure(m_new.figure);
     }
     Choose(NOBODY);
 }
 
 void UiPregame::EndCreation()
 {
-    if (m_new != NOBODY)
-        m_slots[static_cast<size_t>(m_new)] = {};
-    m_new = NOBODY;
+    m_new = {};
     Choose(NOBODY);
     if (Child(KIND) == FrameId{})
         return ReturnToChoosing();
@@ -372,13 +376,12 @@ void UiPregame::EndCreation()
 
 void UiPregame::SetAppearance(const UiPregameAppearanceMsg& in)
 {
-    const UiChFigure figure = FigureAt(m_new);
-    if (!figure)
+    if (!m_new.figure)
         return;
-    UiChModelSetAppearance(figure, in.appearance);
+    UiChModelSetAppearance(m_new.figure, in.appearance);
     CompositeProcessPending();
-    UiChModelAnimate(figure, 0);
-    m_scene->SetScale(UiChModelGetScale(figure));
+    UiChModelAnimate(m_new.figure, 0);
+    m_scene->SetScale(UiChModelGetScale(m_new.figure));
     if (m_camera.Preset() != UiPregameCamera::BODY && m_camera.Preset() != UiPregameCamera::FACE)
         FrameFigure();
 }
@@ -386,7 +389,7 @@ void UiPregame::SetAppearance(const UiPregameAppearanceMsg& in)
 // Its head as the camera will see it when it has arrived.
 void UiPregame::TellHead(UiPregameHeadMsg& in)
 {
-    const UiChHeights heights = HeightsAt(m_new);
+    const UiChHeights heights = HeightsOf(m_new.figure);
     if (heights.least == 0 && heights.most == 0)
         return;
     const UiChPlace& stand = m_scene->Stand();
@@ -513,7 +516,7 @@ void UiPregame::Turn(const FrMouseLookMsg& in)
 void UiPregame::FrameFigure()
 {
     constexpr UiChHeights USUAL = {70, 70, 70};
-    const UiChHeights heights = HeightsAt(m_chosen != NOBODY ? m_chosen : m_new);
+    const UiChHeights heights = FramedHeights();
     m_height = heights.now;
     m_camera.Frame(heights.most > 0 ? heights : USUAL, m_aspect, m_covered);
 }
@@ -521,7 +524,7 @@ void UiPregame::FrameFigure()
 void UiPregame::Update(const FrRenderMsg& in)
 {
     constexpr float CHANGE = 1;
-    if (const float height = HeightsAt(m_chosen != NOBODY ? m_chosen : m_new).now; std::abs(height - m_height) > CHANGE)
+    if (const float height = FramedHeights().now; std::abs(height - m_height) > CHANGE)
         FrameFigure();
     m_scene->Update(in.seconds);
     m_camera.Update(in.seconds);
@@ -531,6 +534,8 @@ void UiPregame::Update(const FrRenderMsg& in)
     for (const Slot& slot : m_slots)
         if (slot.figure)
             UiChModelAnimate(slot.figure, in.seconds);
+    if (m_new.figure)
+        UiChModelAnimate(m_new.figure, in.seconds);
 }
 
 constexpr FrRow<UiPregame> ROWS[] = {

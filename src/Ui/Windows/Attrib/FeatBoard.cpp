@@ -1,7 +1,6 @@
 #include "Ui/Windows/Attrib/FeatBoard.h"
 
 #include "AgentView/AvApi.h"
-#include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
@@ -11,6 +10,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmAgent.h"
 #include "Ui/Game/Controls/GmCell.h"
 
 #include <algorithm>
@@ -296,9 +296,7 @@ public:
         if (in.set >= SETS)
             return;
         m_set = in.set;
-        if (AvAgentIsValid(in.agent))
-            if (const CodedText name = CharCliAgentFindName(in.agent))
-                FrSetLabel(Frame(), name);
+        FrSetLabel(Frame(), AvAgentIsValid(in.agent) ? GmAgentGetName(in.agent) : CodedText(TEXT_EMPTY));
         const TextId about = ConstFeatGet(m_set).name;
         CtlTextMlSetText(Child(ABOUT), about == TEXT_NONE ? CodedText(TEXT_EMPTY) : CodedText(about));
     }

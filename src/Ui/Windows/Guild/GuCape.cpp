@@ -128,7 +128,7 @@ void GuCape::Create()
 void GuCape::Arrange(const FrLayoutMsg& in)
 {
     constexpr uint32_t LINE = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
-    constexpr float GAP = 6, SIDE = 180, BUTTON = 28, SLIDER = 20;
+    constexpr float GAP = 6, SIDE = 180, BUTTON = 28, SLIDER = 28;
     FrRoom all = in;
     Margins room(all), below(all);
     below.Place(Child(TAKE), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH,

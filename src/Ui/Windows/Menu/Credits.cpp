@@ -116,9 +116,9 @@ public:
         m_pairs = pairs;
         FrIgnoreMouse(Frame());
         if (title != TEXT_NONE)
-            CtlTextSetText(AddText<0, 16, 0, 64>(TITLE, TXT_BANNER_SUB), title);
+            CtlTextSetText(AddText<0, 16, 0, 64>(TITLE, TXT_BANNER_SUB, CTL_TEXT_CENTRE), title);
         if (subtitle != TEXT_NONE)
-            CtlTextSetText(AddText<0, 8, 0, 32>(SUBTITLE, TXT_HEADER_2), subtitle);
+            CtlTextSetText(AddText<0, 8, 0, 32>(SUBTITLE, TXT_HEADER_2, CTL_TEXT_CENTRE), subtitle);
         Ask();
     }
     void Ask()
@@ -133,10 +133,9 @@ public:
 
 private:
     template <int LEFT, int BOTTOM, int RIGHT, int TOP>
-    FrameId AddText(uint32_t id, TxtStyle style)
+    FrameId AddText(uint32_t id, TxtStyle style, uint32_t flow = CTL_TEXT_SINGLE_LINE)
     {
-        const FrameId text =
-            FrCreate(Frame(), {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
+        const FrameId text = FrCreate(Frame(), {.id = id, .proc = &CtlTextProc, .style = flow | FR_STYLE_ARRANGED});
         FrHandlerPush(text, &UiMarginsProc<LEFT, BOTTOM, RIGHT, TOP>);
         CtlTextSetLook(text, {style, FNT_EFFECT_GLOW});
         return text;
@@ -174,8 +173,8 @@ void Category::Arrange(FrRoom& in)
 {
     Margins room(in);
     const auto place = [&](uint32_t id) { room.Place(Child(id), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT); };
-    place(TITLE);
-    place(SUBTITLE);
+    for (const uint32_t heading : {TITLE, SUBTITLE})
+        room.Place(Child(heading), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
     for (uint32_t id = FIRST_NAME; Child(id) != FrameId{}; ++id)
         place(id);
 

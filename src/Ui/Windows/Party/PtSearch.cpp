@@ -126,7 +126,7 @@ private:
 
 void PtSearch::Create()
 {
-    constexpr float ENTRIES[] = {0.3f, 0.38f, 0.12f}, OTHERS[] = {0.7f};
+    constexpr float ENTRIES[] = {0.3f, 0.32f, 0.17f}, OTHERS[] = {0.7f};
     FrCreateChildren(Frame(), CHILDREN);
     for (uint32_t page = 0; page < PAGE_COUNT; ++page)
         CtlPageAdd(Child(PAGES), PAGE_NAMES[page],

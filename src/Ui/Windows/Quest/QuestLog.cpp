@@ -55,10 +55,10 @@ public:
         FrCreateChildren(Frame(), CHILDREN, u"QuestLog");
         CtlViewSetContent(Child(TEXTS), {&CtlTextMlProc});
         for (const uint32_t child : {QUESTS, TEXTS})
-        {
             FrHandlerPush(Child(child), &UiCtlFrameArtProc, UI_CTL_FRAME_ART_BORDER);
-            FrHandlerPush(Child(child), &UiMarginsProc<4, 4, 4, 4>);
-        }
+        FrHandlerPush(Child(QUESTS), &UiMarginsProc<8, 8, 8, 8>);
+        FrHandlerPush(Child(TEXTS), &UiMarginsProc<4, 4, 4, 4>);     // the bar that scrolls lies at the border
+        FrHandlerPush(CtlViewGetContent(Child(TEXTS)), &UiMarginsProc<8, 6, 8, 6>);
         if (const QuestId active = CharCliQuestGetActive().quest; active != QuestId{})
             m_chosen = active;
     }
