@@ -316,6 +316,7 @@ public:
 
     // --- From the menu ---
 
+    void PlaceMenu();
     void Drop(const GmStartMenuEntryDropped& in)
     {
         const Vec2 position = FrMapPoint(Frame(), in.position, FrGetParent(Frame()));
@@ -382,9 +383,17 @@ FrFlow Bar::DrawText(CtlDrawTextMsg& in)
 
 void Bar::Open()
 {
+    FrCreate(Frame(), {.id = MENU, .proc = &GmStartMenuProc, .style = FR_STYLE_WINDOW | FR_STYLE_ARRANGED});
+    PlaceMenu();
+}
+
+// Anew, once its texts are there.
+void Bar::PlaceMenu()
+{
     constexpr float OVERLAP = 15;
-    const FrameId menu =
-        FrCreate(Frame(), {.id = MENU, .proc = &GmStartMenuProc, .style = FR_STYLE_WINDOW | FR_STYLE_ARRANGED});
+    const FrameId menu = Child(MENU);
+    if (!FrIsValid(menu))
+        return;
     const FrArea bar = FrGetSize(Frame()), size = FrMeasure(menu);
     const GmSide side = FindSide(Frame());
     const float x = side.isLeft ? 0 : bar.width - size.width;
@@ -396,6 +405,7 @@ constexpr FrRow<Bar> ROWS[] = {
     FrOn<FrCreateMsg, &Bar::Create>,
     FrOn<FrMarginsMsg, &Bar::GetMargins>,
     FrOn<FrMeasureMsg, &Bar::Measure>,
+    FrOn<FrLayoutMsg, &Bar::PlaceMenu>,
     FrOn<FrPaintMsg, &Bar::Paint>,
     FrOn<CtlDrawTextMsg, &Bar::DrawText>,
     FrOn<FrPlacedMsg, &Bar::Turn>,
