@@ -92,10 +92,7 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
             wait == 0 ? WaitForSingleObject(s_stop, 0) : WaitForMultipleObjects(std::size(events), events, FALSE, wait);
         if (result == WAIT_OBJECT_0)
             break;
-        if (result != WAIT_OBJECT_0 + 1)
-            continue;
-        wasWoken = true;
-        W9xWorkRunNextRead();     // first, for polling may be a whole step of the game, and the other worker sleeps on
+        wasWoken = wasWoken || result == WAIT_OBJECT_0 + 1;
     }
     if (isPoller)
         InterlockedDecrement(&s_pollers);

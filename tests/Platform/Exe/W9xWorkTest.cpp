@@ -129,40 +129,6 @@ TEST(W9xWork, WritesGoOnBehindAFlushAndItsMarker)
     EXPECT_EQ(root.Read("file"), "new");
 }
 
-// The only worker that wakes may go on to a step of the game, which is longer than any read.
-TEST(W9xWork, AReadIsDoneBeforeItsWorkerPolls)
-{
-    static std::atomic<bool> s_isQueued = false, s_isRead = false, s_hasPolled = false;
-    TestRoot root;
-    root.Write("file", "text");
-    ExeFileError error;
-    W9xFileRec* file = ExeIoOpen(
-        u"C:\\file", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { s_isRead = true; }, &error,
-        EXE_IO_OPEN_WRITE, 0);
-    ASSERT_TRUE(file);
-    const ExePollProc step = [](TimeMs, uint32_t)
-    {
-        for (int ms = 0; s_isQueued && !s_isRead && ms < 5000; ++ms)
-            ExeSleep(1);
-        EXPECT_EQ(s_isRead, s_isQueued);
-        s_hasPolled = true;
-        return EXE_POLL_NEVER;
-    };
-    ExeTimerAddPollProc(step);
-    while (!s_hasPolled)
-        ExeSleep(1);
-    ExeSleep(50);     // now both workers sleep
-    std::string text(4, ' ');
-    s_isQueued = true;
-    ExeIoRead(file, text.data(), 0, 4, EXE_IO_NOTIFY, 0);
-    while (!s_isRead)
-        ExeSleep(1);
-    ExeIoRelease(file);
-    ExeTimerRemovePollProc(step);
-    ExeShutdown();
-    EXPECT_EQ(text, "text");
-}
-
 // Also those that nobody waits for, while the disk is busy with one flush and the next one is queued.
 TEST(W9xWork, ReadsPassFlushesByThemselves)
 {
