@@ -5,8 +5,10 @@
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
 #include "Net/Msg/AnyMessage.h"
+#include "Ui/Controls/UiServices.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Shell/UiDistrict.h"
 
 namespace
 {
@@ -24,8 +26,13 @@ protected:
             if (m_channel->Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&
                 std::ranges::find(OTHERS, id) == std::end(OTHERS))
                 m_ids.push_back(id);
+        g_uiServices.askDistrictCounts = nullptr;     // nobody is logged in who could ask
     }
-    ~AnyViewTest() override { MsgChannelRelease(m_channel); }
+    ~AnyViewTest() override
+    {
+        g_uiServices.askDistrictCounts = UiDistrictCountsQuery;
+        MsgChannelRelease(m_channel);
+    }
 
     uint32_t Any(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
 
