@@ -1,6 +1,7 @@
 // Real input: a window on a display, with keys and mouse driven from outside.
 #include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
+#include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
@@ -193,6 +194,24 @@ TEST(Display, ClicksCountWhenTheyHappened)
 TEST(Display, MessageBoxesEndWithTheirProgram)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.MessageBoxesEndWithTheirProgram"));
+}
+
+// There another program shows them, after the host has tried the other way.
+TEST(Display, MessageBoxesNeedNoX11)
+{
+    const TestRoot root;
+    root.Write("zenity", "#!/bin/sh\necho Yes\n");
+    std::filesystem::permissions(root / "zenity", std::filesystem::perms::owner_all);
+    ChildProcess program(
+        [&]
+        {
+            unsetenv("KY_UNATTENDED");
+            unsetenv("DISPLAY");
+            setenv("WAYLAND_DISPLAY", "nowhere", 1);
+            setenv("PATH", ((root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
+            return MessageBoxW(0, u"Text", u"Alert", MB_YESNO);
+        });
+    EXPECT_EQ(program.Wait(), IDYES);
 }
 
 TEST(Display, ProgramsEndWithIt)
