@@ -52,14 +52,15 @@ int _heapmin()
 void WinWarmHeap()
 {
     constexpr size_t WARM = 96 << 20, PAGE = 2 << 20, LEAST = 1 << 20;
-    const uintptr_t unused = reinterpret_cast<uintptr_t>(sbrk(0)) - mallinfo2().keepcost;
-    const uintptr_t start = (unused + LEAST + PAGE - 1) & ~(PAGE - 1);
-    if (!mallinfo2().keepcost)
+    constexpr size_t NOTES = 32;     // the heap's own, around a block
+    const size_t left = mallinfo2().keepcost;
+    if (!left)
         return;     // a sanitizer has a heap of its own
-    // The room begins at a large page, and nothing touches it before it has them. This block is more than what is left, so
-    // it makes the room; it is never used.
-    constexpr size_t HEADER = 8, NEXT_HEADER = 16;
-    [[maybe_unused]] void* volatile const gap = std::malloc(start - NEXT_HEADER - unused - HEADER);
+    // This block is never used: it fills what lies before the first large page. It is more than what is left, so it makes
+    // the room, and nothing touches that before it has large pages.
+    const uintptr_t unused = reinterpret_cast<uintptr_t>(sbrk(0)) - left;
+    const uintptr_t start = (unused + LEAST + PAGE - 1) & ~(PAGE - 1);
+    [[maybe_unused]] void* volatile const gap = std::malloc(start - unused - NOTES);
     const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
     if (end < start + WARM || madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE) != 0)
         return;

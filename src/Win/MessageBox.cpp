@@ -19,8 +19,8 @@
 
 namespace
 {
-// The host shows a box from another process, which begins as a copy of this one, and the calling thread waits for its end.
-// It would pass over the end of the session, and live on without this process.
+// The host shows a box from another process, which begins as a copy of this one and may become another program; the calling
+// thread waits for its end. It would pass over the end of the session, and live on without this process.
 struct Boxes
 {
     std::atomic<bool> areOver;
@@ -33,6 +33,13 @@ Boxes& TheBoxes()
     static Boxes& boxes =
         *new (mmap(nullptr, sizeof(Boxes), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Boxes{};
     return boxes;
+}
+
+// Where the first way to show a box fails, the host tries another one, in another process.
+void BeforeCopy()
+{
+    if (t_box)
+        *t_box = getpid();
 }
 
 void BeginCopy()
@@ -48,7 +55,7 @@ void BeginCopy()
 // False when nobody could see it. The answer is 0 when it was closed without one.
 bool ShowOnHost(const SDL_MessageBoxData& box, int* answer)
 {
-    [[maybe_unused]] static const int s_registered = pthread_atfork(nullptr, nullptr, BeginCopy);
+    [[maybe_unused]] static const int s_registered = pthread_atfork(BeforeCopy, nullptr, BeginCopy);
     if (WinIsUnattended() || TheBoxes().areOver)
         return false;
     for (std::atomic<pid_t>& process : TheBoxes().processes)

@@ -35,11 +35,7 @@ TEST(Alert, IsPrintedWhereNobodyCanAnswer)
         EXPECT_NE(printed.find(text), std::string::npos) << text;
 }
 
-TEST(Alert, IsAnsweredByKeys)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownAlert.IsAnsweredByKeys"));
-}
-TEST(DISABLED_ShownAlert, IsAnsweredByKeys)
+TEST_ON_DISPLAY(Alert, IsAnsweredByKeys)
 {
     TestRoot root;
     root.Write("own.ini", "[Web]\nSupport=https://s\n");

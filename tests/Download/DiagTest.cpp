@@ -132,12 +132,7 @@ TEST_F(Diag, ProgramsWriteWholeLines)
     CloseHandle(cancel);
 }
 
-TEST(DiagDialog, CancelsAndShowsResults)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Diag.CancelsAndShowsResults"));
-}
-using DISABLED_Diag = Diag;
-TEST_F(DISABLED_Diag, CancelsAndShowsResults)
+TEST_F_ON_DISPLAY(Diag, CancelsAndShowsResults)
 {
     unsetenv("KY_UNATTENDED");
     // These stand for the program that shows texts, and for one that tells of adapters and never ends.

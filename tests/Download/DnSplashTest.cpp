@@ -4,11 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(DnInstallLocationDialog, IsAnsweredByKeys)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownLocationDialog.IsAnsweredByKeys"));
-}
-TEST(DISABLED_ShownLocationDialog, IsAnsweredByKeys)
+TEST_ON_DISPLAY(DnInstallLocationDialog, IsAnsweredByKeys)
 {
     unsetenv("KY_UNATTENDED");
     const auto ask = [](const std::string& keys, bool isUninstall, bool patches)

@@ -168,7 +168,7 @@ std::string Drag(const char* from, const char* to)
 }
 }
 
-TEST(FrWindow, DISABLED_OnADisplay)
+TEST_ON_DISPLAY(FrWindow, IsMovedResizedMinimisedAndDraggedAndAPlaybackDoesTheSame, "export LP_NUM_THREADS=0")
 {
     const Deed deeds[] = {
         {"", "100 100 200 150 0 | 500 100 200 150 0"},
@@ -208,9 +208,4 @@ TEST(FrWindow, DISABLED_OnADisplay)
     ExeRun();
     End();
     EXPECT_EQ(Reporter::GetState(), last);
-}
-
-TEST(FrWindow, IsMovedResizedMinimisedAndDraggedAndAPlaybackDoesTheSame)
-{
-    EXPECT_TRUE(PassesOnDisplay("FrWindow.DISABLED_OnADisplay", "export LP_NUM_THREADS=0"));
 }

@@ -23,7 +23,7 @@ protected:
     }
 };
 
-TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
+TEST_F_ON_DISPLAY(Arrival, NeedsTheProgramAlone)
 {
     const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const Realm realm(m_root / "", "", programs / "../content");
@@ -47,9 +47,4 @@ TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
     EXPECT_TRUE(WaitUntil([&] { return PartThatDiffers(expected, See("arrival")) < 0.12; }));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got enter")) << "the map\n" << realm.Log();
-}
-
-TEST(Program, ArrivesByItself)
-{
-    EXPECT_TRUE(PassesOnDisplay("Arrival.DISABLED_NeedsTheProgramAlone"));
 }

@@ -42,7 +42,7 @@ bool LogOut()
 }
 }
 
-TEST_F(Tour, DISABLED_Plays)
+TEST_F_ON_DISPLAY(Tour, LogsInPlaysQuitsAndPlaysBack)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
@@ -94,7 +94,7 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_TRUE(WaitUntil([&] { return Count(Errors(), "differs from what was recorded"); })) << Errors();
 }
 
-TEST_F(Tour, DISABLED_Returns)
+TEST_F_ON_DISPLAY(Tour, ReturnsToTheGameWhenTheConnectionIsLost)
 {
     const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n"
                                    "[[fault]]\nat = \"game.use_skill\"\ndoes = \"cut\"\ntimes = 1\n");
@@ -119,7 +119,7 @@ TEST_F(Tour, DISABLED_Returns)
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 
-TEST_F(Tour, DISABLED_Refused)
+TEST_F_ON_DISPLAY(Tour, SaysWhyALogInIsRefused)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
@@ -134,7 +134,7 @@ TEST_F(Tour, DISABLED_Refused)
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 
-TEST_F(Tour, DISABLED_Unanswered)
+TEST_F_ON_DISPLAY(Tour, CanGiveUpASilentServer)
 {
     const Realm realm(m_root / "", "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"silence\"\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
@@ -151,24 +151,4 @@ TEST_F(Tour, EndsWhenItsDisplayCantBeOpened)
     EXPECT_EQ(Start({}, "DISPLAY=/nowhere:0 WAYLAND_DISPLAY=nowhere").Wait(), 1);
     EXPECT_TRUE(Count(Errors(), "DISPLAY or WAYLAND_DISPLAY names can't be opened")) << Errors();
     EXPECT_EQ(Count(Errors(), "Unable to initialize 3D output"), 1) << Errors();
-}
-
-TEST(Program, LogsInPlaysQuitsAndPlaysBack)
-{
-    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Plays"));
-}
-
-TEST(Program, ReturnsToTheGameWhenTheConnectionIsLost)
-{
-    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Returns"));
-}
-
-TEST(Program, SaysWhyALogInIsRefused)
-{
-    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Refused"));
-}
-
-TEST(Program, CanGiveUpASilentServer)
-{
-    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Unanswered"));
 }

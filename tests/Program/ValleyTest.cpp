@@ -29,7 +29,7 @@ protected:
 };
 }
 
-TEST_F(Valley, DISABLED_IsFlownOver)
+TEST_F_ON_DISPLAY(Valley, IsFlownOver)
 {
     ChildProcess client = Start({"-startmap=410000", "-fps=10"});
     ASSERT_TRUE(WaitUntil([] { return Do("search --onlyvisible --name '^Kyrovan$' >/dev/null 2>&1"); }));
@@ -44,7 +44,7 @@ TEST_F(Valley, DISABLED_IsFlownOver)
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 
-TEST_F(Valley, DISABLED_IsWalked)
+TEST_F_ON_DISPLAY(Valley, IsWalked)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
@@ -101,14 +101,4 @@ TEST_F(Valley, DISABLED_IsWalked)
 
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
-}
-
-TEST(Program, FliesOverTheValley)
-{
-    EXPECT_TRUE(PassesOnDisplay("Valley.DISABLED_IsFlownOver"));
-}
-
-TEST(Program, WalksInTheValley)
-{
-    EXPECT_TRUE(PassesOnDisplay("Valley.DISABLED_IsWalked"));
 }

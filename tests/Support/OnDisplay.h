@@ -29,3 +29,21 @@ inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = 
     return PassesOnBareDisplay(
         test, setUp + "; openbox >/dev/null 2>&1 & until xdotool get_desktop >/dev/null 2>&1; do sleep 0.05; done");
 }
+
+// A test whose body runs on a display of its own, after the commands given, if any:
+//
+//     TEST_ON_DISPLAY(Keyboard, IsFrench, "setxkbmap fr") { ... }
+#define TEST_ON_DISPLAY(SUITE, NAME, ...)                                                                              \
+    TEST(SUITE, NAME)                                                                                                  \
+    {                                                                                                                  \
+        EXPECT_TRUE(PassesOnDisplay(#SUITE ".DISABLED_" #NAME __VA_OPT__(, ) __VA_ARGS__));                            \
+    }                                                                                                                  \
+    TEST(SUITE, DISABLED_##NAME)
+
+// Likewise with a fixture, which stands on the display only.
+#define TEST_F_ON_DISPLAY(FIXTURE, NAME, ...)                                                                          \
+    TEST(FIXTURE##OnDisplay, NAME)                                                                                     \
+    {                                                                                                                  \
+        EXPECT_TRUE(PassesOnDisplay(#FIXTURE ".DISABLED_" #NAME __VA_OPT__(, ) __VA_ARGS__));                          \
+    }                                                                                                                  \
+    TEST_F(FIXTURE, DISABLED_##NAME)

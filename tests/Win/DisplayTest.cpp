@@ -1,6 +1,7 @@
 // Real input: a window on a display, with keys and mouse driven from outside.
 #include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
+#include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
@@ -140,67 +141,7 @@ std::u16string Typed()
 }
 }     // namespace
 
-TEST(Display, KeysMouseAndFocus)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.KeysMouseAndFocus"));
-}
-TEST(Display, FrenchLayoutAndDeadKeys)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.FrenchLayoutAndDeadKeys", "setxkbmap fr"));
-}
-
-TEST(Display, RussianLayout)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.RussianLayout", "setxkbmap ru"));
-}
-
-TEST(Display, DvorakLayout)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.DvorakLayout", "setxkbmap us dvorak"));
-}
-
-TEST(Display, PlacementByUserAndProgram)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
-}
-
-TEST(Display, WindowsStayWhereTheyArePut)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.WindowsStayWhereTheyArePut"));
-    EXPECT_TRUE(PassesOnBareDisplay("DISABLED_Scene.WindowsStayWhereTheyArePut"));
-}
-
-TEST(Display, WindowsLearnWhatTheManagerDecides)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.WindowsLearnWhatTheManagerDecides"));
-}
-
-TEST(Display, ClipboardIsSharedWithOtherPrograms)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClipboardIsSharedWithOtherPrograms"));
-}
-
-TEST(Display, CursorsOutliveTheirCreatorAndTheLastWindow)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheLastWindow"));
-}
-
-TEST(Display, ClicksCountWhenTheyHappened)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClicksCountWhenTheyHappened"));
-}
-
-TEST(Display, MessageBoxesEndWithTheirProgram)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.MessageBoxesEndWithTheirProgram"));
-}
-
-TEST(Display, ProgramsEndWithIt)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ProgramsEndWithIt"));
-}
-
-TEST(DISABLED_Scene, KeysMouseAndFocus)
+TEST_ON_DISPLAY(Display, KeysMouseAndFocus)
 {
     const HWND window = OpenWindow();
 
@@ -262,7 +203,7 @@ TEST(DISABLED_Scene, KeysMouseAndFocus)
 }
 
 // A busy thread fetches its messages late.
-TEST(DISABLED_Scene, ClicksCountWhenTheyHappened)
+TEST_ON_DISPLAY(Display, ClicksCountWhenTheyHappened)
 {
     const HWND window = OpenWindow();
     ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousemove 201 201", WM_MOUSEMOVE));
@@ -281,7 +222,7 @@ TEST(DISABLED_Scene, ClicksCountWhenTheyHappened)
     DestroyWindow(window);
 }
 
-TEST(DISABLED_Scene, FrenchLayoutAndDeadKeys)
+TEST_ON_DISPLAY(Display, FrenchLayoutAndDeadKeys, "setxkbmap fr")
 {
     OpenWindow();
     // By key number, as fingers do: the key of Q on the US layout, then the circumflex and E.
@@ -293,13 +234,13 @@ TEST(DISABLED_Scene, FrenchLayoutAndDeadKeys)
     EXPECT_EQ(KeyCaps({0x10, 0x1E, 0x26, 0x27, 0x31, 0x32, 0x33, 0x34}), u"AQLMN,;:");
 }
 
-TEST(DISABLED_Scene, DvorakLayout)
+TEST_ON_DISPLAY(Display, DvorakLayout, "setxkbmap us dvorak")
 {
     OpenWindow();
     EXPECT_EQ(KeyCaps({0x10, 0x11, 0x12, 0x13, 0x1E, 0x1F, 0x2C}), u"',.PAO;");
 }
 
-TEST(DISABLED_Scene, RussianLayout)
+TEST_ON_DISPLAY(Display, RussianLayout, "setxkbmap ru")
 {
     OpenWindow();
     EXPECT_EQ(KeyCaps({0x10, 0x11, 0x12, 0x2E, 0x33}), u"\u0419\u0426\u0423\u0421\u0411");
@@ -312,7 +253,7 @@ TEST(DISABLED_Scene, RussianLayout)
 }
 
 // One thread after the other has the display, as start-up dialogs and the game do.
-TEST(DISABLED_Scene, PlacementByUserAndProgram)
+TEST_ON_DISPLAY(Display, PlacementByUserAndProgram)
 {
     std::thread(
         []
@@ -363,7 +304,7 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     DestroyWindow(window);
 }
 
-TEST(DISABLED_Scene, WindowsStayWhereTheyArePut)
+TEST_ON_DISPLAY(Display, WindowsStayWhereTheyArePut)
 {
     constexpr Area FIRST = {104, 128, 400, 300};
     RECT remembered = {100, 100, 0, 0};
@@ -395,7 +336,12 @@ TEST(DISABLED_Scene, WindowsStayWhereTheyArePut)
     DestroyWindow(window);
 }
 
-TEST(DISABLED_Scene, WindowsLearnWhatTheManagerDecides)
+TEST(Display, WindowsStayWithoutAManager)
+{
+    EXPECT_TRUE(PassesOnBareDisplay("Display.DISABLED_WindowsStayWhereTheyArePut"));
+}
+
+TEST_ON_DISPLAY(Display, WindowsLearnWhatTheManagerDecides)
 {
     const HWND window = OpenWindow();
     ASSERT_EQ(std::system("xdotool search --name ^Scene$ windowmove 300 200"), 0);
@@ -413,7 +359,7 @@ TEST(DISABLED_Scene, WindowsLearnWhatTheManagerDecides)
     DestroyWindow(window);
 }
 
-TEST(DISABLED_Scene, ClipboardIsSharedWithOtherPrograms)
+TEST_ON_DISPLAY(Display, ClipboardIsSharedWithOtherPrograms)
 {
     const HWND window = OpenWindow();
     ASSERT_EQ(std::system("printf 'gr\\303\\274n' | xclip -i -selection clipboard"), 0);
@@ -445,7 +391,7 @@ TEST(DISABLED_Scene, ClipboardIsSharedWithOtherPrograms)
 }
 
 // The game window's class has a cursor that is destroyed as soon as the window stands.
-TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheLastWindow)
+TEST_ON_DISPLAY(Display, CursorsOutliveTheirCreatorAndTheLastWindow)
 {
     const uint8_t keep[32] = {}, change[32] = {0xFF};
     const HCURSOR cursor = CreateCursor(nullptr, 0, 0, 8, 8, keep, change);
@@ -465,7 +411,7 @@ TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheLastWindow)
 }
 
 // Whether that one ends in order or not.
-TEST(DISABLED_Scene, MessageBoxesEndWithTheirProgram)
+TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
 {
     const auto isShown = []
     { return std::system("test \"$(xdotool getactivewindow getwindowname 2>&1)\" = Alert") == 0; };
@@ -491,8 +437,26 @@ TEST(DISABLED_Scene, MessageBoxesEndWithTheirProgram)
     }
 }
 
+// There another program shows them, after the host has tried the other way.
+TEST(Display, MessageBoxesNeedNoX11)
+{
+    const TestRoot root;
+    root.Write("zenity", "#!/bin/sh\necho Yes\n");
+    std::filesystem::permissions(root / "zenity", std::filesystem::perms::owner_all);
+    ChildProcess program(
+        [&]
+        {
+            unsetenv("KY_UNATTENDED");
+            unsetenv("DISPLAY");
+            setenv("WAYLAND_DISPLAY", "nowhere", 1);
+            setenv("PATH", ((root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
+            return MessageBoxW(0, u"Text", u"Alert", MB_YESNO);
+        });
+    EXPECT_EQ(program.Wait(), IDYES);
+}
+
 // Whatever they wait for when the connection breaks.
-TEST(DISABLED_Scene, ProgramsEndWithIt)
+TEST_ON_DISPLAY(Display, ProgramsEndWithIt)
 {
     ChildProcess program(
         []

@@ -253,11 +253,7 @@ TEST(DlgControls, LongTextsEndWhereTheirRoomEnds)
     EXPECT_FALSE(isDrawn(38, 64));
 }
 
-TEST(Dlg, IsClosedByAKeyOnTheDisplay)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownDlg.IsClosedByAKey"));
-}
-TEST(DISABLED_ShownDlg, IsClosedByAKey)
+TEST_ON_DISPLAY(Dlg, IsClosedByAKeyOnTheDisplay)
 {
     struct Shown : TestDialog
     {
@@ -269,11 +265,7 @@ TEST(DISABLED_ShownDlg, IsClosedByAKey)
     EXPECT_TRUE(DlgRun(dialog));
 }
 
-TEST(Dlg, HearsOfDiscs)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownDlg.HearsOfDiscs"));
-}
-TEST(DISABLED_ShownDlg, HearsOfDiscs)
+TEST_ON_DISPLAY(Dlg, HearsOfDiscs)
 {
     // Nobody else sees what this process mounts.
     if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)

@@ -171,12 +171,7 @@ TEST_F(EvtOs, CaptureLostReleasesTheButtons)
 
 // ---------------------------------------------------------------------------------------- from a display
 
-TEST(EvtOsOnDisplay, TellsWhatIsDoneOnAFrenchKeyboard)
-{
-    EXPECT_TRUE(PassesOnDisplay("EvtOs.DISABLED_French", "setxkbmap fr"));
-}
-
-TEST_F(EvtOs, DISABLED_French)
+TEST_F_ON_DISPLAY(EvtOs, TellsWhatIsDoneOnAFrenchKeyboard, "setxkbmap fr")
 {
     // A word for each event, until there are as many letters as expected.
     const auto expect = [this](const std::string& expected)

@@ -88,12 +88,7 @@ TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
 }
 
 // Opens the home, marks a folder there, and types a name of one's own after it.
-TEST(InFolder, IsChosenByKeys)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_InFolder.Browse"));
-}
-
-TEST(DISABLED_InFolder, Browse)
+TEST_ON_DISPLAY(InFolder, IsChosenByKeys)
 {
     const TestRoot root;
     UseTexts();

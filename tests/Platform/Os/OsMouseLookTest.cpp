@@ -6,13 +6,8 @@
 #include <chrono>
 #include <thread>
 
-TEST(OsMouseLook, TellsAllMovementAndPutsTheCursorBack)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_MouseLook.OnADisplay"));
-}
-
 // The window is small and in a corner, so the middle of the screen lies outside it.
-TEST(DISABLED_MouseLook, OnADisplay)
+TEST_ON_DISPLAY(OsMouseLook, TellsAllMovementAndPutsTheCursorBack)
 {
     const WNDCLASSW windowClass = {.lpfnWndProc = [](HWND window, UINT message, WPARAM first, LPARAM second) -> LRESULT
                                    {

@@ -127,11 +127,7 @@ TEST(OsSingleInstance, TakesOverFromAnInstanceThatLetsGo)
     CloseHandle(mutex);
 }
 
-TEST(OsSingleInstance, ShowsTheWindowOfTheOther)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Instance.HasAWindow"));
-}
-TEST(DISABLED_Instance, HasAWindow)
+TEST_ON_DISPLAY(OsSingleInstance, ShowsTheWindowOfTheOther)
 {
     setenv("KY_TEST_TITLE", Title().c_str(), 1);
     ASSERT_EQ(OsSingleInstanceCheck(Title().c_str()), OsInstance::ONLY);

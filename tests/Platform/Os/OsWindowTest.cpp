@@ -122,11 +122,7 @@ TEST(OsWindow, IsNotDestroyedWhileItPaints)
     EXPECT_NE(OsWindowGetCurrent(), 0u);
 }
 
-TEST(OsWindow, ShowsOnTheDisplayWhatItsOwnerPainted)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_PlainWindow.IsSeen"));
-}
-TEST(DISABLED_PlainWindow, IsSeen)
+TEST_ON_DISPLAY(OsWindow, ShowsOnTheDisplayWhatItsOwnerPainted)
 {
     constexpr uint8_t RED[] = {0, 0, 255};
     TestWindow window(200, 100);

@@ -50,12 +50,7 @@ void Picture(IDirect3DDevice9* device, UINT width, UINT height)
 }
 }
 
-TEST(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
-{
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Picture.ReachesTheScreen"));
-}
-
-TEST(DISABLED_Picture, ReachesTheScreen)
+TEST_ON_DISPLAY(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
 {
     Held<IDirect3D9> root;
     std::thread([&] { *root.Out() = Direct3DCreate9(D3D_SDK_VERSION); })
