@@ -495,8 +495,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
         self.assertIsNone(hero.find(wen))
+        await hero.go_alone()
+        self.assertEqual([henchman.name for henchman in hero.party.henchmen], ["Hob"])
+        pet = hero.bring("Wolf", 420100, 5).agent
+        await carry_out(hero, hero.add_henchman(pet.id))
+        self.assertNotIn(pet, hero.party.henchmen)
         hero.leave_party()
-        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
+        self.assertEqual(len(hero.take("HenchmanLeave")), 3)
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
