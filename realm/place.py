@@ -131,7 +131,7 @@ class Agent:
 
     def add_up(self, *ranges):
         """What items do for it: more with each level, up to 20."""
-        level = self.connection.ticket.character.level if self.connection else 1
+        level = self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
         return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
 
     @property
@@ -427,10 +427,11 @@ class Place:
             self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part * (1 - victim.armor), ('AgentEvent', event, agent.id, 0))
+        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
 
     def wound(self, agent, victim, part, *cause):
         """The messages before tie it to what is seen of it."""
+        part *= 1 - victim.armor
         victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
