@@ -456,16 +456,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
-    async def test_guilds_follow_names_and_outlive_their_leaders(self):
+    async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
         account.characters = [ana, ben]
         guild, other = Guild("Ropes", "Rope", ["Ana", "Cato", "Ben"]), Guild("Knots", "Knot", ["Dora"])
         guild.allies = other.allies = [guild, other]
-        world.guilds = [guild, other]
+        world.guilds, other_account = [guild, other], world.accounts[0]
+        account.played, other_account.friends = "Ana", {"Ana": 1}
         world.rename(account, ana, "Anna")
+        self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
         world.delete(account, ana)
-        self.assertEqual(guild.members, {"Cato": LEADER, "Ben": guild.LOWEST})
+        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": guild.LOWEST}, {}))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
