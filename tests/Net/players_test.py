@@ -21,7 +21,7 @@ from game_quests import shorten
 from game_search import Searches
 from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
-from game_trade import Merchants, Trades
+from game_trade import Merchants, Trade, Trades
 from inventory import EQUIPMENT, KINDS, STACK, Item
 from keep import Keeper
 from match import TEAMS, Match
@@ -399,7 +399,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.realm.place = lambda map: away
         friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
         self.hero.party.absorb(friend.party)
+        Trade(self.friend, friend)
         friend.transfer(away.map, self.hero.party.id)
+        self.assertIsNone(self.friend.trade)
         self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
         friend.life.live()
         self.assertIs(friend.place, away)           # waits for the others
