@@ -182,7 +182,8 @@ class Parties(Person):
             self.party = None
 
     def win(self):
-        for player in self.party.players:
+        """Nothing for those whose arrow lands after they have left."""
+        for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
 
     def refuse_party(self, code, reason):

@@ -443,6 +443,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.place.hurt(agent, beast, 1, 0)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
+        beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        hero.leave_party()                      # an arrow may land after that
+        self.place.hurt(hero.agent, beast, 1, 0)
+        self.assertTrue(beast.is_dead)
+
     async def test_mercenaries_come_along_until_they_are_deleted(self):
         hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
         character, account = hero.ticket.character, Account()
