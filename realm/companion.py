@@ -63,6 +63,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.appear(Follower)
         self.life.leaves = place.clock + WAITS
         self.begin_party()
+        place.wake()                            # the others may never arrive
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)

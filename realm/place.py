@@ -194,7 +194,7 @@ class Place:
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
-        self.task = self.task or asyncio.create_task(self.run())
+        self.wake()
 
     def leave(self, connection):
         if connection in self.viewers:
@@ -218,6 +218,10 @@ class Place:
                 if agent.corners and agent.motion.arrival <= self.clock:
                     self.turn_corner(agent)
 
+    def wake(self):
+        """From then on it lives, also while nobody looks."""
+        self.task = self.task or asyncio.create_task(self.run())
+
     async def run(self):
         """The place lives as long as the realm. Whoever comes to a corner goes on at once."""
         while True:
@@ -228,9 +232,8 @@ class Place:
                 life.live()
 
     def begin_match(self, match):
-        """It goes on also while nobody looks."""
         self.match = match(self)
-        self.task = self.task or asyncio.create_task(self.run())
+        self.wake()
 
     def set_gates(self, prop, shut, mask):
         """Shuts or opens the parts of a prop whose bits the mask has: nobody gets through those that are shut."""

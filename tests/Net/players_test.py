@@ -406,8 +406,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.life.live()
         self.assertIs(friend.place, away)           # waits for the others
         friend.life.leaves = 0
-        friend.life.live()
+        await asyncio.sleep(0.2)
         self.assertIs(friend.place, home)
+        away.task.cancel()
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
