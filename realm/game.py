@@ -24,7 +24,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import FORWARD, LEVEL
+from place import CHEST, FORWARD, LEVEL
 from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
@@ -366,6 +366,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
+        expect(chest and chest.kind == CHEST, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
         if gold := self.place.open(chest):
