@@ -54,6 +54,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
     def move(self, place, at, party=0):
         self.place.lives.remove(self.life)
+        self.end_trade()
         self.leave_party()
         self.place.leave(self)
         self.place, self.number = place, next(place.numbers)
@@ -62,6 +63,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.appear(Follower)
         self.life.leaves = place.clock + WAITS
         self.begin_party()
+        place.wake()                            # the others may never arrive
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)

@@ -24,7 +24,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import FORWARD, LEVEL
+from place import CHEST, FORWARD, LEVEL
 from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
@@ -40,8 +40,6 @@ FALLEN_HINT = 2
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
-
-
 FIRST_ICON = 440000         # of skills, by their rows
 
 
@@ -368,6 +366,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
+        expect(chest and chest.kind == CHEST, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
         if gold := self.place.open(chest):

@@ -5,6 +5,7 @@ import struct
 from pathlib import Path
 
 from connection import answers, expect
+from game_looks import HIGHEST_LEVEL
 from game_skills import LESSONS, NEED_A_BEAST, PROFESSION_SKILLS
 from inventory import EQUIPMENT, TYPES, Item, armour
 from person import Person
@@ -17,7 +18,6 @@ OUTFITS = {(int(body_set), int(profession)): (range(int(first), int(first) + int
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
 IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
-HIGHEST_LEVEL = 20                          # with which characters for matches begin
 WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('blade',), 9: ('blade', 'shield')}      # by professions
 
 
@@ -80,7 +80,7 @@ class Creation(Person):
             return self.send('CreationRefused', NOT_ALLOWED)
         first = PROFESSION_SKILLS * self.profession
         own = [skill for skill in range(first, first + LESSONS) if skill not in NEED_A_BEAST]
-        character = Character(
+        character = Character(              # those for matches have all levels
             name, world.find_home(self.chapter).id, self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
             items=[(item.kind.file, item.color) for item in self.pieces.values()],

@@ -65,10 +65,6 @@ class Guilds(Person):
         guild.news.append(text[:NEWS])
         self.tell_guild(guild, ('GuildNews', len(guild.news) - 1, guild.news[-1]))
 
-    def tell_presence(self, is_here):
-        if self.guild:
-            self.tell_guild(self.guild, ('GuildMemberValues', 0, int(is_here)), ('GuildMemberCommit', self.name))
-
     def tell_guild(self, guild, *messages):
         for member in self.realm.world.find_members(guild):
             for message in messages:

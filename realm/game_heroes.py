@@ -126,6 +126,7 @@ class Heroes(Looks):
         return hero.name
 
     def dismiss(self, ally):
+        self.ticket.character.company.discard(ally.hero.id)
         self.heroes.remove(ally)
         self.party.remove_hero(ally)
         self.send('HeroDeactivate', ally.agent.id)
@@ -158,7 +159,6 @@ class Heroes(Looks):
     @answers('HeroKick')
     async def kick_hero(self, hero):
         for ally in [ally for ally in self.heroes if hero in (ally.hero.id, ALL)]:
-            self.ticket.character.company.discard(ally.hero.id)
             self.dismiss(ally)
 
     # ---------------------------------------------------------------------------------------------- what they are told
@@ -227,7 +227,6 @@ class Heroes(Looks):
     def call_hero(self, number):
         """NUMBER, who comes along, or goes"""
         if ally := next((ally for ally in self.heroes if ally.hero.id == int(number)), None):
-            self.ticket.character.company.discard(ally.hero.id)
             self.dismiss(ally)
             return f'{ally.hero.name} goes'
         return f'{self.add(int(number))} comes along'

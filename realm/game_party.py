@@ -161,12 +161,12 @@ class Party:
 
 class Parties(Person):
     party = None
-    heroes = ()                 # of whoever has some
+    heroes = hired = ()         # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
         self.party = Party(self)
-        self.party.heroes = list(self.heroes)
+        self.party.heroes, self.party.henchmen = list(self.heroes), [ally.agent for ally in self.hired]
         company = (person.party for person in self.place.people
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         if hosts := next(company, None):
@@ -182,7 +182,8 @@ class Parties(Person):
             self.party = None
 
     def win(self):
-        for player in self.party.players:
+        """Nothing for those whose arrow lands after they have left."""
+        for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
 
     def refuse_party(self, code, reason):
@@ -299,7 +300,8 @@ class Parties(Person):
     async def add_henchman(self, agent):
         self.check_leads()
         henchman = expect(self.find(agent), f'there is no agent {agent}')
-        if (henchman.kind, henchman.tag) != (CHARACTER, OWN_SIDE) or henchman.connection or henchman in self.party.henchmen:
+        follows = henchman.connection or henchman.master or henchman in self.party.henchmen
+        if (henchman.kind, henchman.tag) != (CHARACTER, OWN_SIDE) or follows:
             self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
             self.refuse_party(TOO_LARGE, 'the party is full')

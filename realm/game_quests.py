@@ -6,11 +6,11 @@ from pathlib import Path
 
 import coded
 from connection import answers, command, expect
+from game_talk import PIECE
 from inventory import KINDS
 from person import Person
 from place import PLANE
 
-PIECE = 121                     # characters of a text in one message
 LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
 ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
@@ -130,9 +130,7 @@ class Quests(Person):
         return self.converse(other, 'A quiet day, for once.')
 
     def converse(self, other, words, *choices):
-        text = coded.say(words)
-        for start in range(0, len(text), PIECE):
-            self.send('DialogPiece', text[start:start + PIECE])
+        self.send_text(coded.say(words), 'DialogPiece')
         self.send('DialogText', other.id)
         for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
             self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)

@@ -13,7 +13,6 @@ from dataclasses import dataclass, field
 
 PATH_CHUNK, PROP_CHUNK, PARAMETER_CHUNK, PROP_IDS = 0x20000008, 0x20000004, 0x2000000C, 4
 NOTHING, SPLIT, LEAF = 0xFFFFFFFF, 0x40000000, 0x80000000
-NO_PORTAL = 0xFFFF
 TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
 NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground

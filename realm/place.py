@@ -131,7 +131,7 @@ class Agent:
 
     def add_up(self, *ranges):
         """What items do for it: more with each level, up to 20."""
-        level = self.connection.ticket.character.level if self.connection else 1
+        level = self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
         return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
 
     @property
@@ -194,7 +194,7 @@ class Place:
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
-        self.task = self.task or asyncio.create_task(self.run())
+        self.wake()
 
     def leave(self, connection):
         if connection in self.viewers:
@@ -218,6 +218,10 @@ class Place:
                 if agent.corners and agent.motion.arrival <= self.clock:
                     self.turn_corner(agent)
 
+    def wake(self):
+        """From then on it lives, also while nobody looks."""
+        self.task = self.task or asyncio.create_task(self.run())
+
     async def run(self):
         """The place lives as long as the realm. Whoever comes to a corner goes on at once."""
         while True:
@@ -228,9 +232,8 @@ class Place:
                 life.live()
 
     def begin_match(self, match):
-        """It goes on also while nobody looks."""
         self.match = match(self)
-        self.task = self.task or asyncio.create_task(self.run())
+        self.wake()
 
     def set_gates(self, prop, shut, mask):
         """Shuts or opens the parts of a prop whose bits the mask has: nobody gets through those that are shut."""
@@ -427,10 +430,11 @@ class Place:
             self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part * (1 - victim.armor), ('AgentEvent', event, agent.id, 0))
+        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
 
     def wound(self, agent, victim, part, *cause):
         """The messages before tie it to what is seen of it."""
+        part *= 1 - victim.armor
         victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:

@@ -137,6 +137,7 @@ class Account(Kept):
 
     def rename(self, character, name):
         self.mercenaries = {hero: name if mine == character.name else mine for hero, mine in self.mercenaries.items()}
+        self.played = name if self.played == character.name else self.played
         character.name = name
 
     def delete(self, character):
@@ -250,11 +251,15 @@ class World:
     def rename(self, account, character, name):
         for guild in self.guilds:
             guild.rename(character.name, name)
+        for other in self.accounts:
+            other.friends = {name if friend == character.name else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
 
     def delete(self, account, character):
         """Whoever led a guild leaves it to the highest of the others."""
         account.delete(character)
+        for other in self.accounts:
+            other.friends.pop(character.name, None)
         for guild in [guild for guild in self.guilds if character.name in guild.members]:
             rank = guild.members.pop(character.name)
             if not guild.members:

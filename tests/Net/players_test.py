@@ -21,7 +21,7 @@ from game_quests import shorten
 from game_search import Searches
 from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
-from game_trade import Merchants, Trades
+from game_trade import Merchants, Trade, Trades
 from inventory import EQUIPMENT, KINDS, STACK, Item
 from keep import Keeper
 from match import TEAMS, Match
@@ -399,13 +399,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.realm.place = lambda map: away
         friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
         self.hero.party.absorb(friend.party)
+        Trade(self.friend, friend)
         friend.transfer(away.map, self.hero.party.id)
+        self.assertIsNone(self.friend.trade)
         self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
         friend.life.live()
         self.assertIs(friend.place, away)           # waits for the others
         friend.life.leaves = 0
-        friend.life.live()
+        await asyncio.sleep(0.2)
         self.assertIs(friend.place, home)
+        away.task.cancel()
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
@@ -441,6 +444,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.place.hurt(agent, beast, 1, 0)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
+        beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        hero.leave_party()                      # an arrow may land after that
+        self.place.hurt(hero.agent, beast, 1, 0)
+        self.assertTrue(beast.is_dead)
+
     async def test_mercenaries_come_along_until_they_are_deleted(self):
         hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
         character, account = hero.ticket.character, Account()
@@ -456,16 +464,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
-    async def test_guilds_follow_names_and_outlive_their_leaders(self):
+    async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
         account.characters = [ana, ben]
         guild, other = Guild("Ropes", "Rope", ["Ana", "Cato", "Ben"]), Guild("Knots", "Knot", ["Dora"])
         guild.allies = other.allies = [guild, other]
-        world.guilds = [guild, other]
+        world.guilds, other_account = [guild, other], world.accounts[0]
+        account.played, other_account.friends = "Ana", {"Ana": 1}
         world.rename(account, ana, "Anna")
+        self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
         world.delete(account, ana)
-        self.assertEqual(guild.members, {"Cato": LEADER, "Ben": guild.LOWEST})
+        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": guild.LOWEST}, {}))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
@@ -495,8 +505,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
         self.assertIsNone(hero.find(wen))
+        await hero.go_alone()
+        self.assertEqual([henchman.name for henchman in hero.party.henchmen], ["Hob"])
+        pet = hero.bring("Wolf", 420100, 5).agent
+        await carry_out(hero, hero.add_henchman(pet.id))
+        self.assertNotIn(pet, hero.party.henchmen)
         hero.leave_party()
-        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
+        self.assertEqual(len(hero.take("HenchmanLeave")), 3)
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11

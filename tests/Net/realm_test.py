@@ -185,12 +185,13 @@ class Places(unittest.TestCase):
         hero.inventory = SimpleNamespace(seen=[Item(KINDS["longbow"])])
         wolf = Agent(self.place, CHARACTER, self.place.define(420100), (900.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         self.place.lives[0].victim = self.place.add(wolf)
+        wolf.inventory = SimpleNamespace(seen=[None, Item(KINDS["shield"])])
         self.live(1)
         self.assertTrue(viewer.take("ProjectileLaunch"))
         self.assertEqual(wolf.health, 1)
         self.live(1)
         self.assertTrue(viewer.take("ProjectileAwait"))
-        self.assertLess(wolf.health, 1)
+        self.assertAlmostEqual(wolf.health, 1 - 0.21 * (1 - 0.15))       # both by their levels
         self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):
