@@ -4,8 +4,10 @@
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Net/Client/GcConn.h"
+#include "Net/Client/GcRequest.h"
 #include "Net/Msg/AnyMessage.h"
-#include "Ui/Controls/UiServices.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Shell/UiDistrict.h"
@@ -26,11 +28,14 @@ protected:
             if (m_channel->Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&
                 std::ranges::find(OTHERS, id) == std::end(OTHERS))
                 m_ids.push_back(id);
-        g_uiServices.askDistrictCounts = nullptr;     // nobody is logged in who could ask
+        GcConnUseAuthServer(u"127.0.0.1:9");     // whom lists of districts ask, and nobody answers
+        UiDistrictCountsCreate();
     }
     ~AnyViewTest() override
     {
-        g_uiServices.askDistrictCounts = UiDistrictCountsQuery;
+        UiDistrictCountsDestroy();
+        GcRequestDestroyAll();
+        GcAuthClose();
         MsgChannelRelease(m_channel);
     }
 

@@ -105,11 +105,16 @@ TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
 {
     const FrameId list = At(u"LanguagesDropList");
     EXPECT_TRUE(FrIsEnabled(list));
-    std::map<uint32_t, std::u16string> names;
-    for (uint32_t i = 0; i < CtlDropListGetCount(list); ++i)
-        names[CtlDropListGetValue(list, static_cast<int32_t>(i))] =
-            FrSendMessage(list, CtlDropListGetEntryMsg{static_cast<int32_t>(i)}).entry.text;
-    EXPECT_EQ(names.size(), CtlDropListGetCount(list)) << "each once";
+    const auto read = [](FrameId list)
+    {
+        std::map<uint32_t, std::u16string> names;
+        for (uint32_t i = 0; i < CtlDropListGetCount(list); ++i)
+            names[CtlDropListGetValue(list, static_cast<int32_t>(i))] =
+                FrSendMessage(list, CtlDropListGetEntryMsg{static_cast<int32_t>(i)}).entry.text;
+        EXPECT_EQ(names.size(), CtlDropListGetCount(list)) << "each once";
+        return names;
+    };
+    std::map<uint32_t, std::u16string> names = read(list);
     EXPECT_EQ(names[LANGUAGE_ENGLISH], u"English");
     EXPECT_EQ(names[LANGUAGE_GERMAN], u"German (Deutsch)");
 
@@ -117,6 +122,11 @@ TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
     EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), LANGUAGE_GERMAN);
     EXPECT_NE(Read(m_opened).find("Sprache"), std::string::npos) << Read(m_opened);
     EXPECT_EQ(UiLanguageGet(UiLanguageSlot::VOICE), LANGUAGE_GERMAN);     // follows the texts
+
+    Open(DlgOptGeneralProc, 0, {}, ROOM);     // when all names are known already
+    names = read(At(u"LanguagesDropList"));
+    EXPECT_EQ(names[LANGUAGE_ENGLISH], u"Englisch (English)");
+    EXPECT_EQ(names[LANGUAGE_GERMAN], u"Deutsch");
 }
 
 TEST_F(GeneralTest, ChecksActAtOnce)

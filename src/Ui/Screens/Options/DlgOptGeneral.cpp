@@ -121,7 +121,6 @@ void Page::Create()
     FrEnable(Child(FILTER), region < FIRST_FILTERED_REGION || region > LAST_FILTERED_REGION);
     FrSendMessage(Child(SIZE), CtlSliderRangeMsg{{0, 100}});
     FrFormApply(Frame(), u"Options-General");
-    Show();
 
     // What is asked for now is decoded in the language of now, whenever that ends.
     const uint32_t language = TextGetLanguage();
@@ -131,6 +130,7 @@ void Page::Create()
         FrTextRequest(Frame(), LangGetNameText(own), own);
     }
     TextSetLanguage(language);
+    Show();     // last: own names that are known fill the lists at once, in whatever language it is then
 }
 
 void Page::Show()
