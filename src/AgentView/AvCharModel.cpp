@@ -247,7 +247,7 @@ void CharView::SetWeapons(ItemId main, ItemId off)
     };
     const auto modifier = [main](auto* service, uint32_t number, uint32_t otherwise)
     { return service ? service(main, number, otherwise) : otherwise; };
-    mainWeapon = main;
+    const bool isNew = std::exchange(mainWeapon, main) != main;
     offWeapon = off;
     mainWeaponType = typeOf(main);
     offWeaponType = typeOf(off);
@@ -260,7 +260,9 @@ void CharView::SetWeapons(ItemId main, ItemId off)
     {
         weaponClass = static_cast<uint8_t>(
             AvSoundClassOfType(modifier(g_avServices.getItemModifier, MODIFIER_SOUND, DEFAULT_SOUND)));
-        ModelPreload(FILE_BOLT);     // else the first one has landed before its textures are there
+        // Else the first one has landed before its textures are there. Who asks once more waits for the file.
+        if (isNew)
+            ModelPreload(FILE_BOLT);
     }
     if (offWeaponType == TYPE_SHIELD && mainWeaponType != TYPE_ROD && mainWeaponType != TYPE_JAVELIN)
         newStance = STANCE_SHIELD;

@@ -7,6 +7,7 @@
 #include "Graphics/Device/Dx9/Dx9State.h"
 #include "Win/Direct3DShader.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <fstream>
@@ -255,7 +256,10 @@ private:
         const std::string& what = words[0];
         if (what == "material")
         {
-            materials.push_back({.name = Word(words, 1)});
+            const std::string& name = Word(words, 1);
+            if (std::ranges::find(materials, name, &Material::name) != materials.end())
+                throw BadMaterial{"there are two materials " + name};
+            materials.push_back({.name = name});
             return;
         }
         if (materials.empty())

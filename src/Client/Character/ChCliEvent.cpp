@@ -59,11 +59,7 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
         AvCharPlaySequence(agent, sequence, variant, flags);
 }
 
-// What counts whether or not it is seen. Fights tell many events that change none of it, and those soon go on.
-constexpr bool ChangesVitals(uint32_t kind)
-{
-    return kind == 32 || kind == 41 || kind == 42;
-}
+// What counts whether or not it is seen. Most events of a fight change none of it, and don't come to Keep.
 constexpr bool IsKept(uint32_t kind)
 {
     return CharAgentKeepsValue(kind) || kind == CHAR_USES_SKILL || kind == CHAR_NEXT_CAUSE || kind == CHAR_IS_MEANT;
@@ -239,7 +235,7 @@ void TakeEvent(const Message& in, AgentId target)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !Fits(in.kind, target, in.value))
         return ClientRefuse(in);
-    if (ChangesVitals(in.kind))
+    if (VitalsHaveKindA(in.kind))
         VitalsApplyKindA(data->vitals, in.kind, in.value);
     if (IsKept(in.kind))
         Keep(client.events, in.kind, in.agent, target, in.value);

@@ -378,7 +378,11 @@ inline bool CharIsPlace(const PathPos& place)
 }
 void CharAgentGone(AgentId agent);     // what is kept by its id is forgotten, but for what counts for the next one
 
-// What agent events change of health and energy.
+// What agent events change of health and energy: most of the first kind nothing.
+constexpr bool VitalsHaveKindA(uint32_t kind)
+{
+    return kind == 32 || kind == 41 || kind == 42;
+}
 void VitalsApplyKindA(CharVitals& vitals, uint32_t kind, uint32_t value);
 void VitalsApplyKindB(CharVitals& vitals, uint32_t kind, float value);
 void VitalsSetPool1(CharVitals& vitals, float fraction, float rate);
