@@ -453,6 +453,8 @@ BOOL ShowWindow(HWND window, int command)
                                      first = show && !std::exchange(record.wasShown, record.wasShown || show);
                                      return was;
                                  });
+    if (host && command == SW_MINIMIZE && !wasVisible)
+        WinHostShow(host, SW_SHOW);     // a manager minimises only what it has seen, or nobody could bring it back
     if (host)
         WinHostShow(host, command);
 

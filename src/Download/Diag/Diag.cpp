@@ -132,8 +132,7 @@ void DiagRunDialog(const char16_t* logPath)
     bool showsResults;
     {
         DiagDialog dialog(logPath);
-        DlgRun(dialog);
-        showsResults = dialog.HasResults();
+        showsResults = DlgRun(dialog) && dialog.HasResults();
     }
     if (game)
         ShowWindow(game, showsResults ? SW_MINIMIZE : SW_SHOWNORMAL);
