@@ -10,6 +10,7 @@ import zlib
 import ciphers
 import wire
 from connection import MessageConnection, answers
+from shared import read_table
 from world import CREATION, Account, Character, Ticket
 
 DONE = 0
@@ -20,7 +21,7 @@ NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
 OFFLINE, ONLINE = 0, 1
 NOBODY, IGNORED = 0, 2              # kinds of friends
 
-AGREEMENTS = (17, 1, 23, 10)        # the versions by region, as data/tables/Eula.txt has them
+AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file

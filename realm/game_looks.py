@@ -2,21 +2,17 @@
 
 import asyncio
 import itertools
-import re
-from pathlib import Path
 
 import coded
 from connection import answers, command, expect
 from person import Person
 from place import NEW_LEVEL
+from shared import read_table
 from world import Hero, count_levels
 
-TABLES = Path(__file__).parents[1] / 'data/tables'
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
-LASTING = {int(skill): int(seconds) for skill, kind, seconds in re.findall(
-    r'^(\d+) +(?:\S+ +){4}(\d+) +(?:\S+ +){6}(\d+),', (TABLES / 'Skill.txt').read_text(), re.MULTILINE)
-    if int(kind) in (4, 5, 6, 15, 16, 20, 22, 24) and int(seconds)}
-TRACKS = {int(title): int(name) for title, name in re.findall(r'^(\d+) +(\d+)', (TABLES / 'Title.txt').read_text(), re.MULTILINE)}
+LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
+           if row.type in (4, 5, 6, 15, 16, 20, 22, 24) and row.valueA[0]}
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 SHOWS_NEXT = 2
@@ -87,7 +83,7 @@ class Looks(Person):
         for title, (points, ranks) in TITLES.items():
             first, reached = FIRST_TIERS[title], count_reached(title)
             for rank in range(len(ranks)):
-                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(TRACKS[title]))
+                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
             self.send('Title', title, SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
                       first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first, coded.text(NAMED),
                       coded.text(NEXT))

@@ -1,8 +1,6 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
-import re
-from pathlib import Path
 
 import coded
 from connection import Refused, answers, command, expect
@@ -11,6 +9,7 @@ from game_quests import Quests
 from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, WORN_BAG, Item
 from motion import distance
 from person import Person
+from shared import read_table
 
 DONE, REFUSED, ENDED = 0, 1, 2
 
@@ -169,10 +168,7 @@ NO_SKILL_POINTS = 45300     # a text
 TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
-CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(int, counts.split(',')))))
-           for row, gold, materials, counts in re.findall(
-               r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
-               (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
+CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
 STORAGE, OPEN = 0, 3
 

@@ -4,7 +4,6 @@ An inventory tells whoever plays the character of each change, and refuses what 
 """
 
 import itertools
-import re
 import tomllib
 from dataclasses import dataclass
 from pathlib import Path
@@ -12,6 +11,7 @@ from pathlib import Path
 import coded
 from connection import expect
 from keep import Kept
+from shared import read_table
 
 HERE = Path(__file__).parent
 WORN_BAG, EQUIPMENT, AUXILIARY, STORAGE, MATERIALS = 1, 2, 3, 4, 5     # kinds of containers
@@ -30,12 +30,7 @@ NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
 UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
-BOOK_NAMES = {int(book): int(name) for book, name in re.findall(
-    r'^(\d+) +(?:\d+ +){3}(\d+)', (HERE.parent / 'data/tables/Book.txt').read_text(), re.MULTILINE)}
-
-# The slot on the body and the flags of each type.
-TYPES = {int(row): (int(slot), int(flags, 0)) for row, slot, flags in re.findall(
-    r'^(\d+) +(\d+) +\w+ +(\w+)', (HERE.parent / 'data/tables/ItemType.txt').read_text(), re.MULTILINE)}
+TYPES = read_table('ItemType')
 
 
 @dataclass(frozen=True)
@@ -87,11 +82,15 @@ class Kind:
 
     @property
     def title(self):
-        return coded.text(BOOK_NAMES[self.book]) if self.book >= 0 else coded.say(self.name.capitalize())
+        return coded.text(read_table('Book')[self.book].description) if self.book >= 0 else coded.say(self.name.capitalize())
 
     @property
     def body_slot(self):
-        return TYPES.get(self.type, (NOWHERE, 0))[0]
+        return TYPES[self.type].slot if self.type in TYPES else NOWHERE
+
+    @property
+    def type_flags(self):
+        return TYPES[self.type].flags if self.type in TYPES else 0
 
     def __reduce__(self):
         """There is one of each, and what is kept becomes it again."""
@@ -139,7 +138,7 @@ class Item(Kept):
 
     def describe(self, price):
         kind = self.kind
-        flags = kind.flags | (HAS_VALUE if price else 0) | TYPES.get(kind.type, (0, 0))[1] & TYPE_FLAGS
+        flags = kind.flags | (HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS
@@ -213,7 +212,7 @@ class Inventory(Kept):
     def seen(self):
         """What others see of it, by slots: two hands on a weapon leave none for a shield."""
         main, off, *rest = self.equipment.slots
-        takes_both = main and TYPES[main.kind.type][1] & TWO_HANDED
+        takes_both = main and main.kind.type_flags & TWO_HANDED
         return [main, None if takes_both else off, *rest]
 
     # ---------------------------------------------------------------------------------------------- questions
