@@ -24,9 +24,10 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import CHEST, FORWARD, LEVEL
+from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
+from words import AgentEventKind as Event, AgentType
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -136,14 +137,13 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     def show_interface(self):
         """What the windows of the game show of the character."""
-        most_health = 42
         agent = self.agent.id
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', LEVEL, agent, self.ticket.character.level)
-        self.send('AgentEvent', most_health, agent, HEALTH)
+        self.send('AgentEvent', Event.LEVEL, agent, self.ticket.character.level)
+        self.send('AgentEvent', Event.MOST_HEALTH, agent, HEALTH)
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
@@ -359,7 +359,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
-        expect(chest and chest.kind == CHEST, 'no chest stands there')
+        expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
         if gold := self.place.open(chest):

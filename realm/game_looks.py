@@ -6,9 +6,9 @@ import itertools
 import coded
 from connection import answers, command, expect
 from person import Person
-from place import NEW_LEVEL
 from shared import read_table
 from world import Hero, count_levels
+from words import AgentEventKind as Event, PointCounter, ServiceKind
 
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
 LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
@@ -24,11 +24,9 @@ MOST_FAVOR = 10000
 STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
-APPEARANCE, WEARS, COLOR = 0, 14, 15         # events
-TOURNAMENTS, FEATS, STYLIST, ROSTER = 1, 2, 3, 4       # services, and who has them
-OFFICES = {'herald': TOURNAMENTS, 'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}
+OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
+           'recruiter': ServiceKind.MERCENARIES}
 
-EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
 HIGHEST_LEVEL = 20
 
 
@@ -41,8 +39,8 @@ def clothes(character):
 def look(character):
     """Events that make somebody look like it."""
     pieces = enumerate(clothes(character))
-    return [(APPEARANCE, 0, character.appearance),
-            *(event for slot, (piece, color) in pieces for event in ((WEARS, slot, piece), (COLOR, slot, color)))]
+    return [(Event.APPEARANCE, 0, character.appearance),
+            *(event for slot, (piece, color) in pieces for event in ((Event.WEARS, slot, piece), (Event.COLOR, slot, color)))]
 
 
 def count_reached(title):
@@ -67,14 +65,14 @@ class Looks(Person):
         character = self.ticket.character
         former = count_levels(character.experience)
         character.experience += points
-        self.send('PointCounterAdd', EXPERIENCE_COUNTER, points)
+        self.send('PointCounterAdd', PointCounter.EXPERIENCE, points)
         for _ in range(former, count_levels(character.experience)):
             if character.level < HIGHEST_LEVEL:
                 character.level += 1
-                self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+                self.send('PointCounterAdd', PointCounter.LEVEL, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
-                self.place.tell(('AgentEvent', NEW_LEVEL, self.agent.id, character.level))
+                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
@@ -106,7 +104,7 @@ class Looks(Person):
     @command('feats')
     def open_feats(self, feat_set=1):
         """[SET], opens their board"""
-        self.send('ServiceOpen', self.agent.id, FEATS, int(feat_set))
+        self.send('ServiceOpen', self.agent.id, ServiceKind.FEATS, int(feat_set))
         return 'the board is open'
 
     @answers('FeatsAsk')
@@ -156,13 +154,13 @@ class Looks(Person):
     @command('stylist')
     def open_stylist(self):
         """opens their window"""
-        self.send('ServiceOpen', self.agent.id, STYLIST, 0)
+        self.send('ServiceOpen', self.agent.id, ServiceKind.STYLIST, 0)
         return 'the stylist is there'
 
     @command('mercenaries')
     def open_mercenaries(self):
         """opens their window"""
-        self.send('ServiceOpen', self.agent.id, ROSTER, 0)
+        self.send('ServiceOpen', self.agent.id, ServiceKind.MERCENARIES, 0)
         return 'the roster is open'
 
     @answers('AppearanceChange')

@@ -6,13 +6,13 @@ Clients show a change at once, and number those of ranks; each is confirmed, and
 from connection import answers, command, expect
 from person import Person
 from shared import read_table
+from words import PointCounter
 
 COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
 MOST_POINTS = 200
 PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
-SKILL_POINTS, EARNED_POINTS = 13, 14        # counters
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 ANIMAL = 19                             # the type of skills that need a beast
 
@@ -119,7 +119,7 @@ class Skills(Person):
     def earn_skill_points(self, count):
         character = self.ticket.character
         character.skill_points, character.earned_points = character.skill_points + count, character.earned_points + count
-        for counter in SKILL_POINTS, EARNED_POINTS:
+        for counter in PointCounter.FREE_SKILL_POINTS, PointCounter.SKILL_POINTS:
             self.send('PointCounterAdd', counter, count)
 
     def find_lessons(self, trainer):
@@ -131,7 +131,7 @@ class Skills(Person):
     def take_lesson(self, skill):
         """For a skill point."""
         self.ticket.character.skill_points -= 1
-        self.send('PointCounterAdd', SKILL_POINTS, -1 & 0xFFFFFFFF)
+        self.send('PointCounterAdd', PointCounter.FREE_SKILL_POINTS, -1 & 0xFFFFFFFF)
         self.learn(skill)
 
     def learn(self, skill):

@@ -7,7 +7,7 @@ from pathlib import Path
 
 DATA = Path(__file__).parents[1] / 'data'
 sys.path += [str(DATA.parent / 'tools' / tool) for tool in ('messages', 'tables')]
-from messages import Catalogue
+from messages import Catalogue, read_words
 from tables import Table
 
 
@@ -29,3 +29,4 @@ def read_texts():
 
 
 TEXTS = read_texts()
+WORDS = read_words(DATA / 'messages/words.txt')
