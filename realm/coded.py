@@ -1,7 +1,6 @@
 """Coded strings: texts as they travel, the same in every language: an entry of data/texts with its parameters."""
 
-import re
-from pathlib import Path
+from shared import TEXTS
 
 END = '\x01'                 # of a parameter that is a text
 FIRST_VALUE, VALUES = 0x100, 0x7F00
@@ -9,8 +8,7 @@ MORE = 0x8000                # of all digits but the last
 NUMBER, PLAIN, CODED = 0x101, 0x107, 0x10A     # the first parameter of each kind
 ANY_TEXT = 8                 # the entry that is its parameter
 # What the realm's own people say, and what things there are called. Players read it in their language.
-KNOWN = {words: int(entry) for entry, words in re.findall(
-    r'^(452[1-9]\d)\t(.+)$', (Path(__file__).parents[1] / 'data/texts/en.txt').read_text('utf-8'), re.MULTILINE)}
+KNOWN = {words: entry for entry, words in TEXTS.items() if 45210 <= entry < 45300}
 
 
 class Coded(str):

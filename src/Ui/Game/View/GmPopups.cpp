@@ -12,6 +12,7 @@
 #include "Events/GuildEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/ChatChannel.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/GmMatch.h"
 #include "Ui/Game/Menu/Credits.h"
@@ -134,7 +135,6 @@ public:
     // Where the player has hidden such notices, the chat has the line.
     void HearPerson(const NpcSpeech& in)
     {
-        constexpr uint32_t SPEECH = 11;
         const GmChild queue = in.placement ? GmChild::SPEECH : GmChild::SPEECH_2;
         if (!in.text || !*in.text)
             return;
@@ -144,7 +144,7 @@ public:
                                            .style = in.placement ? 0 : GM_AGENT_SPEECH_RIGHT,
                                            .parameter = in});
         else
-            GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
+            GamePost(SpeakerLine{.channel = CHAT_PARTY, .text = in.text, .name = in.name, .agent = in.agent});
     }
     template <typename Event>
     void ShowUnlock(const Event& in)
