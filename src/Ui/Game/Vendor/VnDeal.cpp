@@ -2,8 +2,8 @@
 
 #include "Client/Item/ItCli.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Item/GmGold.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 #include <algorithm>
 

@@ -27,6 +27,7 @@
 #include "Ui/Game/Item/InvUpgrade.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWindows.h"

@@ -16,7 +16,6 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/GmMatch.h"
 #include "Ui/Game/Menu/Credits.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
@@ -27,6 +26,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -256,7 +256,7 @@ void GmPopups::Create(const FrCreateMsg& in)
     const ConstMission& mission = ConstMissionGet(map);
     m_waitsForGuild = mission.kind == MISSION_GUILD_HALL || mission.locationTags;
     ShowMapName();
-    GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
+    GmContextNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }
 
 constexpr FrRow<GmPopups> ROWS[] = {
