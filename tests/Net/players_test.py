@@ -316,7 +316,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK])
 
     async def test_quests_come_one_after_the_other(self):
-        for name in ("Maren", "Storekeeper"):
+        for name in ("Maren", "Storage Keeper"):
             self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
         hero = self.hero
 
@@ -337,12 +337,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.show_signs()
         self.assertEqual(signs(), [["Maren"], []])
-        await say("Storekeeper", 1)             # has nothing to say yet
+        await say("Storage Keeper", 1)             # has nothing to say yet
         await say("Maren", 2)
-        self.assertEqual(signs(), [["Storekeeper"], ["Maren"]])
+        self.assertEqual(signs(), [["Storage Keeper"], ["Maren"]])
         await say("Maren", 1)
         self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
-        await say("Storekeeper", 2)
+        await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
         pelt = hero.own("pelt")
