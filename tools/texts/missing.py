@@ -13,6 +13,7 @@ A text may be too long when it takes much more room than in English and in Germa
 take another line, and the texts that scripts and tables show have room: so both are left out.
 """
 import re
+import signal
 import subprocess
 import sys
 import unicodedata
@@ -65,6 +66,7 @@ def changed_since(language, english):
 
 
 def main():
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)       # for those who read only the first lines
     wanted = sys.argv[1:]
     if wanted and not re.fullmatch(r"[a-z]{2}(-\w+)?", wanted[0]):
         print(__doc__.strip(), file=sys.stderr)
