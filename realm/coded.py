@@ -25,8 +25,9 @@ def without_tags(words):
     return re.sub(r'\[[^]]*\]', '', words)
 
 
-# What the realm's own people say, and what things there are called. Players read it in their language.
-KNOWN = {without_tags(words): entry for entry, words in read('en').items() if 45210 <= entry < 45300}
+# What the realm's own people say, what they and things there are called, and heroes. Players read it in their language.
+KNOWN = {without_tags(words): entry for entry, words in read('en').items()
+         if 45210 <= entry < 45400 or 16420 <= entry < 16508}
 
 
 class Coded(str):

@@ -9,15 +9,16 @@ from pathlib import Path
 
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
+import coded
 import wire
-from companion import Companion
+from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
 from game_equipment import Equipment
 from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
-from game_quests import shorten
+from game_quests import QUESTS, shorten
 from game_search import Searches
 from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
@@ -361,6 +362,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
         character = hero.ticket.character
         self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
+
+    def test_whatever_people_say_is_in_the_texts(self):
+        said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
+        names = {person["name"] for place in self.realm.world.maps.values()
+                 for person in (*place.walker, *place.keeper, *place.chest)}
+        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0}
+        self.assertLessEqual(said | names | things, coded.KNOWN.keys())
+        self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
