@@ -226,6 +226,8 @@ class AuthenticationConnection(MessageConnection):
         if not character:
             return self.done(request, IMPOSSIBLE)
         self.realm.world.delete(self.account, character)
+        if character is self.character:
+            self.character = None
         self.done(request)
 
     @answers('AuthCharacterData')

@@ -1,12 +1,12 @@
 """Equipment for matches: characters that are for these only make it from what their account has unlocked."""
 
 import re
-from dataclasses import dataclass
+from dataclasses import dataclass, replace
 from pathlib import Path
 
 from connection import answers, expect
 from game_items import Items
-from inventory import NOWHERE, Item, Kind
+from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
 
 TABLES = Path(__file__).parents[1] / 'data/tables'
 ROW = 630                   # a modifier
@@ -26,6 +26,11 @@ class MatchKind(Kind):
     @property
     def modifiers(self):
         return [ROW << 20 | self.row, *self.words]
+
+    def improve(self, unlocks):
+        return replace(self, improved=tuple(unlocks),
+                       flags=self.flags | sum(UNLOCKS[unlock][0] & UPGRADE_FLAGS for unlock in unlocks),
+                       words=sum((UNLOCKS[unlock][1] for unlock in unlocks), self.words))
 
 
 ITEMS = {int(row): MatchKind(name, int(file), int(type), flags=int(flags, 0), row=int(row), words=read_words(words))
@@ -56,11 +61,7 @@ class Equipment(Items):
         """What was worn there before is gone, when it was made so, too."""
         expect(agent == self.agent.id and self.ticket.character.chapter == 0, f'{self.name} is not for matches only')
         expect(row in ITEMS and all(unlock in UNLOCKS for unlock in improved), f'nobody makes item {row} so')
-        kind = ITEMS[row]
-        made = MatchKind(kind.name, kind.file, kind.type, row=row, improved=tuple(improved),
-                         flags=kind.flags | sum(UNLOCKS[unlock][0] & 0x4110000 for unlock in improved),
-                         words=sum((UNLOCKS[unlock][1] for unlock in improved), kind.words))
-        item = Item(made, color=color)
+        item = Item(ITEMS[row].improve(improved), color=color)
         former = self.inventory.equipment.slots[slot] if slot < NOWHERE else None
         self.inventory.receive(item)
         if slot < NOWHERE:

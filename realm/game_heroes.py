@@ -120,6 +120,7 @@ class Heroes(Looks):
         ally.agent.professions = hero.profession, hero.secondary_profession
         self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
         self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
+        self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
         self.party.add_hero(ally)
         self.ticket.character.company.add(hero.id)
@@ -218,8 +219,10 @@ class Heroes(Looks):
     async def toggle_slot(self, agent, slot):
         """Whether the hero uses it by itself."""
         ally = self.find_ally(agent)
-        off = ally.hero.off = ally.hero.off ^ {slot}
-        self.send('SkillSlotToggle', agent, slot, slot in off)
+        expect(ally.hero and slot < 8, f'agent {agent} has no slot {slot}')
+        unused = self.ticket.character.unused
+        unused[ally.hero.id] = unused.get(ally.hero.id, 0) ^ 1 << slot
+        self.send('SkillSlotToggle', agent, slot, unused[ally.hero.id] >> slot & 1)
 
     # ---------------------------------------------------------------------------------------------- commands
 

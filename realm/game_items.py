@@ -314,7 +314,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some loose ones"""
         number = int(number)
-        book = Item(Kind(f'book {number}', 420595, BOOK, book=number, pages=0b1010_1011_0111))
+        book = Item(Kind(f'half of book {number}', 420595, BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in KINDS.values():
             if kind.page >= 0:

@@ -117,7 +117,7 @@ class Looks(Person):
     async def list_feats(self, feat_set, category):
         """Whoever has come furthest stands first, with what they own."""
         everybody = [character for account in self.realm.world.accounts for character in account.characters]
-        for position, character in enumerate(sorted(everybody, key=lambda each: -each.level)):
+        for position, character in enumerate(sorted(everybody, key=lambda each: -each.experience)):
             self.send('Feat', feat_set, bool(character.owns), category, position, character.experience,
                       character.name, [(thing,) for thing in character.owns[:8]])
         self.send('FeatsEnd', feat_set, category)

@@ -99,7 +99,9 @@ class Kind:
 
 
 def recall_kind(values):
-    return KINDS.get(values['name']) or Kind(**values)
+    """Of the class that has such values. What items.toml names is as it says now."""
+    make = next(make for make in (Kind, *Kind.__subclasses__()) if values.keys() <= make.__dataclass_fields__.keys())
+    return make is Kind and KINDS.get(values['name']) or make(**values)
 
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
@@ -165,7 +167,6 @@ class Inventory(Kept):
 
     def __init__(self):
         self.player = None              # the connection of whoever plays the character
-        self.numbers = itertools.count(1)
         self.containers = {}
         self.equipment = self.add(EQUIPMENT, 0, NOWHERE)
         self.add(WORN_BAG, 0, 20, Item(KINDS['backpack']))
@@ -176,7 +177,7 @@ class Inventory(Kept):
         self.sets, self.active = [[None] * HANDS for _ in range(WEAPON_SETS)], 0
 
     def add(self, kind, position, slots, bag=None):
-        container = Container(next(self.numbers), kind, position, slots, bag)
+        container = Container(max(self.containers, default=0) + 1, kind, position, slots, bag)
         self.containers[container.id] = container
         return container
 

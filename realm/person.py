@@ -63,6 +63,7 @@ class Person:
         if self.deed:
             self.deed.cancel()
         self.deed = asyncio.create_task(carry_out(self, deed))
+        self.deed.add_done_callback(lambda _: deed.close())     # it may have been cancelled before its first step
 
     def show_energy(self, agent):
         self.send('AgentEvent', MOST_ENERGY, agent.id, agent.MOST_ENERGY)

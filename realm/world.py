@@ -64,6 +64,7 @@ class Character(Kept):
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
+        self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
@@ -85,7 +86,6 @@ class Hero:
     owns: tuple = ()                 # kinds of items.toml
 
     def __post_init__(self):
-        self.off = frozenset()       # slots that it doesn't use by itself
         self.inventory = self.character.inventory if self.character else Inventory()
         for kind in self.owns:
             self.inventory.wear_or_carry(Item(KINDS[kind]))

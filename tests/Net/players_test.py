@@ -1,10 +1,12 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
+import gc
 import random
 import sys
 import tempfile
 import unittest
 import unittest.mock
+import warnings
 from pathlib import Path
 
 PROJECT = Path(__file__).parents[2]
@@ -14,7 +16,7 @@ import wire
 from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
-from game_equipment import Equipment
+from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
@@ -23,7 +25,7 @@ from game_search import Searches
 from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trade, Trades
-from inventory import EQUIPMENT, KINDS, STACK, Item
+from inventory import EQUIPMENT, KINDS, STACK, STORAGE, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from place import CHARACTER, Agent, Place
@@ -559,6 +561,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
 
+    async def test_second_thoughts_leave_no_deed_behind(self):
+        """A double click on what lies there: the first deed is given up before it began."""
+        hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))
+        with warnings.catch_warnings(record=True) as warned:
+            warnings.simplefilter("always")
+            for _ in range(2):
+                await hero.pick_up(lying.id, 0)
+            await self.until(hero.deed.done)
+            gc.collect()
+        self.assertEqual([str(warning.message) for warning in warned], [])
+
     async def until(self, is_so):
         async with asyncio.timeout(5):
             while not is_so():
@@ -590,6 +603,21 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
         SECOND_CHAPTER = 377
         self.assertEqual((character.appearance, character.items[0], character.map), (8 << 20 | 7, (2081, 5), SECOND_CHAPTER))
+
+
+def parts(value, met):
+    """What it consists of, down to numbers and texts. Things that were met before have a number, as they may be in a circle."""
+    if isinstance(value, dict):
+        return {key: parts(part, met) for key, part in value.items()}
+    if isinstance(value, (list, tuple)):
+        return [parts(part, met) for part in value]
+    if not hasattr(value, "__dict__"):
+        return value
+    if id(value) in met:
+        return met[id(value)]
+    met[id(value)] = len(met)
+    kept = {name: part for name, part in vars(value).items() if name not in getattr(value, "FRESH", ())}
+    return type(value).__name__, parts(kept, met)
 
 
 class Kept(unittest.TestCase):
@@ -633,6 +661,72 @@ class Kept(unittest.TestCase):
         self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
+    def test_each_thing_comes_back_as_it_was(self):
+        made = [kind.improve(list(UNLOCKS)[row % len(UNLOCKS):][:row % 4]) for row, kind in ITEMS.items()]
+        kinds = [*KINDS.values(), Item.gold(70).kind, *map(armour, range(1, 11)), *made]
+        items = [Item(kind, 1 + number % 3, number % 10) for number, kind in enumerate(kinds)]
+        items[0].upgrades, items[1].pages = [KINDS["sharp edge"], KINDS["iron pommel"]], 0b101
+        world, keeper = self.begin()
+        account = Account("keeps@example.test", "secret")
+        account.characters = [Character("Owner")]
+        inventory = account.characters[0].inventory
+        place = inventory.add(STORAGE, 99, len(items))
+        for slot, item in enumerate(items):
+            inventory.put(item, place, slot)
+        world.accounts.append(account)
+        self.end(keeper)
+
+        inventory = self.begin()[0].find_account(account.name).find("Owner").inventory
+        for item, found in zip(items, inventory.containers[place.id].items, strict=True):
+            with self.subTest(item.kind.name):
+                self.assertEqual((found.kind, type(found.kind)), (item.kind, type(item.kind)))
+                self.assertEqual(found.description[2:], item.description[2:])       # all but the id
+                self.assertEqual((found.quantity, found.color, found.slot), (item.quantity, item.color, item.slot))
+
+    def test_all_that_players_have_done_comes_back(self):
+        """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
+        hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
+        guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
+        inventory, worn = Inventory(), Item(KINDS["blade"])
+        changed = [
+            (hero, dict(
+                name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
+                owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
+                bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, inventory=inventory)),
+            (account, dict(
+                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
+                offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
+                settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
+                described={"name": "renamed@example.test"})),
+            (guild, dict(
+                guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
+                members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
+                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally])),
+        ]
+        inventory.wear_or_carry(worn)
+        inventory.wear_or_carry(Item(KINDS["pouch"]))
+        inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
+        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == STORAGE), 4)
+        inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
+        world, keeper = self.begin()
+        for owner, values in changed:
+            self.assertEqual(values.keys(), vars(owner).keys() - set(owner.FRESH), "what it keeps has a value here")
+            for name, value in values.items():
+                self.assertNotEqual(getattr(owner, name), value, name)
+                setattr(owner, name, value)
+        world.accounts.append(account)
+        world.guilds += [guild, ally]
+        self.end(keeper)
+
+        world = self.begin()[0]
+        found = world.find_account(account.name)
+        for before, now in (account, found), (hero, found.characters[0]), (inventory, found.characters[0].inventory), (
+                guild, world.guilds[-2]):
+            for name in vars(before).keys() - set(before.FRESH):
+                with self.subTest(f"{type(before).__name__}: {name}"):
+                    self.assertEqual(parts(getattr(now, name), {}), parts(getattr(before, name), {}))
+
     def test_the_file_of_the_world_counts_where_it_was_changed(self):
         world, keeper = self.begin()
         account = world.find_account("tester@example.test")
@@ -651,7 +745,11 @@ class Kept(unittest.TestCase):
         self.path.write_bytes(b"damaged")
         world, keeper = self.begin()
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
-        self.assertEqual(self.path.with_suffix(".old").read_bytes(), b"damaged")
+        self.end(keeper)
+        self.path.write_bytes(b"damaged, too")
+        self.begin()
+        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)],
+                         [b"damaged", b"damaged, too"])
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]

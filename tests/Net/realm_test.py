@@ -12,7 +12,7 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
-from authentication import AuthenticationConnection
+from authentication import TO_CREATION, AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
@@ -238,18 +238,30 @@ class Places(unittest.TestCase):
 
 
 class Accounts(unittest.TestCase):
+    def setUp(self):
+        world = World(PROJECT / "realm/world.toml")
+        self.account = world.find_account("tester@example.test")
+        self.client, self.told = AuthenticationConnection.__new__(AuthenticationConnection), []
+        self.client.realm = SimpleNamespace(world=world, game_address=("127.0.0.4", 6112))
+        self.client.account, self.client.character = self.account, None
+        self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
+        self.client.send = lambda *message: self.told.append(message)
+        self.account.played = "Second Hero"
+        asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
+
     def test_who_played_last_is_chosen(self):
         """Clients that name nobody take the first of the list, and go into the world as them."""
-        world = World(PROJECT / "realm/world.toml")
-        account = world.find_account("tester@example.test")
-        account.played = "Second Hero"
-        client, told = AuthenticationConnection.__new__(AuthenticationConnection), []
-        client.realm, client.account, client.character = SimpleNamespace(world=world), account, None
-        client.knows_password, client.log = lambda *values: True, lambda text: None
-        client.send = lambda *message: told.append(message)
-        asyncio.run(client.log_in(1, 0, b"", account.name, "", ""))
-        self.assertEqual([message[4] for message in told if message[0] == "AuthCharacter"], ["Second Hero", "Test Hero"])
-        self.assertEqual(client.character.name, "Second Hero")
+        characters = [message[4] for message in self.told if message[0] == "AuthCharacter"]
+        self.assertEqual(characters, ["Second Hero", "Test Hero"])
+        self.assertEqual(self.client.character.name, "Second Hero")
+
+    def test_who_has_deleted_all_characters_makes_another(self):
+        """Clients then come as nobody."""
+        for name in "Test Hero", "Second Hero":
+            asyncio.run(self.client.delete_character(2, name))
+        asyncio.run(self.client.transfer(3, TO_CREATION, 0, 0, 0, 0))
+        (shown, ticket), = self.client.realm.world.tickets.items()
+        self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 
 
 if __name__ == "__main__":
