@@ -441,10 +441,12 @@ Rect KeptOnScreen(const Rect& rect)
     return RectClip(rect + Rect{x, y, x, y}, {0, 0, screen.width, screen.height});
 }
 
-// A frame without size is inside, too: its children may be larger. But nothing is inside of an empty one.
+// A frame without size shows nothing itself, so it hides no children either, wherever it is: each of them is inside or not.
+// But nothing is inside of an empty one.
 bool IsInside(const Rect& rect, const Rect& clip)
 {
-    return clip.x0 < clip.x1 && clip.y0 < clip.y1 && RectIsValid(RectClip(rect, clip));
+    const bool hasSize = rect.x0 < rect.x1 && rect.y0 < rect.y1;
+    return clip.x0 < clip.x1 && clip.y0 < clip.y1 && (!hasSize || RectIsValid(RectClip(rect, clip)));
 }
 
 // A window's children are seen wherever the window is, even beyond its parent.
