@@ -2,6 +2,7 @@
 
 from dataclasses import dataclass, replace
 
+from coded import without_tags
 from connection import answers, expect
 from game_items import Items
 from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
@@ -27,7 +28,8 @@ class MatchKind(Kind):
                        words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
 
 
-ITEMS = {number: MatchKind(TEXTS[row.name], row.valid, row.type, flags=row.flags, row=number, words=tuple(row.modifiers))
+ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
+                           words=tuple(row.modifiers))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
 

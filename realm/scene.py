@@ -43,7 +43,7 @@ def find_command(word):
 
 def pack(kind, word):
     if kind == 's':
-        return (coded.plain(word) + '\0').encode('utf-16-le')
+        return (coded.say(word) + '\0').encode('utf-16-le')
     size = {'b': 1, 'w': 2, 'd': 4}[kind]
     return (int(word) & (1 << 8 * size) - 1).to_bytes(size, 'little')
 

@@ -22,11 +22,12 @@ def read_messages(protocol):
     return Catalogue(DATA / 'messages' / f'{protocol}.txt')
 
 
-def read_texts():
-    """The English words of each entry."""
+@cache
+def read_texts(language):
+    """The words of each entry."""
     return {int(entry): words for entry, words in re.findall(
-        r'^(\d+)\t(?:[A-Z]\w*\t)?(.*)$', (DATA / 'texts/en.txt').read_text('utf-8'), re.MULTILINE)}
+        r'^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$', (DATA / f'texts/{language}.txt').read_text('utf-8'), re.MULTILINE)}
 
 
-TEXTS = read_texts()
+TEXTS = read_texts('en')
 WORDS = read_words(DATA / 'messages/words.txt')
