@@ -30,13 +30,14 @@ NO_BLOCK = bytes(16)
 TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
-NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
+NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion'}
 
 
 class AuthenticationConnection(MessageConnection):
     NAME = 'authentication'
     PREAMBLE = 16
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
+    language = 0                    # English, unless the client says otherwise
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -268,6 +269,10 @@ class AuthenticationConnection(MessageConnection):
             self.send('AuthTextsNotice', IGNORES_YOU, 0, name, '')
         else:
             other.hear(self.character.name, words)
+
+    @answers('AuthLanguage')
+    async def set_language(self, language):
+        self.language = language
 
     @answers('AuthPlayerStatus')
     async def set_status(self, status):

@@ -121,7 +121,7 @@ class Quests(Person):
         """False when there is nothing to talk about now."""
         if quest := self.find_news(other):
             if quest.id in self.quests:
-                return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
+                return self.converse(other, quest.done, (HAND_OVER, 'Take the reward', ENDS | quest.id))
             return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
         if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
             return self.converse(other, quest.taken)

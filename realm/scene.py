@@ -38,7 +38,7 @@ PLACE, PLACE_ON_GROUND = 8, 9
 
 def pack(kind, word):
     if kind == 's':
-        return (coded.plain(word) + '\0').encode('utf-16-le')
+        return (coded.say(word) + '\0').encode('utf-16-le')
     size = {'b': 1, 'w': 2, 'd': 4}[kind]
     return (int(word) & (1 << 8 * size) - 1).to_bytes(size, 'little')
 

@@ -11,15 +11,16 @@ from pathlib import Path
 
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
+import coded
 import wire
-from companion import Companion
+from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
-from game_quests import shorten
+from game_quests import QUESTS, shorten
 from game_search import Searches
 from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
 from game_talk import Talk
@@ -318,7 +319,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK])
 
     async def test_quests_come_one_after_the_other(self):
-        for name in ("Maren", "Storekeeper"):
+        for name in ("Maren", "Storage Keeper"):
             self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
         hero = self.hero
 
@@ -339,12 +340,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.show_signs()
         self.assertEqual(signs(), [["Maren"], []])
-        await say("Storekeeper", 1)             # has nothing to say yet
+        await say("Storage Keeper", 1)             # has nothing to say yet
         await say("Maren", 2)
-        self.assertEqual(signs(), [["Storekeeper"], ["Maren"]])
+        self.assertEqual(signs(), [["Storage Keeper"], ["Maren"]])
         await say("Maren", 1)
         self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
-        await say("Storekeeper", 2)
+        await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
         pelt = hero.own("pelt")
@@ -363,6 +364,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
         character = hero.ticket.character
         self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
+
+    def test_whatever_people_say_is_in_the_texts(self):
+        said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
+        names = {person["name"] for place in self.realm.world.maps.values()
+                 for person in (*place.walker, *place.keeper, *place.chest)}
+        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0}
+        self.assertLessEqual(said | names | things, coded.KNOWN.keys())
+        self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
