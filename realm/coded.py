@@ -1,8 +1,8 @@
 """Coded strings: texts as they travel, the same in every language: an entry of data/texts with its parameters."""
 
-import functools
 import re
-from pathlib import Path
+
+from shared import TEXTS, read_texts
 
 END = '\x01'                 # of a parameter that is a text
 FIRST_VALUE, VALUES = 0x100, 0x7F00
@@ -12,21 +12,13 @@ ANY_TEXT = 8                 # the entry that is its parameter
 LANGUAGES = 'en', 'ko', 'fr', 'de', 'it', 'es', 'zh-Hant', 'zh-Hans', 'ja', 'pl', 'ru'    # by the numbers of clients
 
 
-@functools.cache
-def read(language):
-    """The texts of a language by their numbers."""
-    path = Path(__file__).parents[1] / f'data/texts/{language}.txt'
-    return {int(entry): words for entry, words in re.findall(
-        r'^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$', path.read_text('utf-8'), re.MULTILINE)}
-
-
 def without_tags(words):
     """As a single thing is called, without what only a sentence around it asks for."""
     return re.sub(r'\[[^]]*\]', '', words)
 
 
 # What the realm's own people say, what they and things there are called, and heroes. Players read it in their language.
-KNOWN = {without_tags(words): entry for entry, words in read('en').items()
+KNOWN = {without_tags(words): entry for entry, words in TEXTS.items()
          if 45210 <= entry < 45400 or 16420 <= entry < 16508}
 
 
@@ -68,5 +60,5 @@ def plain(words):
 
 def translate(language, entry, words):
     """What only travels as plain text: an entry with the words in it, in the language of who reads it."""
-    said = read(LANGUAGES[language] if language < len(LANGUAGES) else 'en').get(entry) or read('en')[entry]
+    said = read_texts(LANGUAGES[language] if language < len(LANGUAGES) else 'en').get(entry) or TEXTS[entry]
     return said.replace('%str1%', words)

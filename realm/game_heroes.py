@@ -9,7 +9,8 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import HEALTH, SPEED
-from place import CHARACTER, FOE, LEVEL, OWN_SIDE, Agent
+from place import FOE, OWN_SIDE, Agent
+from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
@@ -77,8 +78,8 @@ class Heroes(Looks):
 
     def bring(self, name, model, level, profession=0, hero=None):
         at = self.find_place_beside()
-        agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
-                      HEALTH)
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag,
+                      SPEED, 12.0, HEALTH)
         agent.master = self
         if hero:
             agent.inventory = hero.inventory
@@ -86,7 +87,7 @@ class Heroes(Looks):
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
-        self.send('AgentEvent', LEVEL, agent.id, level)
+        self.send('AgentEvent', Event.LEVEL, agent.id, level)
         self.show_energy(agent)
         return ally
 

@@ -2,21 +2,16 @@
 
 import itertools
 import random
-import re
 import secrets
 import struct
 import tomllib
 import uuid
 from dataclasses import dataclass, field
-from pathlib import Path
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
-
-# The map where each chapter begins.
-HOMES = {int(chapter): int(map) for chapter, map in re.findall(
-    r'^(\d+) +(\d+)', (Path(__file__).parents[1] / 'data/tables/Campaign.txt').read_text(), re.MULTILINE)}
+from shared import read_table
 
 
 def experience(level):
@@ -231,7 +226,7 @@ class World:
 
     def find_home(self, chapter):
         """Where its characters begin."""
-        return self.maps.get(HOMES.get(chapter)) or next(iter(self.maps.values()))
+        return self.maps.get(read_table('Campaign')[chapter].maps[0]) or next(iter(self.maps.values()))
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)

@@ -17,18 +17,19 @@ from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
-from game_guild import ALLIANCE, LEADER, PERSON, Guilds
+from game_guild import LEADER, Guilds
 from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
 from game_quests import QUESTS, shorten
 from game_search import Searches
-from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
+from game_skills import Skills
 from game_talk import Talk
 from game_trade import Merchants, Trade, Trades
-from inventory import EQUIPMENT, KINDS, STACK, STORAGE, Inventory, Item, armour
+from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
-from place import CHARACTER, Agent, Place
+from place import Agent, Place
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
 from world import CREATION, Account, Character, Guild, Map, Ticket, World
 
 
@@ -231,8 +232,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             if deed == who.leave_guild and len(guild.members) == 1:
                 continue        # it would end
             named = [] if deed == who.leave_guild else [other.name]
-            await carry_out(who, deed(step, *named, *([PERSON] if deed == who.invite_into_guild else [])))
-            await carry_out(other, other.accept_guild_invitation(step, guild.guid, PERSON))
+            await carry_out(who, deed(step, *named, *([GuildInvitationKind.MEMBER] if deed == who.invite_into_guild else [])))
+            await carry_out(other, other.accept_guild_invitation(step, guild.guid, GuildInvitationKind.MEMBER))
             self.assertEqual(list(guild.members.values()).count(LEADER), 1)
             most = max(most, len(guild.members))
             for person in people:
@@ -255,11 +256,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_strangers_see_whose_cape_one_wears(self):
         def seen(client):
             """The emblem of each cape, as far as the client knows the guild."""
-            GUILD, emblems, capes = 30, {}, []
+            emblems, capes = {}, []
             for message, *fields in client.told:
                 if message == "GuildDescribeInFull":
                     emblems[fields[0]] = fields[6:13]
-                elif message == "AgentEvent" and fields[0] == GUILD:
+                elif message == "AgentEvent" and fields[0] == AgentEventKind.GUILD:
                     capes.append(emblems.get(fields[2]))
             return capes
 
@@ -274,8 +275,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await person.found_guild(0, name, name[:4])
         guilds = [person.guild for person in people]
         for guest, guild in zip(people[1:], guilds[1:]):
-            await self.hero.invite_into_guild(1, guild.name.lower(), ALLIANCE)
-            await guest.accept_guild_invitation(1, guilds[0].guid, ALLIANCE)
+            await self.hero.invite_into_guild(1, guild.name.lower(), GuildInvitationKind.ALLIANCE)
+            await guest.accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
         for person in people:
             self.assertEqual([guid for _, guid, _, _ in person.take("AllianceAdd")[-3:]], [guild.guid for guild in guilds])
         for _ in range(2):
@@ -286,7 +287,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
 
     async def test_merchants_take_what_things_cost(self):
-        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Merchant")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
         keeper.goods = [Item(KINDS["blade"]), Item(KINDS["red dye"])]
         blade, dye = (item.id for item in keeper.goods)
         self.place.add(keeper)
@@ -320,7 +321,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_quests_come_one_after_the_other(self):
         for name in ("Maren", "Storage Keeper"):
-            self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
+            self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), name))
         hero = self.hero
 
         async def say(name, expected):
@@ -334,9 +335,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         def signs():
             """Over whose heads they came and went."""
-            SIGN, NO_SIGN = 11, 12
             events = [(kind, hero.find(agent).name) for kind, agent, _ in hero.take("AgentEvent")]
-            return [[name for kind, name in events if kind == wanted] for wanted in (SIGN, NO_SIGN)]
+            return [[name for kind, name in events if kind == wanted] for wanted in (AgentEventKind.SIGN, AgentEventKind.NO_SIGN)]
 
         hero.show_signs()
         self.assertEqual(signs(), [["Maren"], []])
@@ -355,10 +355,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
-        EXPERIENCE, LEVEL = 0, 9
-        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1), (SKILL_POINTS, 1), (EARNED_POINTS, 1)])
-        NEW_LEVEL = 37
-        self.assertIn((NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
+        self.assertEqual(hero.take("PointCounterAdd"), [(PointCounter.EXPERIENCE, 1250), (PointCounter.LEVEL, 1), (PointCounter.FREE_SKILL_POINTS, 1), (PointCounter.SKILL_POINTS, 1)])
+        self.assertIn((AgentEventKind.NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
         for message in "AttributeFreePoints", "AttributeTotalPoints":
             self.assertEqual(hero.take(message), [(hero.agent.id, 5)])
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
@@ -379,7 +377,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(shorten(text, most), expected)
 
     async def test_crafters_collectors_and_trainers(self):
-        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
         keeper.goods, keeper.trade, keeper.wants = [Item(KINDS["blade"])], "crafter", ["iron", 2]
         self.place.add(keeper)
         mine, made = self.hero.inventory, [keeper.goods[0].id]
@@ -422,7 +420,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         away.task.cancel()
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
-        hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        hero, beast = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         beast.skills = [7, 8]
         for former in 0, 1:
             hero.offer_skills(beast)
@@ -451,11 +449,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.accept_invitation(hero.party.id)
         pet = hero.bring("Wolf", 420100, 5).agent
         for agent in hero.agent, pet, friend.agent:
-            beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+            beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
             self.place.hurt(agent, beast, 1, 0)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
-        beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         hero.leave_party()                      # an arrow may land after that
         self.place.hurt(hero.agent, beast, 1, 0)
         self.assertTrue(beast.is_dead)
@@ -657,7 +655,7 @@ class Kept(unittest.TestCase):
         self.assertEqual(found.quantity, 3)
         self.assertGreater(found.id, pelt.id)       # clients mix up nothing
         worn = [item.kind.name for item in newcomer.inventory.equipment.items]
-        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], EQUIPMENT))
+        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], ContainerKind.EQUIPMENT))
         self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
@@ -670,7 +668,7 @@ class Kept(unittest.TestCase):
         account = Account("keeps@example.test", "secret")
         account.characters = [Character("Owner")]
         inventory = account.characters[0].inventory
-        place = inventory.add(STORAGE, 99, len(items))
+        place = inventory.add(ContainerKind.STORAGE, 99, len(items))
         for slot, item in enumerate(items):
             inventory.put(item, place, slot)
         world.accounts.append(account)
@@ -707,7 +705,7 @@ class Kept(unittest.TestCase):
         inventory.wear_or_carry(worn)
         inventory.wear_or_carry(Item(KINDS["pouch"]))
         inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
-        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == STORAGE), 4)
+        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ContainerKind.STORAGE), 4)
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:

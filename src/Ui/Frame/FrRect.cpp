@@ -253,6 +253,7 @@ Rect FrGetVisibleRect(FrameId id)
 namespace
 {
 constexpr float ANY_ROOM = 100000;
+constexpr float MOST_ROOM = 1000000;     // where places are still told apart: what needs more is cut off
 
 FrArea Filled(FrArea area, FrArea with)
 {
@@ -295,7 +296,9 @@ FrArea FrMeasure(FrameId id, FrArea limit)
         needed = Filled(needed, Smaller(FrFormGetDefSize(*frame), limit));
     if (!frame->hasEnded && !IsComplete(needed))
         needed = Filled(needed, FrLayoutMeasure(*frame, limit));
-    return frame->hasEnded ? FrArea{} : FrArea{needed.width + border.width, needed.height + border.height};
+    if (frame->hasEnded)
+        return {};
+    return Smaller({needed.width + border.width, needed.height + border.height}, {MOST_ROOM, MOST_ROOM});
 }
 
 namespace
