@@ -612,6 +612,15 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             return 0;
         });
     EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
+
+    // Nor does the playback wait for ever.
+    ChildProcess patient(
+        []
+        {
+            Replay([](const EvtInfo&, const void*) { EvtGetContext()->patienceMs = 50; });
+            return EvtRecTakeInvalid() ? 0 : 1;
+        });
+    EXPECT_EQ(patient.Wait(std::chrono::seconds(20)), 0);
 }
 
 // Who asks more than the recorded run did, or something else, gets its own answers, and handlers see none of them.
