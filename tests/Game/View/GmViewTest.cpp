@@ -168,6 +168,25 @@ TEST_F(GmViewTest, OnePressOneDeed)
     }
 }
 
+TEST_F(GmViewTest, NobodyUnderAWindowIsHighlighted)
+{
+    const FrameId view = OpenView();
+    const auto show = [&]
+    {
+        for (int frame = 0; frame < 8; ++frame)
+            ShowFrame(0.1f);
+        return AvSelectGetHover();
+    };
+    show();
+    MoveTo(FOE);
+    EXPECT_EQ(show(), FOE);
+    const FrameId window = FrCreate(view, {.proc = &LISTENER, .style = FR_STYLE_WINDOW | FR_STYLE_FILL});
+    FrSetMouseMask(window, FR_MOUSE_HOVER);
+    show();
+    MoveTo(FOE);
+    EXPECT_EQ(show(), AgentId{});
+}
+
 TEST_F(GmViewTest, BeginsWithWhatIsThere)
 {
     const auto say = [&](uint32_t id, TextId text)
