@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlBtn.h"
 
 #include "Base/rtl/Char.h"
+#include "Engine/Controls/CtlClick.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlPaint.h"
 #include "Engine/Controls/CtlPush.h"
@@ -257,6 +258,8 @@ void Btn::Click()
         UncheckGroup();
     }
     FrNotifyParent(Frame(), CtlClicked{});
+    if (g_ctlClickProc)
+        g_ctlClickProc();
 }
 
 void Btn::SetChecked(bool isChecked)

@@ -17,8 +17,10 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/View/GmParties.h"
+#include "Ui/Game/View/GmSounds.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Windows/Map/MpWorld.h"
 #include "Ui/Windows/Menu/GmStartMenuIcon.h"
 
@@ -90,6 +92,15 @@ void Label(FrameId frame, const GmWindowRow& row)
             FrSetShortcutText(frame, ConstKeyGetName(key));
 }
 
+// Those that were open when the player left come back without a sound.
+bool s_isHeard = false;
+void PlayOpened(bool isOpened)
+{
+    constexpr FileId OPENED{410270}, CLOSED{410271};
+    if (s_isHeard)
+        UiPlaySound(isOpened ? OPENED : CLOSED, true);
+}
+
 FrameId Create(GmWindow window, const FrParam& parameter)
 {
     const FrameId view = GmViewGetFrame();
@@ -109,6 +120,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     FrFormApply(view, u"GmView-Dialog");
     if (row.place != PR_WINDOW_NONE && !PrIsWindowPlacementDefault(row.place))
         ApplyPlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
+    PlayOpened(true);
     return frame;
 }
 
@@ -140,6 +152,7 @@ public:
             FrSetDrawOrder(frame, row.order);
         }
         FrFormApply(Frame(), u"GmView");
+        FrHandlerPush(Frame(), &GmSoundsProc);
         TellOwn();
         TellDistrict();
         for (const GmHudRow& row : GmHudGetRows())
@@ -149,12 +162,14 @@ public:
     // Those that were open when the player left. They lie above what the view itself shows.
     void OpenRemembered()
     {
+        s_isHeard = false;
         for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
             if (const GmWindow window = GmStartMenuGetWindow(entry);
                 window != GmWindow::COUNT && GmStartMenuIsAvailable(entry))
                 if (const GmWindowRow& row = GmWindowGetRow(window);
                     row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
                     GmWindowOpen(window);
+        s_isHeard = true;
     }
     void Place()
     {
@@ -213,7 +228,10 @@ public:
     {
         const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
         if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
+        {
             Remember(GmWindow(number), false);
+            PlayOpened(false);
+        }
         else if (const uint32_t entry = in.child - uint32_t(GmChild::FIRST_START_BUTTON); entry < GM_START_ENTRIES)
             HearIcon(entry, in);
     }
@@ -338,6 +356,7 @@ void GmWindowClose(GmWindow window)
         return;
     Remember(window, false);
     FrDestroy(open);
+    PlayOpened(false);
 }
 
 void GmWindowClosePersons()
