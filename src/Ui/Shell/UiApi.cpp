@@ -3,7 +3,6 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
 #include "Client/Mission/MsCli.h"
-#include "Engine/Controls/CtlClick.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
@@ -11,6 +10,7 @@
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/CtlClick.h"
 #include "Ui/Frame/FrMsg.h"
 
 #include <algorithm>
