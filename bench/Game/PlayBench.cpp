@@ -5,11 +5,11 @@
 #include "Events/CharEvents.h"
 #include "Play.h"
 #include "Support/Allocations.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/Skill/GmSkMonitor.h"
-#include "Ui/Windows/Effect/GmEffect.h"
-#include "Ui/Windows/Inventory/InvPane.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Shared/Effect/GmEffect.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Target/GmSkMonitor.h"
 
 namespace
 {
@@ -24,7 +24,7 @@ public:
     Bags() : Play(InstanceKind::TOWN)
     {
         for (uint32_t i = 0; i < INV_STORED_BAGS; ++i)
-            pockets.AddContainer(Stored(i), ItCliContainerKind::STORAGE, INV_BAG_FIRST_STORED + i, STORED_SLOTS);
+            pockets.AddContainer(Stored(i), ContainerKind::STORAGE, INV_BAG_FIRST_STORED + i, STORED_SLOTS);
     }
     static ContainerId Stored(uint32_t index) { return ContainerId{20 + index}; }
 

@@ -1,17 +1,17 @@
 #include "../Support/Pockets.h"
 #include "Board.h"
 #include "Events/CharEvents.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Inventory/Inv.h"
-#include "Ui/Windows/Inventory/InvAccount.h"
-#include "Ui/Windows/Inventory/InvAggregate.h"
-#include "Ui/Windows/Inventory/InvAux.h"
-#include "Ui/Windows/Inventory/InvEquipment.h"
-#include "Ui/Windows/Inventory/InvPane.h"
-#include "Ui/Windows/Inventory/InvSalvage.h"
-#include "Ui/Windows/Inventory/InvSlot.h"
-#include "Ui/Windows/Inventory/InvUpgrade.h"
-#include "Ui/Windows/Inventory/MarpConfirmRemoval.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/InvAccount.h"
+#include "Ui/Game/Item/InvAggregate.h"
+#include "Ui/Game/Item/InvAux.h"
+#include "Ui/Game/Item/InvEquipment.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Item/InvSalvage.h"
+#include "Ui/Game/Item/InvUpgrade.h"
+#include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Shared/Item/InvSlot.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {
@@ -51,7 +51,7 @@ public:
                       Pockets::EQUIPMENT, 2);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 12'345});
         m_pockets.AddStorage();
-        m_pockets.AddContainer(Pockets::AUXILIARY, ItCliContainerKind::AUXILIARY, 0, 6);
+        m_pockets.AddContainer(Pockets::AUXILIARY, ContainerKind::AUXILIARY, 0, 6);
         for (uint32_t slot = 0; slot < 4; ++slot)
             m_pockets.Put(m_pockets.Make(THINGS[slot]), Pockets::AUXILIARY, slot);
         m_pockets.Put(m_pockets.Make({.name = u"Iron Ore", .quantity = 70}), Pockets::MATERIALS, 1);

@@ -23,9 +23,10 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiCtlBtn.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
+#include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiGame.h"
@@ -37,7 +38,6 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Ui/Shell/UiWait.h"
-#include "Ui/Windows/Chat/GmChatLog.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -425,7 +425,7 @@ void Root::ChangePlaying(const PlayingChanged& in)
 
 void Root::ShowPlayTime()
 {
-    constexpr uint32_t CHANNEL = 2, NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr uint32_t NOTICE_MINUTES = 60, LONG_MINUTES = 120;
     FrTimerSet(Frame(), PLAY_TIME_TIMER, PLAY_TIME_SECONDS);
     UiContext& context = UiContextGet();
     const uint32_t now = TimeGetMinutes();
@@ -435,9 +435,9 @@ void Root::ShowPlayTime()
     const uint32_t played = now - context.playStart;
     const CodedText span = ConstTimeFormatDuration(played * 60);
     if (played > LONG_MINUTES)
-        CommCliShowText(CHANNEL, {TEXT_TAKE_A_BREAK, Str1(span)});
+        CommCliShowText(CHAT_PLAY_TIME, {TEXT_TAKE_A_BREAK, Str1(span)});
     else
-        CommCliShowText(CHANNEL, {TEXT_PLAYED_FOR, Str1(span)});
+        CommCliShowText(CHAT_PLAY_TIME, {TEXT_PLAYED_FOR, Str1(span)});
 }
 
 void Root::ShowAgeMark()

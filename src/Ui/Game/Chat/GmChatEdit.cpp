@@ -6,7 +6,7 @@
 #include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {
@@ -69,9 +69,9 @@ struct Filter
 };
 constexpr Filter FILTERS[] = {
     // by the ids of their buttons
-    {3, TEXT_CHANNEL_ALL, TEXT_CHANNEL_ALL},     {9, TEXT_CHANNEL_GUILD, TEXT_CHANNEL_GUILD},
-    {11, TEXT_CHANNEL_PARTY, TEXT_CHANNEL_TEAM}, {12, TEXT_CHANNEL_TRADE, TEXT_CHANNEL_TRADE},
-    {0, TEXT_TAB_ALLIANCE, TEXT_TAB_ALLIANCE},   {6, TEXT_CHANNEL_NOTICES, TEXT_CHANNEL_NOTICES},
+    {CHAT_ALL, TEXT_CHANNEL_ALL, TEXT_CHANNEL_ALL},        {CHAT_GUILD, TEXT_CHANNEL_GUILD, TEXT_CHANNEL_GUILD},
+    {CHAT_PARTY, TEXT_CHANNEL_PARTY, TEXT_CHANNEL_TEAM},   {CHAT_TRADE, TEXT_CHANNEL_TRADE, TEXT_CHANNEL_TRADE},
+    {CHAT_ALLIANCE, TEXT_TAB_ALLIANCE, TEXT_TAB_ALLIANCE}, {CHAT_NOTICE, TEXT_CHANNEL_NOTICES, TEXT_CHANNEL_NOTICES},
 };
 
 class Filters : public CtlInstance

@@ -2,17 +2,18 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
-#include "Engine/Controls/CtlText.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Game/Controls/GmCtlItemImage.h"
-#include "Ui/Game/Item/GmItemHelpers.h"
+#include "Ui/BareControls/CtlText.h"
 #include "Ui/Game/Look/GmDyeMix.h"
 #include "Ui/Game/Look/GmOwnLook.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <array>
@@ -290,14 +291,3 @@ constexpr FrRow<Dye> ROWS[] = {
 }
 
 constinit const FrClass GmDyeProc = {.rows = ROWS, .base = &CtlDefProc};
-
-bool GmDyeTakes(ItemId item)
-{
-    constexpr uint32_t KEEPS_COLOR = 0x200;     // of the item's flags
-    if (item == ItemId{} || !ItCliItemExists(item))
-        return false;
-    const ItCliItemData& data = ItCliItemGetData(item);
-    return !(data.flags & KEEPS_COLOR) && data.type != ITEM_TYPE_DYE &&
-           ItCliItemTypeGetSlot(data.type) < EQUIPMENT_SLOT_NONE &&
-           GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)) == CharCliPlayerGetAgent();
-}

@@ -2,12 +2,13 @@
 
 #include "AgentView/AvApi.h"
 #include "Events/ChatEvents.h"
+#include "Messages/ChatChannel.h"
 #include "Text/Const/ConstTxtStyle.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmNotice.h"
-#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Doll/GmAgentDoll.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
-#include "Ui/Windows/Doll/GmAgentDoll.h"
 
 #include <string>
 
@@ -26,10 +27,9 @@ public:
     }
     void Tell()
     {
-        constexpr uint32_t SPEECH = 11;
         constexpr FileId SOUND{175322};
         UiPlaySound(SOUND);
-        FrBroadcast(SpeakerLine{SPEECH, m_text.c_str(), m_name.c_str(), m_agent, true});
+        FrBroadcast(SpeakerLine{CHAT_PARTY, m_text.c_str(), m_name.c_str(), m_agent, true});
     }
 
 private:

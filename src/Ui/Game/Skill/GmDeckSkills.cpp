@@ -13,13 +13,13 @@
 #include "Text/Const/ConstTitle.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlTextShy.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/GmContext.h"
-#include "Ui/Game/Skill/GmSkBar.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Skill/GmSkBar.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlTextShy.h"
 
 #include <algorithm>
 
@@ -244,7 +244,6 @@ FrameId DeckSkills::AddNotice(uint32_t child, const FrClass* proc, TextId text)
 
 void DeckSkills::Create()
 {
-    constexpr uint32_t NEWS = 10;
     FrSetDrawOrder(FrCreate(Frame(), {.id = TAB, .proc = &TAB_PROC}), 1);
     FrCreate(
         Frame(),
@@ -255,7 +254,7 @@ void DeckSkills::Create()
     if (ConstSealedDeckIsSealedMap(MsCliGetMapId()))
         m_pool = {PrGetNumber(PR_NUMBER_SEALED_SEED), PrGetNumber(PR_NUMBER_SEALED_COUNT)};
     if (m_pool.seed)
-        CommCliShowText(NEWS, TEXT_NEW_SEALED_DECK);
+        CommCliShowText(CHAT_GAME, TEXT_NEW_SEALED_DECK);
     if (MsCliGetInstanceKind() != InstanceKind::TOWN)
     {
         const TextId reason = MsCliIsMapType5() ? TextId(TEXT_SKILLS_NOT_HERE) : TextId(TEXT_SKILLS_ONLY_IN_TOWNS);

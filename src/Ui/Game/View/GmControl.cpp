@@ -15,25 +15,25 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Agent/GmCoreAction.h"
-#include "Ui/Game/Agent/GmHeroCommander.h"
-#include "Ui/Game/Agent/GmWalk.h"
-#include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Chat/GmChat.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Game/Common/GmHud.h"
-#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Item/GmWeaponBar.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Map/MpCompass.h"
+#include "Ui/Game/Map/MpFlags.h"
+#include "Ui/Game/Map/MpWorld.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
-#include "Ui/Game/Skill/GmSkUse.h"
-#include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Game/Shared/Action/GmCoreAction.h"
+#include "Ui/Game/Shared/Action/GmSkUse.h"
+#include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Agent/GmHeroCommander.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Shared/Window/GmHud.h"
 #include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmTools.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWorld.h"
-#include "Ui/Windows/Inventory/Inv.h"
-#include "Ui/Windows/Map/MpCompass.h"
-#include "Ui/Windows/Map/MpFlags.h"
-#include "Ui/Windows/Map/MpWorld.h"
 
 #include <algorithm>
 #include <cmath>
@@ -672,7 +672,7 @@ void GmControl::ClickWorld(const FrMouse& in)
         return;
     GmWindowClosePersons();
     FrSetKeyFocus({});
-    GmWorldAim();
+    GmCamAim();
     const Vec2 point = {in.x, in.y};
     if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
     {

@@ -16,24 +16,25 @@
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
-#include "Ui/Controls/UiCtlBtn.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Book/BkMain.h"
+#include "Ui/Game/Item/GmGoldEdit.h"
 #include "Ui/Game/Item/GmGoldSplit.h"
-#include "Ui/Game/Item/GmItemHelpers.h"
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Item/InvSalvage.h"
+#include "Ui/Game/Item/InvUpgrade.h"
+#include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
+#include "Ui/Game/Shared/Item/GmTipItem.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
-#include "Ui/Windows/Book/BkMain.h"
-#include "Ui/Windows/Gold/GmGoldEdit.h"
-#include "Ui/Windows/Inventory/Inv.h"
-#include "Ui/Windows/Inventory/InvPane.h"
-#include "Ui/Windows/Inventory/InvSalvage.h"
-#include "Ui/Windows/Inventory/InvUpgrade.h"
-#include "Ui/Windows/Inventory/MarpConfirmRemoval.h"
-#include "Ui/Windows/Tip/GmTipItem.h"
 
 namespace
 {
@@ -314,12 +315,12 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 // What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
-    constexpr uint32_t REFUSALS = 7, MATERIALS_ONLY = 3;
+    constexpr uint32_t MATERIALS_ONLY = 3;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, GM_TIP_ITEM_FULL);
     if (!can.givesMaterials && !can.hasParts)
     {
-        CommCliShowText(REFUSALS, TEXT_ITEM_NOT_USED_HERE);
+        CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);
         return ItCliSalvageCancel();
     }
     if (ItCliItemGetMod606(m_salvage.kit) == MATERIALS_ONLY && can.isRare)

@@ -20,12 +20,12 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Agent/GmAnim.h"
-#include "Ui/Game/Agent/GmWalk.h"
-#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Dev/DlgDev.h"
+#include "Ui/Game/Dev/GmAnim.h"
+#include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/View/GmControl.h"
 #include "Ui/Game/View/GmScreen.h"
-#include "Ui/Windows/Menu/DlgDev.h"
 
 #include <algorithm>
 
@@ -230,14 +230,13 @@ void GmTools::NameProp()
 template <typename Event>
 void GmTools::TellSkill(const Event& in)
 {
-    constexpr uint32_t CHANNEL = 5;
     constexpr const char16_t* DEEDS[] = {u" canceled ", u" executed ", u" used ", u" was interrupted while using ",
                                          u" is warming up "};     // in the order of the events
     if (in.skill >= SKILL_NONE || ConstSkillGet(in.skill).name == TEXT_NONE)
         return;
     const CodedText name = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED;
     const CodedText deed = TextConcat(name, {TEXT_STRING, Lit1(DEEDS[Event::CODE - SkillNoted::CODE])});
-    GamePost(ChatLine{CHANNEL, TextConcat(deed, ConstSkillGet(in.skill).name)});
+    GamePost(ChatLine{CHAT_TOOLS, TextConcat(deed, ConstSkillGet(in.skill).name)});
 }
 
 constexpr FrRow<GmTools> ROWS[] = {
