@@ -25,6 +25,8 @@ public:
             AvCharEquip(m_strikers[row], 0, BLADE);
             AvCharEquip(m_strikers[row], 1, SHIELD);
         }
+        AvCharEquip(m_dead[1], 0, BLADE);     // what they hold lies on the ground with them
+        AvCharEquip(m_risen[1], 0, STAFF);
     }
 
 private:
