@@ -86,6 +86,7 @@ bool PyCliGetFlag10();
 bool PyCliGetFlag40();      // battles can be chosen
 bool PyCliGetFlag100();     // it only observes
 bool PyCliIsPartyHeld();
+bool PyCliCanCancelStart();     // members may, too
 bool PyCliIsModeActive();
 bool PyCliOptionOrMode3();
 void PyCliSetFlag10(bool on);

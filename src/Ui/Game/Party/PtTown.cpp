@@ -118,7 +118,7 @@ void PtTown::Refresh()
     FrEnable(Child(READY), isMember && !isHeld);
     CtlBtnSetChecked(Child(READY), isMember && PyCliPartyGetPlayerBit1({}, own));
     CtlBtnSetText(Child(ENTER), enter);
-    FrEnable(Child(ENTER), leads && !m_isChoosing && (isPending || !isHeld || PyCliGetFlag40()));
+    FrEnable(Child(ENTER), isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliGetFlag40()));
     FrEnable(Child(LEAVE), PyCliRosterGet({}).size() > 1 && !isHeld);
 }
 
@@ -204,6 +204,7 @@ constexpr FrRow<PtTown> ROWS[] = {
     FrHear<BattleChosen, &PtTown::ChooseBattle>,
     FrHear<PartyMapsListed, &PtTown::HearMaps>,
     FrHear<BattlesOpened, &PtTown::HearBattles>,
+    FrHear<PartyStatusLine, &PtTown::Refresh>,
 };
 }
 

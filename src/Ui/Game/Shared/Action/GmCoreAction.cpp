@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 #include "Ui/GameControls/UiCtlDropMenu.h"
@@ -26,9 +27,8 @@ bool CanAttack()
 {
     constexpr uint32_t IS_WEAPON = 0x02000000;
     const AgentId own = CharCliPlayerGetAgent();
-    const ItemId weapon = ItCliAgentGetEquippedItem(own, 0).item;
-    return ItCliItemExists(weapon) && ItCliItemGetData(weapon).flags & IS_WEAPON &&
-           CharCliAgentGetBundle(own) == ItemId{};
+    const ItemId weapon = GmItemHelpersGetWeapon(own);
+    return weapon != ItemId{} && ItCliItemGetData(weapon).flags & IS_WEAPON && CharCliAgentGetBundle(own) == ItemId{};
 }
 
 struct Offer

@@ -14,6 +14,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrMesh.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Skill/GmIcons.h"
 #include "Ui/Game/Shared/Skill/GmSkMarks.h"
 #include "Ui/Game/Shared/Window/GmArriving.h"
@@ -158,11 +159,7 @@ uint32_t WeaponBit(AgentId agent)
 {
     constexpr Need BY_TYPE[] = {{2, 0x1},   {5, 0x2},   {22, 0x4},  {26, 0x4}, {32, 0x8},
                                 {15, 0x10}, {35, 0x20}, {36, 0x40}, {27, 0x80}};
-    const HeroActive* hero = CharCliHeroFindByAgent(agent);
-    const AgentId inventory = agent == CharCliPlayerGetAgent() ? ItCliGetOwnInventoryAgent()
-                              : hero                           ? hero->inventory
-                                                               : AgentId{};
-    const ItemId weapon = ItCliAgentGetEquippedItem(inventory, 0).item;
+    const ItemId weapon = GmItemHelpersGetWeapon(agent);
     if (weapon == ItemId{})
         return 0;
     const auto* type = std::ranges::find(BY_TYPE, uint32_t{ItCliItemGetData(weapon).type}, &Need::bits);
