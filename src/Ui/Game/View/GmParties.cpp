@@ -116,6 +116,8 @@ public:
         if (!HasBattles())
             return;
         GmViewShow(GmChild::PARTY, !in.isActive);
+        if (in.isActive)
+            GmWindowClose(GmWindow::PARTY_BATTLE);
         if (!in.isActive && PyCliGetFlag40() && !FrIsValid(Child(REFUSAL)))
             ShowBattles({true});
     }
