@@ -394,8 +394,12 @@ void UiPregame::TellHead(UiPregameHeadMsg& in)
         return;
     const UiChPlace& stand = m_scene->Stand();
     const UiPregameCam::View view = m_camera.Wanted(stand);
-    in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least}, m_aspect);
-    in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most}, m_aspect);
+    // The heights are those of a cylinder around the whole figure, with all that it could wear.
+    constexpr ModelLocationId HEAD{0x9A20};
+    const std::optional<UiChPlace> head = UiChModelQueryLink(m_new.figure, HEAD);
+    const float part = head ? (stand.position.z - head->position.z) / heights.now : 1;
+    in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least * part}, m_aspect);
+    in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most * part}, m_aspect);
 }
 
 // --- The characters ---
