@@ -92,8 +92,10 @@ void EvtRec::HideSecret(std::span<uint8_t> start) const
 
 bool EvtRec::Save(const char16_t* path) const
 {
-    const SECURITY_DESCRIPTOR descriptor{TRUE, &ACL_OWNER_ONLY};
-    const SECURITY_ATTRIBUTES ownerOnly{sizeof ownerOnly, &descriptor, FALSE};
+    SECURITY_DESCRIPTOR descriptor;
+    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
+    SetSecurityDescriptorDacl(&descriptor, TRUE, WinAccessList(WinAccess::OWNER_ONLY), FALSE);
+    SECURITY_ATTRIBUTES ownerOnly{sizeof ownerOnly, &descriptor, FALSE};
     const HANDLE file =
         OsAnsiCreateFile(path, GENERIC_WRITE, 0, &ownerOnly, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
     if (file == INVALID_HANDLE_VALUE)

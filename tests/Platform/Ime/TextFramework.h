@@ -203,13 +203,13 @@ private:
     class Source : public ComObject<Interfaces..., ITfSource>
     {
     public:
-        HRESULT AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD* cookie) override
+        HRESULT AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD* cookie) override
         {
             if (++s_current->m_step == s_current->m_failingStep)
                 return E_FAIL;
             sink->AddRef();
             *cookie = ++m_lastCookie;
-            m_sinks[*cookie] = {interfaceId, Com<IQueried>(sink)};
+            m_sinks[*cookie] = {interfaceId, Com<IUnknown>(sink)};
             return S_OK;
         }
         HRESULT UnadviseSink(DWORD cookie) override { return m_sinks.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
@@ -230,7 +230,7 @@ private:
         ~Source() { --s_current->m_objects; }
 
     private:
-        std::map<DWORD, std::pair<GUID, Com<IQueried>>> m_sinks;
+        std::map<DWORD, std::pair<GUID, Com<IUnknown>>> m_sinks;
         DWORD m_lastCookie = 0;
     };
 
@@ -376,7 +376,7 @@ private:
     {
     public:
         explicit Document(TextFramework& framework) : m_framework(framework) {}
-        HRESULT CreateContext(TfClientId, DWORD, IQueried* store, ITfContext** context, TfEditCookie* cookie) override
+        HRESULT CreateContext(TfClientId, DWORD, IUnknown* store, ITfContext** context, TfEditCookie* cookie) override
         {
             m_framework.m_store = ComQuery<ITextStoreACP>(store);
             *context = new Context(m_framework);

@@ -77,7 +77,7 @@ TEST(OsWindow, DrawsLinesWhereTheyBelong)
 {
     TestWindow window(300, 100);
     const uint32_t font = OsWindowAddFont(&window, 16, false, false);
-    const RECT rect = {100, 20, 200, 60};
+    const OsRect rect = {100, 20, 200, 60};
     const char* next = nullptr;
     const auto paint = [&](uint32_t flags, const char* text)
     {

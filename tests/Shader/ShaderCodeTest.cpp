@@ -1,4 +1,4 @@
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 #include "Win/Direct3D9.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // Runs shader code on the processor, one instruction after the other: what a card must give, to compare with.
 #pragma once
 
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <array>
