@@ -8,9 +8,9 @@
 #include "Support/BenchText.h"
 #include "Support/EmptyArchive.h"
 #include "Support/Figure.h"
-#include "Ui/Controls/UiControls.h"
 #include "Ui/Frame/FrInt.h"
-#include "Ui/Windows/Chat/GmChatLog.h"
+#include "Ui/Game/Chat/GmChatLog.h"
+#include "Ui/GameControls/UiControls.h"
 
 BENCH(ChatLog)
 {

@@ -10,10 +10,10 @@
 #include "Play.h"
 #include "Support/Allocations.h"
 #include "Text/Const/ConstChar.h"
-#include "Ui/Controls/UiCharModel.h"
+#include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Map/MpCompass.h"
 #include "Ui/Game/View/GmWindowTable.h"
-#include "Ui/Windows/Inventory/Inv.h"
-#include "Ui/Windows/Map/MpCompass.h"
+#include "Ui/GameControls/UiCharModel.h"
 
 namespace
 {

@@ -11,7 +11,7 @@
 #include "Support/Content.h"
 #include "Support/EmptyArchive.h"
 #include "Ui/Frame/FrInt.h"
-#include "Ui/Game/GmContext.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <imgui/imgui.h>
 

@@ -5,11 +5,11 @@
 #include "Events/CharEvents.h"
 #include "Play.h"
 #include "Support/Allocations.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/Skill/GmSkMonitor.h"
-#include "Ui/Windows/Effect/GmEffect.h"
-#include "Ui/Windows/Inventory/InvPane.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Shared/Effect/GmEffect.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Target/GmSkMonitor.h"
 
 namespace
 {

@@ -14,10 +14,10 @@
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Game/Camera/GmCam.h"
-#include "Ui/Game/Camera/GmCamState.h"
-#include "Ui/Game/Controls/GmCtlSkListInt.h"
-#include "Ui/Game/Tags/AtTag.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Camera/GmCamState.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkListInt.h"
+#include "Ui/Game/Tag/AtTag.h"
 
 #include <glm/glm.hpp>
 #include <glm/gtc/matrix_transform.hpp>

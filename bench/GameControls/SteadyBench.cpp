@@ -4,9 +4,9 @@
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
 #include "Support/EmptyArchive.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlAnimSelection.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlAnimSelection.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
-#include "Controls/PlainRuler.h"
-#include "Engine/Controls/CtlMarkupTag.h"
+#include "BareControls/PlainRuler.h"
 #include "Fuzz/Fuzz.h"
+#include "Ui/BareControls/CtlMarkupTag.h"
 
 #include <string>
 

@@ -8,7 +8,7 @@
 #include "Engine/Map/MapRecord.h"
 #include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
-#include "Ui/Game/GmContext.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/View/GmView.h"
 
 class ViewTest : public GameWindowTest

@@ -1,4 +1,4 @@
-#include "Ui/Controls/Ctl3dModel.h"
+#include "Ui/GameControls/Ctl3dModel.h"
 
 #include "GameControls/SkinsFixture.h"
 #include "Graphics/Core/GrDev.h"

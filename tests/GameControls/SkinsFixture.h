@@ -2,8 +2,8 @@
 // the boards.
 #pragma once
 
+#include "BareControls/ControlsFixture.h"
 #include "Base/rtl/File.h"
-#include "Controls/ControlsFixture.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrInt.h"

@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiCtlBtn.h"
+#include "Ui/GameControls/UiCtlBtn.h"
 
 #include "GameControls/SkinsFixture.h"
 

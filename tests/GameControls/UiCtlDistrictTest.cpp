@@ -1,11 +1,11 @@
-#include "Ui/Controls/UiCtlDistrict.h"
+#include "Ui/GameControls/UiCtlDistrict.h"
 
 #include "Events/ShellEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcAccount.h"
 #include "Text/LangApi.h"
-#include "Ui/Controls/UiAccountFeatureHelpers.h"
-#include "Ui/Controls/UiServices.h"
+#include "Ui/GameControls/UiAccountFeatureHelpers.h"
+#include "Ui/GameControls/UiServices.h"
 
 namespace
 {

@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 #include "Events/ControlEvents.h"
 #include "GameControls/SkinsFixture.h"

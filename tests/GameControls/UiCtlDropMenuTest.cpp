@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/GameControls/UiCtlDropMenu.h"
 
 #include "GameControls/SkinsFixture.h"
 

@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiCtlHideUi.h"
+#include "Ui/GameControls/UiCtlHideUi.h"
 
 #include "GameControls/PlayFixture.h"
 

@@ -1,8 +1,8 @@
-#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/GameControls/UiCtlProgress.h"
 
 #include "GameControls/SkinsFixture.h"
 #include "Support/Allocations.h"
-#include "Ui/Controls/UiCtlAnimSelection.h"
+#include "Ui/GameControls/UiCtlAnimSelection.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
-#include "Ui/Controls/UiCtlStat.h"
+#include "Ui/GameControls/UiCtlStat.h"
 
-#include "Engine/Controls/CtlBtn.h"
 #include "GameControls/SkinsFixture.h"
-#include "Ui/Controls/UiCtlGroupHeader.h"
-#include "Ui/Controls/UiCtlTextShy.h"
+#include "Ui/BareControls/CtlBtn.h"
+#include "Ui/GameControls/UiCtlGroupHeader.h"
+#include "Ui/GameControls/UiCtlTextShy.h"
 
 using UiCtlStatTest = SkinsTest;
 

@@ -1,6 +1,6 @@
-#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/GameControls/UiFrameQueue.h"
 
-#include "Controls/ControlsFixture.h"
+#include "BareControls/ControlsFixture.h"
 #include "Events/ControlEvents.h"
 
 #include <random>

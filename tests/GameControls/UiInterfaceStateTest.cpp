@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiInterfaceState.h"
+#include "Ui/GameControls/UiInterfaceState.h"
 #include "Support/CheckRecorder.h"
 
 #include <gtest/gtest.h>

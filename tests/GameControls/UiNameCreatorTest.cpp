@@ -1,8 +1,8 @@
-#include "Ui/Controls/UiNameCreator.h"
+#include "Ui/GameControls/UiNameCreator.h"
 
-#include "Engine/Controls/CtlEdit.h"
 #include "GameControls/SkinsFixture.h"
-#include "Ui/Controls/UiCtlList.h"
+#include "Ui/BareControls/CtlEdit.h"
+#include "Ui/GameControls/UiCtlList.h"
 
 namespace
 {

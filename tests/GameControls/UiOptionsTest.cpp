@@ -1,9 +1,9 @@
-#include "Ui/Controls/UiOptions.h"
+#include "Ui/GameControls/UiOptions.h"
 
-#include "Engine/Controls/CtlPage.h"
 #include "Events/ControlEvents.h"
 #include "GameControls/PlayFixture.h"
-#include "Ui/Controls/UiCtlPlace.h"
+#include "Ui/BareControls/CtlPage.h"
+#include "Ui/GameControls/UiCtlPlace.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
-#include "Ui/Controls/UiSkin.h"
+#include "Ui/GameControls/UiSkin.h"
 
-#include "Controls/ControlsFixture.h"
-#include "Engine/Controls/CtlBtn.h"
+#include "BareControls/ControlsFixture.h"
+#include "Ui/BareControls/CtlBtn.h"
 
 using UiSkinTest = ControlsTest;
 

@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiTip.h"
+#include "Ui/GameControls/UiTip.h"
 
 #include "Events/ControlEvents.h"
 #include "GameControls/SkinsFixture.h"

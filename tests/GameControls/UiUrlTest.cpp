@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/GameControls/UiUrl.h"
 
 #include "Events/ControlEvents.h"
 #include "Platform/Os/OsUrl.h"

@@ -16,15 +16,15 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Controls/CtlDropList.h"
-#include "Engine/Controls/CtlEdit.h"
-#include "Engine/Controls/CtlList.h"
-#include "Engine/Controls/CtlText.h"
-#include "Engine/Controls/CtlTextBtn.h"
-#include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Controls/CtlTextSelectable.h"
 #include "GameControls/PlayFixture.h"
-#include "Ui/Controls/UiIcon.h"
+#include "Ui/BareControls/CtlDropList.h"
+#include "Ui/BareControls/CtlEdit.h"
+#include "Ui/BareControls/CtlList.h"
+#include "Ui/BareControls/CtlText.h"
+#include "Ui/BareControls/CtlTextBtn.h"
+#include "Ui/BareControls/CtlTextMl.h"
+#include "Ui/BareControls/CtlTextSelectable.h"
+#include "Ui/GameControls/UiIcon.h"
 
 #include <thread>
 

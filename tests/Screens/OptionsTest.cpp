@@ -4,7 +4,7 @@
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
 #include "Ui/Screens/Options/DlgGraphics.h"
 #include "Ui/Screens/Options/DlgKey.h"

@@ -2,7 +2,7 @@
 
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcReply.h"
-#include "Ui/Controls/UiServices.h"
+#include "Ui/GameControls/UiServices.h"
 #include "Ui/Shell/UiWait.h"
 
 namespace

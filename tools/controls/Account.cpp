@@ -3,9 +3,9 @@
 
 #include "Base/rtl/Str.h"
 #include "Net/Client/GcApi.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiReauth.h"
-#include "Ui/Controls/UiServices.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiReauth.h"
+#include "Ui/GameControls/UiServices.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActConciseOffer.h"
 #include "Ui/Screens/Account/ActCreate.h"

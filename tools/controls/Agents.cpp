@@ -1,11 +1,11 @@
 #include "Stage.h"
 
 #include "AgentView/AvApi.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Game/Agent/GmAgentCommander.h"
-#include "Ui/Game/Agent/GmAgentStatus.h"
-#include "Ui/Game/Agent/GmPetCommander.h"
-#include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/Party/GmAgentCommander.h"
+#include "Ui/Game/Party/GmPetCommander.h"
+#include "Ui/Game/Shared/Agent/GmAgentStatus.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "Board.h"
 
-#include "Ui/Controls/UiCtlProgress.h"
+#include "Ui/GameControls/UiCtlProgress.h"
 
 namespace
 {

@@ -1,8 +1,8 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlDef.h"
-#include "Engine/Controls/CtlText.h"
 #include "Ui/ArtNames.h"
+#include "Ui/BareControls/CtlDef.h"
+#include "Ui/BareControls/CtlText.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 // A board is a file of its own, which nobody else needs to know:
 //
 //     #include "Board.h"
-//     #include "Engine/Controls/CtlSlider.h"
+//     #include "Ui/BareControls/CtlSlider.h"
 //
 //     namespace
 //     {

@@ -1,8 +1,8 @@
 #include "../Support/Pockets.h"
 #include "Board.h"
 #include "Client/Item/ItCli.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Windows/Book/BkMain.h"
+#include "Ui/Game/Book/BkMain.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
 
 namespace
 {

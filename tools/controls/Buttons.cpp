@@ -1,8 +1,8 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlTextBtn.h"
-#include "Ui/Controls/UiCtlBtn.h"
+#include "Ui/BareControls/CtlBtn.h"
+#include "Ui/BareControls/CtlTextBtn.h"
+#include "Ui/GameControls/UiCtlBtn.h"
 
 namespace
 {

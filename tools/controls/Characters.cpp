@@ -2,7 +2,7 @@
 
 #include "Model/CpsApi.h"
 #include "Net/Client/GcAccount.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/Screens/Character/UiChDelete.h"
 #include "Ui/Screens/Character/UiChSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"

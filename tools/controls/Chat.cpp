@@ -5,10 +5,10 @@
 #include "Client/Friend/Friend.h"
 #include "Events/ChatEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Frame/FrModel.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

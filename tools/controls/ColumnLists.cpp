@@ -1,6 +1,6 @@
 #include "Board.h"
 
-#include "Ui/Controls/UiCtlList.h"
+#include "Ui/GameControls/UiCtlList.h"
 
 namespace
 {

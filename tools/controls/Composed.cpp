@@ -2,14 +2,14 @@
 
 #include "Board.h"
 
-#include "Ui/Controls/UiArt.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlPlace.h"
-#include "Ui/Controls/UiCtlUrl.h"
-#include "Ui/Controls/UiCtlWebLink.h"
-#include "Ui/Controls/UiFrameQueue.h"
-#include "Ui/Controls/UiNameCreator.h"
-#include "Ui/Controls/UiOptions.h"
+#include "Ui/GameControls/UiArt.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlPlace.h"
+#include "Ui/GameControls/UiCtlUrl.h"
+#include "Ui/GameControls/UiCtlWebLink.h"
+#include "Ui/GameControls/UiFrameQueue.h"
+#include "Ui/GameControls/UiNameCreator.h"
+#include "Ui/GameControls/UiOptions.h"
 
 #include "Ui/ArtNames.h"
 

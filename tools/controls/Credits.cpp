@@ -1,8 +1,8 @@
 #include "Board.h"
 
 #include "Text/Const/ConstChapter.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Menu/Credits.h"
+#include "Ui/Game/Menu/Credits.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -1,8 +1,8 @@
 #include "Stage.h"
 
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Windows/Effect/GmEffect.h"
-#include "Ui/Windows/Effect/GmEffectIcon.h"
+#include "Ui/Game/Shared/Effect/GmEffect.h"
+#include "Ui/Game/Shared/Effect/GmEffectIcon.h"
 
 namespace
 {

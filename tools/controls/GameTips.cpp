@@ -2,10 +2,10 @@
 
 #include "Client/Item/ItCli.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Windows/Tip/GmTipCharAttrib.h"
-#include "Ui/Windows/Tip/GmTipItem.h"
-#include "Ui/Windows/Tip/GmTipSkill.h"
-#include "Ui/Windows/Tip/GmUpkeepInfo.h"
+#include "Ui/Game/Shared/Effect/GmUpkeepInfo.h"
+#include "Ui/Game/Shared/Item/GmTipItem.h"
+#include "Ui/Game/Shared/Skill/GmTipSkill.h"
+#include "Ui/Game/Skill/GmTipCharAttrib.h"
 
 namespace
 {

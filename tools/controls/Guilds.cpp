@@ -1,10 +1,10 @@
 #include "Client/Guild/GuCli.h"
-#include "Engine/Controls/CtlPage.h"
 #include "Stage.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Guild/GuCape.h"
-#include "Ui/Windows/Guild/GuFound.h"
-#include "Ui/Windows/Guild/GuRoster.h"
+#include "Ui/BareControls/CtlPage.h"
+#include "Ui/Game/Guild/GuRoster.h"
+#include "Ui/Game/Vendor/GuCape.h"
+#include "Ui/Game/Vendor/GuFound.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

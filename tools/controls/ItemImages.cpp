@@ -2,9 +2,9 @@
 
 #include "Text/Const/ConstItemColor.h"
 #include "Text/Const/ConstItemPvp.h"
-#include "Ui/Game/Controls/GmCtlColorPick.h"
-#include "Ui/Game/Controls/GmCtlItemImage.h"
-#include "Ui/Game/Controls/GmCtlSelection.h"
+#include "Ui/Game/Item/GmCtlColorPick.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Window/GmCtlSelection.h"
 
 namespace
 {

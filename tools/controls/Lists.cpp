@@ -1,7 +1,7 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlEditAutoComplete.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlEditAutoComplete.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -1,16 +1,16 @@
 #include "../Support/Pockets.h"
 #include "Client/Character/ChCli.h"
-#include "Engine/Controls/CtlPage.h"
 #include "Events/CharEvents.h"
 #include "Stage.h"
 #include "Text/Const/ConstTitle.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/BareControls/CtlPage.h"
+#include "Ui/Game/Character/Attributes.h"
+#include "Ui/Game/Character/FeatBoard.h"
 #include "Ui/Game/Look/GmDye.h"
 #include "Ui/Game/Look/GmHairStyle.h"
 #include "Ui/Game/Look/GmMercenaryRoster.h"
-#include "Ui/Windows/Attrib/AttribList.h"
-#include "Ui/Windows/Attrib/Attributes.h"
-#include "Ui/Windows/Attrib/FeatBoard.h"
+#include "Ui/Game/Skill/AttribList.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 #include "Board.h"
 
-#include "Ui/Controls/UiCtlAnimSelection.h"
-#include "Ui/Controls/UiCtlGroupHeader.h"
-#include "Ui/Controls/UiCtlStat.h"
-#include "Ui/Controls/UiCtlTextShy.h"
+#include "Ui/GameControls/UiCtlAnimSelection.h"
+#include "Ui/GameControls/UiCtlGroupHeader.h"
+#include "Ui/GameControls/UiCtlStat.h"
+#include "Ui/GameControls/UiCtlTextShy.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlTextMl.h"
 #include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiArt.h"
+#include "Ui/BareControls/CtlTextMl.h"
+#include "Ui/GameControls/UiArt.h"
 
 namespace
 {

@@ -1,13 +1,13 @@
 #include "Events/CharEvents.h"
 #include "Messages/CharacterMsg.h"
 #include "Stage.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Match/AutoTourn.h"
-#include "Ui/Windows/Match/ObserveAuto.h"
-#include "Ui/Windows/Match/ObserveSelect.h"
-#include "Ui/Windows/Match/ScoreBox.h"
-#include "Ui/Windows/Match/ScoreChart.h"
-#include "Ui/Windows/Match/ScoreSummary.h"
+#include "Ui/Game/Match/AutoTourn.h"
+#include "Ui/Game/Match/ObserveAuto.h"
+#include "Ui/Game/Match/ObserveSelect.h"
+#include "Ui/Game/Match/ScoreChart.h"
+#include "Ui/Game/Match/ScoreSummary.h"
+#include "Ui/Game/Mission/ScoreBox.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -3,15 +3,15 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Stage.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Game/GmContext.h"
-#include "Ui/Game/Mission/GmDmgMonitor.h"
-#include "Ui/Game/Mission/GmLevelProgress.h"
+#include "Ui/Game/Character/GmLevelProgress.h"
 #include "Ui/Game/Mission/GmMissionProgress.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
-#include "Ui/Game/Mission/GmSelectMission.h"
-#include "Ui/Game/Mission/GmVote.h"
-#include "Ui/Windows/Quest/QuestLog.h"
+#include "Ui/Game/Mission/QuestLog.h"
+#include "Ui/Game/Party/GmSelectMission.h"
+#include "Ui/Game/Party/GmVote.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Skill/GmDmgMonitor.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

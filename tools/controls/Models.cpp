@@ -1,6 +1,6 @@
 #include "Board.h"
 
-#include "Ui/Controls/Ctl3dModel.h"
+#include "Ui/GameControls/Ctl3dModel.h"
 
 namespace
 {

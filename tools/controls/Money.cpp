@@ -1,7 +1,7 @@
 #include "Stage.h"
 
-#include "Ui/Windows/Gold/GmGoldEdit.h"
-#include "Ui/Windows/Gold/GmTradeCart.h"
+#include "Ui/Game/Item/GmGoldEdit.h"
+#include "Ui/Game/Item/GmTradeCart.h"
 
 namespace
 {

@@ -2,13 +2,13 @@
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Stage.h"
-#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmAnnouncement.h"
 #include "Ui/Game/Notice/GmHint.h"
 #include "Ui/Game/Notice/GmNoticeBlurb.h"
 #include "Ui/Game/Notice/GmNotifyText.h"
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

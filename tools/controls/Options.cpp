@@ -4,8 +4,8 @@
 #include "Install.h"
 
 #include "../Support/Studio.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiOptions.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiOptions.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
 #include "Ui/Screens/Options/DlgKey.h"
 #include "Ui/Screens/Options/DlgOptGeneral.h"

@@ -1,10 +1,10 @@
 #include "Client/Party/PyCli.h"
 #include "Stage.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Party/PtBattle.h"
-#include "Ui/Windows/Party/PtFrame.h"
-#include "Ui/Windows/Party/PtMinions.h"
-#include "Ui/Windows/Party/PtSearch.h"
+#include "Ui/Game/Party/PtBattle.h"
+#include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Party/PtMinions.h"
+#include "Ui/Game/Party/PtSearch.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

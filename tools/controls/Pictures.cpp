@@ -1,8 +1,8 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlImageList.h"
-#include "Engine/Controls/CtlImg.h"
 #include "Ui/ArtNames.h"
+#include "Ui/BareControls/CtlImageList.h"
+#include "Ui/BareControls/CtlImg.h"
 
 namespace
 {

@@ -5,11 +5,11 @@
 
 #include "Net/Client/GcAccount.h"
 #include "Text/LangApi.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlDistrict.h"
-#include "Ui/Controls/UiMissionImage.h"
-#include "Ui/Controls/UiServices.h"
-#include "Ui/Controls/UiTabard.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlDistrict.h"
+#include "Ui/GameControls/UiMissionImage.h"
+#include "Ui/GameControls/UiServices.h"
+#include "Ui/GameControls/UiTabard.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlText.h"
-#include "Ui/Controls/UiCtlList.h"
+#include "Ui/BareControls/CtlText.h"
+#include "Ui/GameControls/UiCtlList.h"
 
 namespace
 {

@@ -4,14 +4,14 @@
 #include "Events/CharEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Controls/UiIcon.h"
-#include "Ui/Game/Controls/GmCtlSkCard.h"
-#include "Ui/Game/Controls/GmCtlSkProgress.h"
 #include "Ui/Game/Item/GmItemSplit.h"
-#include "Ui/Game/Skill/GmSkBar.h"
-#include "Ui/Game/Skill/GmSkMonitor.h"
+#include "Ui/Game/Item/GmWeaponBar.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkCard.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkProgress.h"
+#include "Ui/Game/Shared/Skill/GmSkBar.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
-#include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Game/Target/GmSkMonitor.h"
+#include "Ui/GameControls/UiIcon.h"
 
 namespace
 {

@@ -1,10 +1,10 @@
 #include "Board.h"
 
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Controls/UiIcon.h"
-#include "Ui/Game/Controls/GmArriving.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Controls/GmSkMarks.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmSkMarks.h"
+#include "Ui/Game/Shared/Window/GmArriving.h"
+#include "Ui/GameControls/UiIcon.h"
 
 #include <cmath>
 

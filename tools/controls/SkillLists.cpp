@@ -2,7 +2,7 @@
 
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 
 namespace

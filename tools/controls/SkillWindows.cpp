@@ -5,11 +5,11 @@
 #include "Platform/Pref/PrApi.h"
 #include "Stage.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 #include "Ui/Game/Skill/GmSkCapture.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Skill/GmSkTome.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 #include "../Support/Server.h"
 #include "Board.h"
-#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -3,10 +3,10 @@
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/Mission/GmNpcInteract.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
-#include "Ui/Game/Scene/GmNpcInteract.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -2,9 +2,9 @@
 #include "Stage.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Template/PvpItem.h"
-#include "Ui/Windows/Template/TplWindow.h"
+#include "Ui/Game/Item/PvpItem.h"
+#include "Ui/Game/Template/TplWindow.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "Board.h"
 
-#include "Ui/Controls/UiCtlEdit.h"
+#include "Ui/GameControls/UiCtlEdit.h"
 
 namespace
 {

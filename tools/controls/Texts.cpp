@@ -1,7 +1,7 @@
 #include "Board.h"
 
-#include "Engine/Controls/CtlText.h"
 #include "Graphics/Core/GrFont.h"
+#include "Ui/BareControls/CtlText.h"
 
 namespace
 {

@@ -3,13 +3,13 @@
 #include "Board.h"
 
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiCtlBtn.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Controls/UiCtlEdit.h"
-#include "Ui/Controls/UiCtlList.h"
-#include "Ui/Controls/UiCtlProgress.h"
-#include "Ui/Controls/UiCtlStat.h"
-#include "Ui/Controls/UiCtlText.h"
+#include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlEdit.h"
+#include "Ui/GameControls/UiCtlList.h"
+#include "Ui/GameControls/UiCtlProgress.h"
+#include "Ui/GameControls/UiCtlStat.h"
+#include "Ui/GameControls/UiCtlText.h"
 
 namespace
 {

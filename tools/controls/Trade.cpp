@@ -2,10 +2,10 @@
 #include "Board.h"
 #include "Events/TradeEvents.h"
 #include "Messages/TradeMsg.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/Item/GmGoldEdit.h"
 #include "Ui/Game/Item/GmGoldSplit.h"
 #include "Ui/Game/Item/GmTrade.h"
-#include "Ui/Windows/Gold/GmGoldEdit.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

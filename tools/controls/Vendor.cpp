@@ -1,10 +1,10 @@
 #include "../Support/Pockets.h"
 #include "Board.h"
-#include "Engine/Controls/CtlFrameList.h"
-#include "Engine/Controls/CtlPage.h"
-#include "Engine/Controls/CtlView.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Windows/Vendor/VnFrame.h"
+#include "Ui/BareControls/CtlFrameList.h"
+#include "Ui/BareControls/CtlPage.h"
+#include "Ui/BareControls/CtlView.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {

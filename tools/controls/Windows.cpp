@@ -1,9 +1,9 @@
 #include "Board.h"
 
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiCtlBtn.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Controls/UiCtlText.h"
+#include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlText.h"
 
 namespace
 {

@@ -3,12 +3,12 @@
 #include "../Support/Studio.h"
 #include "../texts/Languages.h"
 #include "Board.h"
-#include "Engine/Controls/CtlDef.h"
-#include "Engine/Controls/CtlTextBtn.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
-#include "Ui/Game/GmContext.h"
+#include "Ui/BareControls/CtlDef.h"
+#include "Ui/BareControls/CtlTextBtn.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -29,7 +29,7 @@ def main():
         print(__doc__.strip(), file=sys.stderr)
         return 2
     *sources, out = map(Path, sys.argv[1:])
-    header = "// Made from data/pictures by tools/pictures/names.py.\n#pragma once\n\n#include \"Ui/Controls/UiArt.h\"\n\n"
+    header = "// Made from data/pictures by tools/pictures/names.py.\n#pragma once\n\n#include \"Ui/GameControls/UiArt.h\"\n\n"
     for source in sources:
         header += "".join(constant(*(part or None for part in match)) for match in LINE.findall(source.read_text("utf-8")))
     # What stays the same isn't compiled again.

@@ -13,8 +13,8 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
 #include "Ui/Frame/FrLoop.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Win/Memory.h"
 

@@ -5,9 +5,9 @@
 #include "Events/ShellEvents.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Controls/UiOptions.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/GameControls/UiOptions.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 

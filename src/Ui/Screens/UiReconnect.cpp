@@ -2,8 +2,8 @@
 
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCountdown.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCountdown.h"
 
 namespace
 {

@@ -23,9 +23,10 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiCtlBtn.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
+#include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiGame.h"
@@ -37,7 +38,6 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Ui/Shell/UiWait.h"
-#include "Ui/Windows/Chat/GmChatLog.h"
 #include "Win/Window.h"
 
 #include <algorithm>

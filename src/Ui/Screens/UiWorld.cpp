@@ -8,7 +8,7 @@
 #include "Graphics/Core/GrDev.h"
 #include "Net/Client/GcApi.h"
 #include "Sound/SndApi.h"
-#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "Ui/Shell/DlgTimeout.h"
 
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // A message box that answers "no" by itself when the player doesn't, and counts the seconds until then.
 #pragma once
 
-#include "Engine/Controls/DlgMsg.h"
+#include "Ui/BareControls/DlgMsg.h"
 
 // The parameter is its text. Tells DlgMsgAnswered.
 extern const FrClass DlgTimeoutProc;

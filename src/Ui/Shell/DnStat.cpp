@@ -2,13 +2,13 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Download/Dn/DnApi.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Graphics/Core/GrPerf.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiArt.h"
-#include "Ui/Controls/UiTip.h"
+#include "Ui/BareControls/CtlDef.h"
+#include "Ui/GameControls/UiArt.h"
+#include "Ui/GameControls/UiTip.h"
 
 #include <cstring>
 #include <limits>

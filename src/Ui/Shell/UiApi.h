@@ -1,4 +1,4 @@
-// Small services of the shell that many windows use. Web pages: Ui/Controls/UiUrl.h.
+// Small services of the shell that many windows use. Web pages: Ui/GameControls/UiUrl.h.
 #pragma once
 
 #include "Base/rtl/Ids.h"

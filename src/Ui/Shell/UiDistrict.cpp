@@ -8,7 +8,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/Param.h"
-#include "Ui/Controls/UiServices.h"
+#include "Ui/GameControls/UiServices.h"
 
 #include <algorithm>
 #include <optional>

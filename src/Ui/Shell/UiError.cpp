@@ -4,9 +4,9 @@
 #include "Client/Mission/MsCli.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Controls/UiServices.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/GameControls/UiServices.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 

@@ -1,9 +1,9 @@
 #include "Ui/Shell/UiSkins.h"
 
-#include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiSkin.h"
+#include "Ui/BareControls/CtlBtn.h"
+#include "Ui/BareControls/CtlDef.h"
+#include "Ui/GameControls/UiSkin.h"
 
 #include <algorithm>
 

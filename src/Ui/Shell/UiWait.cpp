@@ -1,6 +1,6 @@
 #include "Ui/Shell/UiWait.h"
 
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/Shell/UiError.h"
 
 // --- Asking ---

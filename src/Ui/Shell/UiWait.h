@@ -2,9 +2,9 @@
 // of it as a notification of that child.
 #pragma once
 
-#include "Engine/Controls/DlgMsg.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/DlgMsg.h"
 
 // --- Asking:  UiAsk(Frame(), QUIT, TEXT_DO_YOU_WANT_TO_QUIT)  and a row  FrFrom<QUIT, UiAnswered, &X::Quit> ---
 

@@ -4,7 +4,6 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
-#include "Engine/Controls/CtlEditAutoComplete.h"
 #include "Events/ChatEvents.h"
 #include "Events/GuildEvents.h"
 #include "Events/WindowEvents.h"
@@ -13,12 +12,13 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/GmChatText.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/BareControls/CtlEditAutoComplete.h"
 #include "Ui/Game/Chat/GmChatEdit.h"
 #include "Ui/Game/Chat/GmChatLine.h"
-#include "Ui/Windows/Chat/GmChatLog.h"
-#include "Ui/Windows/Chat/GmChatTabs.h"
+#include "Ui/Game/Chat/GmChatLog.h"
+#include "Ui/Game/Chat/GmChatTabs.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 
 #include <algorithm>
 #include <string>

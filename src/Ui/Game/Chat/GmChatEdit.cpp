@@ -6,7 +6,7 @@
 #include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

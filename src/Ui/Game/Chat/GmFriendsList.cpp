@@ -4,7 +4,6 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Events/FriendEvents.h"
 #include "Events/WindowEvents.h"
 #include "Net/Client/GcApi.h"
@@ -12,10 +11,11 @@
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiReauth.h"
-#include "Ui/Windows/Chat/GmCharAction.h"
-#include "Ui/Windows/Common/GmEditField.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Chat/GmCharAction.h"
+#include "Ui/Game/Shared/Window/GmEditField.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiReauth.h"
 
 #include <algorithm>
 #include <bitset>

@@ -2,8 +2,8 @@
 
 #include "Client/Item/ItCli.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Windows/Gold/GmGoldEdit.h"
+#include "Ui/Game/Item/GmGoldEdit.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -4,7 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

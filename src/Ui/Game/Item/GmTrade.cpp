@@ -7,12 +7,12 @@
 #include "Events/TradeEvents.h"
 #include "Messages/TradeMsg.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlTextShy.h"
+#include "Ui/Game/Item/GmGoldEdit.h"
+#include "Ui/Game/Item/GmTradeCart.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlTextShy.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
-#include "Ui/Windows/Gold/GmGoldEdit.h"
-#include "Ui/Windows/Gold/GmTradeCart.h"
 
 #include <algorithm>
 #include <vector>

@@ -2,17 +2,17 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
-#include "Engine/Controls/CtlText.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Game/Controls/GmCtlItemImage.h"
-#include "Ui/Game/Item/GmItemHelpers.h"
+#include "Ui/BareControls/CtlText.h"
 #include "Ui/Game/Look/GmDyeMix.h"
 #include "Ui/Game/Look/GmOwnLook.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <array>

@@ -3,13 +3,13 @@
 #include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
-#include "Engine/Controls/CtlTextMl.h"
 #include "Events/ItemEvents.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlTextMl.h"
 #include "Ui/Game/Look/GmOwnLook.h"
 #include "Ui/Game/Look/GmPortraits.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 

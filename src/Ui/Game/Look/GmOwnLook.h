@@ -1,7 +1,7 @@
 // The own character as a figure in windows that change its looks.
 #pragma once
 
-#include "Ui/Windows/Doll/GmDoll.h"
+#include "Ui/Game/Shared/Doll/GmDoll.h"
 
 uint32_t GmOwnLookGet();     // its data word
 

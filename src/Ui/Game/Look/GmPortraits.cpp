@@ -1,8 +1,8 @@
 #include "Ui/Game/Look/GmPortraits.h"
 
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiCtlList.h"
 #include "Ui/Game/Look/GmOwnLook.h"
+#include "Ui/GameControls/UiCtlList.h"
 
 #include <cmath>
 #include <utility>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
-#include "Ui/Windows/Doll/GmDoll.h"
+#include "Ui/Game/Shared/Doll/GmDoll.h"
 
 #include <span>
 

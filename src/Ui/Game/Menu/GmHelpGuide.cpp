@@ -12,12 +12,12 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlWebLink.h"
-#include "Ui/Controls/UiUrl.h"
-#include "Ui/Game/GmMapKind.h"
-#include "Ui/Windows/Common/GmEditField.h"
-#include "Ui/Windows/Common/GmPlain.h"
+#include "Ui/Game/Shared/Map/GmMapKind.h"
+#include "Ui/Game/Shared/Window/GmEditField.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlWebLink.h"
+#include "Ui/GameControls/UiUrl.h"
 
 #include <algorithm>
 #include <set>

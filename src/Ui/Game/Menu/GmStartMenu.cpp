@@ -4,7 +4,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Text/TextNames.h"
-#include "Ui/Windows/Menu/GmStartMenuIcon.h"
+#include "Ui/Game/Menu/GmStartMenuIcon.h"
 
 #include <algorithm>
 

@@ -1,16 +1,16 @@
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 
-#include "Engine/Controls/CtlColor.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Game/Common/GmSide.h"
-#include "Ui/Game/Controls/GmCtlSelection.h"
+#include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
-#include "Ui/Windows/Menu/GmStartMenuIcon.h"
+#include "Ui/Game/Menu/GmStartMenuIcon.h"
+#include "Ui/Game/Shared/Window/GmCtlSelection.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Shared/Window/GmSide.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 

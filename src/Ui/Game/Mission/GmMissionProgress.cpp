@@ -4,8 +4,8 @@
 #include "Client/Mission/MsCli.h"
 #include "Events/MissionEvents.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmSide.h"
+#include "Ui/Game/Shared/Window/GmSide.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <cmath>

@@ -9,8 +9,8 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Windows/Match/ScoreBox.h"
+#include "Ui/Game/Mission/ScoreBox.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <cmath>

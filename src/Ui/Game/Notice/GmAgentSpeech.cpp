@@ -3,11 +3,11 @@
 #include "AgentView/AvApi.h"
 #include "Events/ChatEvents.h"
 #include "Text/Const/ConstTxtStyle.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmNotice.h"
-#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Doll/GmAgentDoll.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
-#include "Ui/Windows/Doll/GmAgentDoll.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #include "Ui/Game/Notice/GmAnnouncement.h"
 
 #include "Events/ChatEvents.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -8,11 +8,11 @@
 #include "Graphics/Core/GrTex.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmNotice.h"
-#include "Ui/Game/Common/GmSide.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/GmApi.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/Game/Shared/Window/GmSide.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

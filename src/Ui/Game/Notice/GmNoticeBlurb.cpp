@@ -1,11 +1,11 @@
 #include "Ui/Game/Notice/GmNoticeBlurb.h"
 
 #include "Client/Character/ChCli.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
 #include "Text/Const/ConstTxtStyle.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmNotice.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "Ui/Game/Notice/GmNotifyText.h"
 
-#include "Engine/Controls/CtlColor.h"
 #include "Events/ChatEvents.h"
 #include "Text/Const/ConstTxtStyle.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmHud.h"
-#include "Ui/Game/Common/GmNotice.h"
-#include "Ui/Game/GmApi.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Window/GmHud.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 

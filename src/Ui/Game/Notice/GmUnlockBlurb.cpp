@@ -1,7 +1,6 @@
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
 
 #include "Client/Chat/CommCli.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Events/AccountEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
@@ -12,13 +11,14 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiMissionImage.h"
-#include "Ui/Game/Common/GmNotice.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/GmApi.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/Windows/Doll/GmDoll.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
+#include "Ui/Game/Shared/Doll/GmDoll.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiMissionImage.h"
 
 #include <algorithm>
 #include <string>

@@ -8,8 +8,8 @@
 #include "Graphics/Core/GrMat.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Notice/GmLabel.h"
+#include "Ui/Game/Scene/GmLabel.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,9 +6,9 @@
 #include "Events/CharEvents.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/Ctl3dModel.h"
-#include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
+#include "Ui/GameControls/Ctl3dModel.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <string>

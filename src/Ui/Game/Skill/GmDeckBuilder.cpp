@@ -7,13 +7,13 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Shared/Agent/TplMenu.h"
+#include "Ui/Game/Shared/Doll/GmPosseRoster.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Skill/AttribList.h"
 #include "Ui/Game/Skill/GmDeckSkills.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/Windows/Attrib/AttribList.h"
-#include "Ui/Windows/Doll/GmPosseRoster.h"
-#include "Ui/Windows/Template/TplMenu.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

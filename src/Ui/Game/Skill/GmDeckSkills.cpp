@@ -13,13 +13,13 @@
 #include "Text/Const/ConstTitle.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlTextShy.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/GmContext.h"
-#include "Ui/Game/Skill/GmSkBar.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Skill/GmSkBar.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlTextShy.h"
 
 #include <algorithm>
 

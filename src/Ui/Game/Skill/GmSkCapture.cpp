@@ -6,9 +6,9 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -4,10 +4,10 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlSkCard.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Windows/Tip/GmTipSkill.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkCard.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
+#include "Ui/Game/Shared/Skill/GmTipSkill.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <cmath>
 

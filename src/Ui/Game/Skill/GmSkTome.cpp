@@ -8,9 +8,9 @@
 #include "Events/ItemEvents.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -3,7 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Events/AgentEvents.h"
 #include "Ui/Frame/Frame.h"
-#include "Ui/Game/Controls/GmCtlSkProgress.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkProgress.h"
 
 #include <algorithm>
 

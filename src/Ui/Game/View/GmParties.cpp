@@ -10,15 +10,15 @@
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/Match/AutoTourn.h"
+#include "Ui/Game/Match/ScoreSummary.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
+#include "Ui/Game/Party/PtFrame.h"
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
-#include "Ui/Windows/Match/AutoTourn.h"
-#include "Ui/Windows/Match/ScoreSummary.h"
-#include "Ui/Windows/Party/PtFrame.h"
 
 namespace
 {

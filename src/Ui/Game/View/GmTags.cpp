@@ -9,8 +9,8 @@
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
-#include "Ui/Game/Tags/AtName.h"
-#include "Ui/Game/Tags/AtTags.h"
+#include "Ui/Game/Tag/AtName.h"
+#include "Ui/Game/Tag/AtTags.h"
 #include "Ui/Game/View/GmTools.h"
 
 namespace

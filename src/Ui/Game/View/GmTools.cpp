@@ -20,12 +20,12 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Agent/GmAnim.h"
-#include "Ui/Game/Agent/GmWalk.h"
-#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Dev/DlgDev.h"
+#include "Ui/Game/Dev/GmAnim.h"
+#include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/View/GmControl.h"
 #include "Ui/Game/View/GmScreen.h"
-#include "Ui/Windows/Menu/DlgDev.h"
 
 #include <algorithm>
 

@@ -18,9 +18,9 @@
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
-#include "Ui/Game/Camera/GmCam.h"
-#include "Ui/Game/Common/GmDrag.h"
-#include "Ui/Game/Tags/AtTags.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Tag/AtTags.h"
 #include "Ui/Game/View/GmView.h"
 
 #include <cmath>

@@ -3,8 +3,8 @@
 #include "Client/Mission/MsCli.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 
 #include <algorithm>
 #include <string>

@@ -3,8 +3,8 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 

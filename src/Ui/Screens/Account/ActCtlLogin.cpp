@@ -7,8 +7,8 @@
 #include "Text/LangApi.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 
 #include <algorithm>
 #include <array>

@@ -2,8 +2,8 @@
 
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Account/ActPages.h"
 #include "Ui/Shell/UiPages.h"
 #include "Ui/Shell/UiSkins.h"

@@ -1,10 +1,10 @@
 #include "Ui/Screens/Account/ActEmail.h"
 
-#include "Engine/Controls/CtlColor.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Account/ActDlgLogin.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"

@@ -4,7 +4,7 @@
 #include "Download/Dn/DnApi.h"
 #include "Text/Const/ConstEula.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {

@@ -3,9 +3,9 @@
 #include "Base/rtl/Random.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
 #include "Ui/Frame/FrFont.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Account/ActCtlLogin.h"
 
 #include <algorithm>

@@ -5,7 +5,6 @@
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcEvent.h"
 #include "Platform/Os/OsTime.h"
@@ -13,8 +12,9 @@
 #include "Text/LangApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiUrl.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiUrl.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <algorithm>

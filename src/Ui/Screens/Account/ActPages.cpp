@@ -7,7 +7,7 @@
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiSkins.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "Ui/Screens/Character/UiChDelete.h"
 
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiChTyped.h"
 
 #include <string>

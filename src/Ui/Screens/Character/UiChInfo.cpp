@@ -4,7 +4,7 @@
 #include "Text/Const/ConstChapter.h"
 #include "Text/Rules/CharData.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 
 #include <algorithm>

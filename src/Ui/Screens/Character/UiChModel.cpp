@@ -8,7 +8,7 @@
 #include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/Rules/CharData.h"
-#include "Ui/Controls/UiCharModel.h"
+#include "Ui/GameControls/UiCharModel.h"
 
 #include <algorithm>
 #include <array>

@@ -2,8 +2,8 @@
 
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiNameCreator.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiNameCreator.h"
 #include "Ui/Screens/Character/UiChTyped.h"
 #include "Ui/Shell/UiWait.h"
 

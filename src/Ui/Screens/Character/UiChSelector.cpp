@@ -4,7 +4,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiArt.h"
+#include "Ui/GameControls/UiArt.h"
 #include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"

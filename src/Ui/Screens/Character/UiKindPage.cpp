@@ -4,7 +4,7 @@
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiCardPicture.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
 #include "Ui/Shell/UiSkins.h"

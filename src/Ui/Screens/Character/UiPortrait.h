@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Base/rtl/RtlMath.h"
-#include "Ui/Controls/UiArt.h"
+#include "Ui/GameControls/UiArt.h"
 
 #include <memory>
 #include <span>

@@ -5,7 +5,7 @@
 #include "Text/Const/ConstStore.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <optional>

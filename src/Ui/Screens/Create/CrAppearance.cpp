@@ -2,17 +2,17 @@
 
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/Rules/CharData.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlSelection.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Doll/GmDoll.h"
+#include "Ui/Game/Shared/Window/GmCtlSelection.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
 #include "Ui/Screens/Create/CrLooks.h"
-#include "Ui/Windows/Doll/GmDoll.h"
 
 #include <algorithm>
 

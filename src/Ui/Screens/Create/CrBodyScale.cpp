@@ -1,13 +1,13 @@
 // The page on which a new character grows: a slider beside it, as high as its head can come.
 
-#include "Engine/Controls/CtlColor.h"
-#include "Engine/Controls/CtlSlider.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/BareControls/CtlSlider.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
 

@@ -6,7 +6,7 @@
 #include "Text/LangApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiCardPicture.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
 #include "Ui/Screens/Create/CharCreate.h"

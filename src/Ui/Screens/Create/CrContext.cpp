@@ -10,7 +10,7 @@
 #include "Text/Const/ConstItemColor.h"
 #include "Text/Rules/CharData.h"
 #include "Text/TextApi.h"
-#include "Ui/Controls/UiIcon.h"
+#include "Ui/GameControls/UiIcon.h"
 #include "Ui/Screens/Create/CrLooks.h"
 
 #include <array>

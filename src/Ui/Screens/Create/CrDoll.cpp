@@ -7,7 +7,7 @@
 #include "Model/CpsApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiChFiles.h"
 #include "Ui/Screens/Character/UiChModel.h"
 #include "Ui/Screens/Create/CharCreate.h"

@@ -1,14 +1,14 @@
 // The page on which the first clothes of a new character get their colours.
 
 #include "Client/Item/ItCli.h"
-#include "Engine/Controls/CtlColor.h"
 #include "Events/MissionEvents.h"
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlColorPick.h"
-#include "Ui/Game/Controls/GmCtlItemImage.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Item/GmCtlColorPick.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
 

@@ -4,8 +4,8 @@
 #include "Events/PrefEvents.h"
 #include "Events/ShellEvents.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
-#include "Ui/Controls/UiCtlPlace.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiCtlPlace.h"
 
 #include <algorithm>
 #include <string>

@@ -1,9 +1,9 @@
 #include "Ui/Screens/Options/DlgGraphics.h"
 
-#include "Engine/Controls/CtlColor.h"
 #include "Graphics/Core/GrDev.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Options/UiSettings.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 #include "Ui/Screens/Options/DlgKey.h"
 
-#include "Engine/Controls/CtlColor.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/BareControls/CtlColor.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
 #include <array>

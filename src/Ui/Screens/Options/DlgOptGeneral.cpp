@@ -5,7 +5,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiLanguage.h"
 

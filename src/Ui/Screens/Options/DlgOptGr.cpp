@@ -7,7 +7,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstTxtEmb.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Options/DlgGraphics.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Shell/DlgTimeout.h"

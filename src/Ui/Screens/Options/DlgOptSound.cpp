@@ -5,8 +5,8 @@
 #include "Sound/SndApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/Controls/UiArt.h"
-#include "Ui/Controls/UiControls.h"
+#include "Ui/GameControls/UiArt.h"
+#include "Ui/GameControls/UiControls.h"
 
 #include <cmath>
 

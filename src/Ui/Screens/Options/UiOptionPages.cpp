@@ -1,5 +1,5 @@
 // The pages of the options window, which lies below the screens.
-#include "Ui/Controls/UiServices.h"
+#include "Ui/GameControls/UiServices.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
 #include "Ui/Screens/Options/DlgKey.h"
 #include "Ui/Screens/Options/DlgOptGeneral.h"

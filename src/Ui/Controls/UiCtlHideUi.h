@@ -1,6 +1,0 @@
-// A check button that hides the interface while nobody touches mouse and keyboard.
-#pragma once
-
-#include "Engine/Controls/CtlBtn.h"
-
-extern const FrClass UiCtlHideUiProc;     // a new one takes the place of the last

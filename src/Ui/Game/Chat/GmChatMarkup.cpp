@@ -1,0 +1,116 @@
+#include "Ui/Game/Chat/GmChatMarkup.h"
+
+#include "Base/rtl/Str.h"
+#include "Client/Account/AcctCli.h"
+#include "Client/Chat/CtChat.h"
+#include "Ui/Game/Chat/GmChatLog.h"
+
+namespace
+{
+constexpr std::u16string_view QUOTE = u"<quote>";
+
+std::u16string Filter(std::u16string_view text, uint32_t level)
+{
+    std::u16string shown(text);
+    CtFilterText(shown.data(), level);
+    return shown;
+}
+
+template <typename... Args>
+std::u16string Format(StrFormatW<Args...> format, Args... args)
+{
+    char16_t text[64];
+    StrPrintfW(text, std::size(text), format, args...);
+    return text;
+}
+
+// Nothing in it is read as a tag.
+std::u16string Literal(std::u16string_view text)
+{
+    return text.empty() ? u"" : Format(u"<quote=%u>", static_cast<uint32_t>(text.size())).append(text);
+}
+
+// Whoever said it is the line's first link.
+std::u16string WriteHead(std::u16string_view head, uint32_t filter, std::u16string& sender)
+{
+    constexpr std::u16string_view OPEN = u"<a=1>", CLOSE = u"</a>";
+    std::u16string text(head);
+    const size_t from = text.find(OPEN), to = text.rfind(CLOSE);
+    if (from == text.npos || to == text.npos || to < from + OPEN.size())
+        return text;
+    sender = text.substr(from + OPEN.size(), to - from - OPEN.size());
+    return text.replace(from + OPEN.size(), sender.size(), Filter(sender, filter));
+}
+
+// The team's lines come in pieces.
+std::u16string JoinPieces(std::u16string_view typed)
+{
+    constexpr std::u16string_view SEPARATOR = u"<p>";
+    std::u16string text;
+    for (size_t end; (end = typed.find(SEPARATOR)) != typed.npos; typed.remove_prefix(end + SEPARATOR.size()))
+        text += typed.substr(0, end);
+    return text.append(typed);
+}
+
+bool IsCode(std::u16string_view text)
+{
+    constexpr std::u16string_view LETTERS = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
+    return text.find_first_not_of(LETTERS) == text.npos;
+}
+
+// [name;code]
+struct Template
+{
+    size_t from, end;
+    std::u16string name, code;
+};
+bool FindTemplate(std::u16string_view text, size_t from, Template& found)
+{
+    const size_t open = text.find(u'[', from), middle = text.find(u';', open), close = text.find(u']', middle);
+    if (close == text.npos || middle == open + 1 || close == middle + 1)
+        return false;
+    found = {open, close + 1, std::u16string(text.substr(open + 1, middle - open - 1)),
+             std::u16string(text.substr(middle + 1, close - middle - 1))};
+    return true;
+}
+
+std::u16string WriteLink(const GmChatLink& link, const GmChatMarkupRules& rules)
+{
+    std::u16string text = Format(u"<a=%u color=@Quest>[", link.id);
+    text.append(link.isEquipment ? rules.equipment : rules.skills).append(u"</a>");
+    text += Format(u"<a=%u color=%u>", link.id, GmChatChannelTextColor(rules.channel));
+    text += Literal(link.name) + u"</a>";
+    return text += Format(u"<a=%u color=@Quest>]</a>", link.id);
+}
+}
+
+GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules& rules)
+{
+    constexpr uint32_t ALL = 3, TEAM = 11, TRADE = 12;
+    const size_t quote = line.find(QUOTE);
+    GmChatMarkup out;
+    out.text = WriteHead(line.substr(0, quote), rules.filter, out.sender);
+    if (quote == line.npos)
+        return out;
+
+    const std::u16string_view said = line.substr(quote + QUOTE.size());
+    const std::u16string typed = rules.channel == TEAM ? JoinPieces(said) : std::u16string(said);
+    const auto write = [&](size_t from, size_t end)
+    { out.text += Literal(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
+
+    size_t at = 0;
+    const bool hasLinks = rules.channel != ALL && rules.channel != TRADE;
+    for (Template found; hasLinks && FindTemplate(typed, at, found); at = found.end)
+    {
+        const AcctTemplateKind kind =
+            IsCode(found.code) ? AcctCliTemplateClassifyCode(found.code.c_str()) : AcctTemplateKind::NONE;
+        if (kind == AcctTemplateKind::NONE)
+            break;
+        write(at, found.from);
+        out.links.push_back({static_cast<uint32_t>(out.links.size()) + 2, kind == AcctTemplateKind::EQUIPMENT,
+                             found.code, Filter(found.name, rules.filter)});
+        out.text += WriteLink(out.links.back(), rules);
+    }
+    write(at, typed.size());
+    return out;
+}

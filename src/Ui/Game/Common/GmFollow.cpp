@@ -1,7 +1,0 @@
-#include "Ui/Game/Common/GmFollow.h"
-
-namespace
-{
-constexpr FrRow<GmFollower> ROWS[] = {FrOn<GmAgentMsg, &GmFollower::Follow>};
-}
-constinit const FrRows GmFollower::SHARED = ROWS;

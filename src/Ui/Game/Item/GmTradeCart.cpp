@@ -1,0 +1,282 @@
+#include "Ui/Game/Item/GmTradeCart.h"
+
+#include "Client/Item/ItCli.h"
+#include "Events/ControlEvents.h"
+#include "Events/ItemEvents.h"
+#include "Text/TextNames.h"
+#include "Ui/BareControls/CtlTextMl.h"
+#include "Ui/Game/Item/GmItemSplit.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/GameControls/UiCtlDlg.h"
+
+#include <array>
+
+namespace
+{
+constexpr FrArea SLOT = {52, 64};
+
+// Only what lies in the own bags, and may belong to others.
+bool CanBeTraded(ItemId item, bool isBag)
+{
+    constexpr uint32_t STAYS = 0x100;     // of the item's flags
+    return ItCliItemExists(item) && ItCliIsBagIndex(ItCliItemGetBagIndex(item)) && !(ItCliItemGetFlags(item) & STAYS) &&
+           (!isBag || ItCliItemGetBagSize(item).position == BAG_NONE);
+}
+
+// --- A slot ---
+
+FR_MESSAGE(6, CartAsked, ItemId item; bool isTaken;);     // would the cart take it?
+FR_MESSAGE(7, CartDropped, ItemId item;);
+FR_MESSAGE(8, CartEmptied);     // the player has taken the item out
+
+class CartSlot : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+        FrSendMessage(Frame(), GmItemImageSizeMsg{SLOT});
+    }
+    void Press(const FrPressMsg& in)
+    {
+        if (in.isDouble && in.button == OsMouseButton::LEFT)
+            FrNotifyParent(Frame(), CartEmptied{});
+        else
+            m_drag.Press(in);
+    }
+    void Move(const FrMouseMoveMsg& in)
+    {
+        constexpr FrArea SIZE = {39, 48};
+        const uint32_t item = FrSendMessage(Frame(), GmItemImageGetMsg{}).item;
+        if (item && FrIsEnabledInWindow(Frame()) && m_drag.Starts(in))
+            m_drag.Begin(
+                Frame(), GmDragTradeItem{ItemId{item}},
+                {&GmCtlItemImageProc, SIZE,
+                 GmItemImageParam{GM_ITEM_NO_BACK | GM_ITEM_FADED | GM_ITEM_COUNT, 0, item, GmItemKind::ITEM}});
+    }
+    void Release(const FrReleaseMsg& in) { m_drag.Release(in); }
+    void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
+    void EndDrag(const FrDragEndMsg& in)
+    {
+        m_drag.End(Frame());
+        if (in.answer == GM_DRAG_TAKEN)
+            FrNotifyParent(Frame(), CartEmptied{});
+    }
+
+    void DragOver(FrDragOverMsg& in) const { in.answer = Takes(in) ? GM_DRAG_PUT : GM_DRAG_REFUSED; }
+    void BeTarget(const FrDropTargetMsg& in)
+    {
+        FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_COUNT | (in.isTarget ? uint32_t{GM_ITEM_FRAMED} : 0)});
+    }
+    void Drop(FrDropMsg& in)
+    {
+        BeTarget({false});
+        if (!Takes(in))
+            return;
+        in.answer = GM_DRAG_PUT;
+        FrNotifyParent(Frame(), CartDropped{in.As<GmDragItem>()->item});
+    }
+
+private:
+    bool Takes(const FrDrag& in) const
+    {
+        const auto* dragged = in.As<GmDragItem>();
+        return dragged && CanBeTraded(dragged->item, dragged->isBag) &&
+               FrNotifyParent(Frame(), CartAsked{dragged->item}).isTaken;
+    }
+
+    GmDragSource m_drag;
+};
+
+constexpr FrRow<CartSlot> SLOT_ROWS[] = {
+    FrOn<FrCreateMsg, &CartSlot::Create>,     FrOn<FrPressMsg, &CartSlot::Press>,
+    FrOn<FrMouseMoveMsg, &CartSlot::Move>,    FrOn<FrReleaseMsg, &CartSlot::Release>,
+    FrOn<FrDragMoveMsg, &CartSlot::Drag>,     FrOn<FrDragEndMsg, &CartSlot::EndDrag>,
+    FrOn<FrDragOverMsg, &CartSlot::DragOver>, FrOn<FrDropTargetMsg, &CartSlot::BeTarget>,
+    FrOn<FrDropMsg, &CartSlot::Drop>,
+};
+constinit const FrClass CART_SLOT = {.rows = SLOT_ROWS, .base = &GmCtlItemImageProc};
+
+// --- The cart. Its first children are the slots. ---
+
+enum : uint32_t
+{
+    SUMMARY = GM_TRADE_CART_SLOTS,
+    SPLIT
+};
+
+class TradeCart : public CtlInstance
+{
+public:
+    void Create();
+
+    // --- From its owner ---
+    void AddForPartner(const GmTradeCartAddMsg& in) { Put(in); }
+    void Clear()
+    {
+        while (!m_isLocked && m_count > 0)
+            TakeOut(m_count - 1, true);
+    }
+    void Refuse(const GmTradeCartRefusedMsg& in)
+    {
+        if (const uint32_t slot = in.item == ItemId{} ? m_count - 1 : Find(in.item); slot < m_count)
+            TakeOut(slot, false);
+    }
+    void SetVeil(const GmTradeCartVeilMsg& in);
+    void SetLock(const GmTradeCartLockMsg& in) { m_isLocked = in.isLocked; }
+
+    // --- The player ---
+    void HearSlot(const FrNotifyMsg& in)
+    {
+        if (auto* question = in.As<CartAsked>())
+            question->isTaken = !m_isVeiled && m_count < GM_TRADE_CART_SLOTS && Find(question->item) == m_count;
+        else if (const auto* dropped = in.As<CartDropped>())
+            Add(dropped->item);
+        else if (in.As<CartEmptied>() && !m_isVeiled && !m_isLocked && in.child < m_count)
+            TakeOut(in.child, true);
+    }
+    void HearSplit(const GmItemSplitDone& in) { AddByPlayer({in.item, in.quantity}); }
+
+    // --- What happens to the items ---
+    void HearLeft(const ItemLeft& in) { Lose(in.item); }
+    template <typename Event>
+    void HearItem(const Event& in)
+    {
+        if (Find(in.item) == m_count)
+            return;
+        if (FrTestStyle(Frame(), GM_TRADE_CART_VEILED) || CanBeTraded(in.item, false))
+            Refresh();     // its name, too
+        else
+            Lose(in.item);
+    }
+
+    void Arrange(FrRoom& in)
+    {
+        const float gap = FrGetFontHeight(Frame()) / 2;
+        Margins room(in);
+        for (const uint32_t side : {MARGINS_LEFT, MARGINS_RIGHT, MARGINS_TOP, MARGINS_BOTTOM})
+            room.Inset(side, gap);
+        Margins slots = room;
+        room.Inset(MARGINS_BOTTOM, SLOT.height + gap);
+        room.Place(Child(SUMMARY), MARGINS_TOP | MARGINS_FILL_WIDTH);
+        for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
+            slots.Place(Child(slot), MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_CUT_WIDTH,
+                        {MARGINS_WIDTH | MARGINS_HEIGHT, SLOT.width, SLOT.height});
+    }
+
+private:
+    uint32_t Find(ItemId item) const     // the count when it isn't there
+    {
+        uint32_t slot = 0;
+        while (slot < m_count && m_items[slot].item != item)
+            ++slot;
+        return slot;
+    }
+    void Add(ItemId item);
+    void AddByPlayer(const GmTradeItem& item)
+    {
+        if (Find(item.item) == m_count && Put(item))
+            FrNotifyParent(Frame(), GmTradeCartAdded{item});
+    }
+    bool Put(const GmTradeItem& item)
+    {
+        if (m_count == GM_TRADE_CART_SLOTS)
+            return false;
+        m_items[m_count++] = item;
+        Refresh();
+        return true;
+    }
+    void TakeOut(uint32_t slot, bool tells);
+    void Lose(ItemId item)
+    {
+        if (const uint32_t slot = Find(item); slot < m_count && !m_isLocked)
+            TakeOut(slot, true);
+    }
+    void Refresh();
+
+    std::array<GmTradeItem, GM_TRADE_CART_SLOTS> m_items{};     // the first ones are filled
+    uint32_t m_count = 0;
+    bool m_isVeiled = false, m_isLocked = false;
+};
+
+void TradeCart::Create()
+{
+    for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
+        FrCreate(Frame(), {.id = slot,
+                           .proc = &CART_SLOT,
+                           .style = FR_STYLE_ARRANGED,
+                           .parameter = GmItemImageParam{.flags = GM_ITEM_COUNT}});
+    FrIgnoreMouse(FrCreate(Frame(), {.id = SUMMARY, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED}));
+    SetVeil({FrTestStyle(Frame(), GM_TRADE_CART_VEILED) != 0});
+    Refresh();
+}
+
+void TradeCart::SetVeil(const GmTradeCartVeilMsg& in)
+{
+    constexpr float VEILED = 0.5f;
+    m_isVeiled = in.isVeiled;
+    for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
+        FrSetAlpha(Child(slot), m_isVeiled ? VEILED : 1);
+}
+
+// Of a stack the player says first how many.
+void TradeCart::Add(ItemId item)
+{
+    const uint32_t quantity = ItCliItemGetQuantity(item);
+    if (quantity <= 1)
+        return AddByPlayer({item, quantity});
+    FrDestroy(Child(SPLIT));
+    const GmItemSplitParam parameter = {item, TEXT_OFFER_ITEM, TEXT_HOW_MANY_TO_OFFER};
+    FrHandlerPush(FrCreate(Frame(), {.id = SPLIT, .proc = &GmItemSplitProc, .parameter = parameter}), &UiCtlDlgProc,
+                  UI_CTL_DLG_CLOSE);
+}
+
+void TradeCart::TakeOut(uint32_t slot, bool tells)
+{
+    const GmTradeItem item = m_items[slot];
+    std::shift_left(m_items.begin() + slot, m_items.begin() + m_count, 1);
+    --m_count;
+    Refresh();
+    if (tells)
+        FrNotifyParent(Frame(), GmTradeCartRemoved{item});
+}
+
+void TradeCart::Refresh()
+{
+    constexpr uint32_t FULL_NAME = 0xFF;
+    CodedText summary;
+    for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
+    {
+        const GmTradeItem item = slot < m_count ? m_items[slot] : GmTradeItem{};
+        FrSendMessage(Child(slot), GmItemImageItemMsg{0, IdNumber(item.item), GmItemKind::ITEM});
+        FrSendMessage(Child(slot), GmItemImageCountMsg{static_cast<int32_t>(std::min(item.quantity, 250u))});
+        if (item.item == ItemId{})
+            continue;
+        const CodedText name = ItCliItemGetName(item.item, FULL_NAME, item.quantity);
+        const CodedText entry = item.quantity == 1 ? CodedText{TEXT_ONE_ITEM, Str1(name)} : name;
+        summary = summary ? TextConcat(TextConcat(summary, {TEXT_STRING, Lit1(u". ")}), entry) : entry;
+    }
+    CtlTextMlSetText(Child(SUMMARY), summary ? summary : CodedText(TEXT_EMPTY));
+}
+
+constexpr FrRow<TradeCart> ROWS[] = {
+    FrOn<FrCreateMsg, &TradeCart::Create>,
+    FrOn<FrLayoutMsg, &TradeCart::Arrange>,
+    FrOn<FrMeasureMsg, &TradeCart::Arrange>,
+    FrOn<FrNotifyMsg, &TradeCart::HearSlot>,
+    FrFrom<SPLIT, GmItemSplitDone, &TradeCart::HearSplit>,
+    // from its owner
+    FrOn<GmTradeCartAddMsg, &TradeCart::AddForPartner>,
+    FrOn<GmTradeCartClearMsg, &TradeCart::Clear>,
+    FrOn<GmTradeCartRefusedMsg, &TradeCart::Refuse>,
+    FrOn<GmTradeCartVeilMsg, &TradeCart::SetVeil>,
+    FrOn<GmTradeCartLockMsg, &TradeCart::SetLock>,
+    // what happens to the items
+    FrHear<ItemLeft, &TradeCart::HearLeft>,
+    FrHear<ItemChanged, &TradeCart::HearItem<ItemChanged>>,
+    FrHear<ItemIconChanged, &TradeCart::HearItem<ItemIconChanged>>,
+};
+}
+
+constinit const FrClass GmTradeCartProc = {.rows = ROWS};

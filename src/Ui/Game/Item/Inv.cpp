@@ -1,0 +1,221 @@
+#include "Ui/Game/Item/Inv.h"
+
+#include "Client/Character/ChCli.h"
+#include "Client/Item/ItCli.h"
+#include "Events/ItemEvents.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/TextNames.h"
+#include "Ui/GameControls/UiControls.h"
+
+#include "Ui/Game/Item/InvBags.h"
+#include "Ui/Game/Item/InvEquipment.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Shared/Doll/GmPosseRoster.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
+
+namespace
+{
+// The panes of the bags come before them, by the numbers of the bags.
+enum : uint32_t
+{
+    BAGS = 6,
+    EQUIPMENT,
+    DIVIDER,
+    WHOSE
+};
+constexpr FrChild CHILDREN[] = {
+    {BAGS, u"Inventory-Bags", &InvBagsProc, FR_STYLE_ARRANGED},
+    {EQUIPMENT, u"Inventory-Equipment", &InvEquipmentProc, FR_STYLE_ARRANGED},
+    {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
+    {WHOSE, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
+};
+constexpr uint32_t FIRST_KEY = 178, KEYS = 4;     // actions for the first bags
+constexpr uint32_t LAST_BAG = INV_CARRIED_BAGS - 1;
+
+class Inv : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+        FrCreateChildren(Frame(), CHILDREN);
+        if (!AreBagsElsewhere())
+            TakeBack();
+        else
+            Open(LAST_BAG);
+        const AgentId chosen = FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent;
+        ShowAgent(chosen != AgentId{} ? chosen : CharCliPlayerGetAgent());
+        for (uint32_t key = FIRST_KEY; key < FIRST_KEY + KEYS; ++key)
+            FrKeyBind(Frame(), key, FR_KEY_ANY);
+    }
+    void Arrange(FrRoom& in);
+
+    // --- The open bag ---
+    void MakeRoom()
+    {
+        if (m_open == BAG_NONE || m_open == LAST_BAG)
+            return;
+        Toggle(m_open);
+        Open(LAST_BAG);
+    }
+    void TakeBack()
+    {
+        if (const uint32_t stored = PrGetNumber(PR_NUMBER_INVENTORY_BAG))
+            Open(stored - 1);
+    }
+    void Show(const InvShowBagMsg& in)
+    {
+        if (!AreBagsElsewhere())
+            Open(in.bag);
+    }
+    void ToggleBag(const InvToggleBagMsg& in)
+    {
+        if (!AreBagsElsewhere())
+            Toggle(in.bag);
+    }
+    void Swap(const BagsSwapped& in)
+    {
+        if (IsOpen(in.agent, in.position) || IsOpen(in.agent, in.otherPosition))
+            Toggle(m_open);
+    }
+    void Remove(const BagRemoved& in)
+    {
+        if (IsOpen(in.agent, in.position))
+            Toggle(m_open);
+    }
+
+    // --- What the player does ---
+    void KeyDown(const FrKeyDownMsg& in)
+    {
+        const uint32_t bag = in.key - FIRST_KEY;
+        if (bag < KEYS && ItCliOwnBagGetItem(bag) != ItemId{})
+            OpenHere(bag);
+    }
+    void ClickBag(const InvBagClicked& in)
+    {
+        if (in.bag == LAST_BAG)
+            Open(in.bag);
+        else
+            OpenHere(in.bag);
+    }
+
+    // The pane from which the player drags something must stay until he lets go.
+    void RestOnBag(const InvBagDragRests& in)
+    {
+        if (in.bag == m_open || ItCliOwnBagGetItem(in.bag) == ItemId{} || AreBagsElsewhere())
+            return;
+        FrShow(Child(m_open), false);
+        m_open = BAG_NONE;
+        Open(in.bag);
+    }
+    void HearPane(const FrNotifyMsg& in)
+    {
+        if (in.child >= INV_CARRIED_BAGS)
+            return;
+        if (in.As<InvPaneResized>())
+            FrUpdateRect(Frame());
+        else if (in.As<InvPaneDragDone>())
+            for (uint32_t bag = 0; bag < INV_CARRIED_BAGS; ++bag)
+                if (bag != m_open)
+                    FrDestroy(Child(bag));
+    }
+    void Judge(FrDragOverMsg& in)
+    {
+        const GmDragMoney* money = in.As<GmDragMoney>();
+        in.answer = money && money->isStored ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
+    }
+    void Choose(const GmRosterChosen& in) { ShowAgent(in.agent); }
+    void AskForSets() { FrNotifyParent(Frame(), InvSetsWanted{}); }
+    void AskForPvpItems() { FrNotifyParent(Frame(), InvPvpItemsWanted{}); }
+
+private:
+    bool IsOpen(AgentId agent, uint32_t bag) const { return bag == m_open && agent == ItCliGetOwnInventoryAgent(); }
+    bool AreBagsElsewhere() const { return FrNotifyParent(Frame(), InvAreBagsElsewhere{}).answer; }
+
+    void OpenHere(uint32_t bag)
+    {
+        FrNotifyParent(Frame(), InvBagsWanted{});
+        Open(bag);
+    }
+    void Open(uint32_t bag)
+    {
+        if (bag != m_open)
+            Toggle(bag);
+    }
+    void Toggle(uint32_t bag);
+    void ShowAgent(AgentId agent) const;
+
+    uint32_t m_open = BAG_NONE;
+};
+
+void Inv::Toggle(uint32_t bag)
+{
+    const uint32_t before = std::exchange(m_open, BAG_NONE);
+    if (before != BAG_NONE)
+        FrDestroy(Child(before));
+    if (bag != before && bag < INV_CARRIED_BAGS && ItCliOwnBagGetItem(bag) != ItemId{})
+        m_open = bag;
+    FrSendMessage(Child(BAGS), InvBagsOpenMsg{m_open});
+    FrUpdateRect(Frame());
+    if (m_open == BAG_NONE)
+        return;
+    if (const FrameId hidden = Child(bag); FrIsValid(hidden))
+        FrShow(hidden, true);
+    else
+        FrCreate(Frame(), {.id = bag, .proc = &InvBagProc, .style = FR_STYLE_ARRANGED, .parameter = bag});
+    FrNotifyParent(Frame(), InvBagShown{bag});
+    PrSetNumber(PR_NUMBER_INVENTORY_BAG, bag + 1);
+}
+
+void Inv::ShowAgent(AgentId agent) const
+{
+    FrSendMessage(Child(EQUIPMENT), GmAgentMsg{agent});
+    const CodedText name = agent != AgentId{} ? CharCliAgentFindName(agent) : CodedText();
+    FrSetLabel(Frame(),
+               name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
+}
+
+void Inv::Arrange(FrRoom& in)
+{
+    constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
+    constexpr uint32_t MIDDLE = MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT;
+    if (in.isMeasured)
+        in.width = FrMeasure(Child(EQUIPMENT)).width;     // the portraits take what there is
+    Margins room(in);
+    room.Place(Child(WHOSE), MIDDLE);
+    room.Inset(MARGINS_TOP, 2);
+    room.Place(Child(DIVIDER), ROW);
+    room.Place(Child(EQUIPMENT), MIDDLE);
+    room.Inset(MARGINS_TOP, 5);
+    room.Place(Child(BAGS), MIDDLE);
+    if (m_open == BAG_NONE)
+        return;
+    room.Inset(MARGINS_TOP, 8);
+    room.Place(Child(m_open), MIDDLE);
+}
+
+constexpr FrRow<Inv> ROWS[] = {
+    FrOn<FrCreateMsg, &Inv::Create>,
+    FrOn<FrLayoutMsg, &Inv::Arrange>,
+    FrOn<FrMeasureMsg, &Inv::Arrange>,
+    // the open bag
+    FrOn<InvMakeRoomMsg, &Inv::MakeRoom>,
+    FrOn<InvTakeBackMsg, &Inv::TakeBack>,
+    FrOn<InvShowBagMsg, &Inv::Show>,
+    FrOn<InvToggleBagMsg, &Inv::ToggleBag>,
+    FrHear<BagsSwapped, &Inv::Swap>,
+    FrHear<BagRemoved, &Inv::Remove>,
+    // what the player does
+    FrOn<FrKeyDownMsg, &Inv::KeyDown>,
+    FrOn<FrDragOverMsg, &Inv::Judge>,
+    FrFrom<BAGS, InvBagClicked, &Inv::ClickBag>,
+    FrFrom<BAGS, InvBagDragRests, &Inv::RestOnBag>,
+    FrFrom<EQUIPMENT, InvEquipmentSetsWanted, &Inv::AskForSets>,
+    FrFrom<EQUIPMENT, InvEquipmentPvpWanted, &Inv::AskForPvpItems>,
+    FrFrom<WHOSE, GmRosterChosen, &Inv::Choose>,
+    FrOn<FrNotifyMsg, &Inv::HearPane>,
+};
+}
+
+constinit const FrClass InvProc = {.rows = ROWS};

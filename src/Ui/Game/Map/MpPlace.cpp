@@ -1,0 +1,55 @@
+#include "Ui/Game/Map/MpPlace.h"
+
+#include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Text/Const/ConstMission.h"
+#include "Text/TextNames.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Game/Map/MpSigns.h"
+#include "Ui/Game/Shared/Window/GmCell.h"
+#include "Ui/GameControls/UiControls.h"
+
+namespace
+{
+class Place : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        m_map = MapId{in.Number()};
+        const ConstMission& mission = ConstMissionGet(m_map);
+        UiTipSetText(Frame(), {TEXT_MAP_SIGN, Str1(mission.name), Str2(mission.description)});
+    }
+    void Build(const FrBuildMsg& in)
+    {
+        const MpSign sign = FrIsHovered(Frame())       ? MpSign::PLACE_HOVERED
+                            : m_map == MsCliGetMapId() ? MpSign::HERE
+                                                       : MpSign::PLACE;
+        if (in.Has(0))
+            GmCellAdd(Frame(), ART_MAP_SIGNS, static_cast<uint32_t>(sign), in.rect, 0);
+    }
+    void Hover() { FrInvalidate(Frame()); }
+    void Press(const FrPressMsg& in)
+    {
+        if (in.button == OsMouseButton::LEFT)
+            FrNotifyParent(Frame(), MpPlaceChosen{m_map});
+    }
+
+private:
+    MapId m_map{};
+};
+constexpr FrRow<Place> ROWS[] = {
+    FrOn<FrCreateMsg, &Place::Create>,
+    FrOn<FrBuildMsg, &Place::Build>,
+    FrOn<FrHoverMsg, &Place::Hover>,
+    FrOn<FrPressMsg, &Place::Press>,
+};
+}
+
+constinit const FrClass MpPlaceProc = {.rows = ROWS};
+
+bool MpPlaceIsReached(MapId map)
+{
+    constexpr uint32_t REACHED = 5;     // a set of bits
+    return map != MISSION_NONE && CharCliFlagSetGet(REACHED).Test(IdNumber(map));
+}

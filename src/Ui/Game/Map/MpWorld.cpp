@@ -1,0 +1,181 @@
+#include "Ui/Game/Map/MpWorld.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Events/CharEvents.h"
+#include "Events/ControlEvents.h"
+#include "Text/Const/ConstChapter.h"
+#include "Text/Const/ConstMission.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Map/MpChart.h"
+#include "Ui/Game/Map/MpPlace.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
+#include "Ui/Game/View/GmView.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <algorithm>
+
+namespace
+{
+enum : uint32_t
+{
+    ASK,
+    WORLDS,
+    CLOSE,
+    CHART
+};
+constexpr FrChild CHILDREN[] = {
+    {WORLDS, u"Worlds", &UiCtlDropListProc},
+    {CLOSE, u"Close", &UiCtlBtnProc, CTL_BTN_ART, TEXT_BACK},
+};
+constexpr float FADE_SECONDS = 0.3f;
+
+FR_MESSAGE(64, WorldStateMsg, bool covers; bool isEnding;);
+FR_MESSAGE(65, WorldEndMsg);
+
+class World : public GmPlain
+{
+public:
+    void Create(const FrCreateMsg& in);
+    void Refresh() override;     // the worlds to choose from
+
+    // --- Between fading in and out ---
+    void Cover();
+    void GetState(WorldStateMsg& in) const
+    {
+        in.covers = m_covers;
+        in.isEnding = m_isEnding;
+    }
+    void End();
+    void Uncover()
+    {
+        if (std::exchange(m_covers, false))
+            ShowOthers(true);
+    }
+
+    // --- The user ---
+    void GiveUp() { FrNotifyParent(Frame(), MpWorldGivenUp{}); }
+    void KeyDown(const FrKeyDownMsg& in)
+    {
+        if (in.key == KEY_ESCAPE)
+            GiveUp();
+    }
+    void ChooseWorld();
+    void ChoosePlace(const MpPlaceChosen& in);
+    void Travel(const UiAnswered& in);
+
+private:
+    static void ShowOthers(bool isShown) { GmViewShowFrom(GmChild::BUNDLE, isShown, GmHiddenBy::WORLD_MAP); }
+
+    uint32_t m_world = 0;
+    MapId m_goal{};
+    bool m_covers = false, m_isEnding = false;
+};
+
+void World::Create(const FrCreateMsg& in)
+{
+    m_world = std::min(in.Number(), MISSION_WORLD_COUNT - 1);
+    FrSetDrawOrder(FrCreate(Frame(), {.id = CHART, .proc = &MpChartProc, .style = FR_STYLE_FILL, .parameter = m_world}),
+                   -1);
+    FrCreateChildren(Frame(), CHILDREN, u"WorldMap");
+    FrKeyBind(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
+    constexpr uint32_t COVERS = 0;
+    FrTimerSet(Frame(), COVERS, FADE_SECONDS);
+}
+
+void World::Refresh()
+{
+    FrSendMessage(Child(WORLDS), CtlDropListClearMsg{});
+    for (uint32_t i = 0; i < CAMPAIGN_COUNT; ++i)
+    {
+        const ConstCampaign& campaign = ConstMissionGetCampaign(i);
+        if (!campaign.worldMaps.empty() && (MpPlaceIsReached(campaign.maps[0]) || campaign.worldMaps[0] == m_world))
+            CtlDropListAddItem(Child(WORLDS), ConstChapterGetName(i), campaign.worldMaps[0]);
+    }
+    CtlDropListChooseValue(Child(WORLDS), m_world);
+}
+
+// --- The user ---
+
+void World::ChooseWorld()
+{
+    m_world = CtlDropListGetChosenValue(Child(WORLDS), m_world);
+    FrSendMessage(Child(CHART), MpChartShowMsg{m_world});
+}
+
+void World::ChoosePlace(const MpPlaceChosen& in)
+{
+    constexpr uint32_t TOWNS = 1 << 5 | 1 << 10 | 1 << 13 | 1 << 19;     // kinds of maps
+    const ConstMission& mission = ConstMissionGet(in.map);
+    if (in.map == MsCliGetMapId() || !(TOWNS >> mission.kind & 1))
+        return;
+    m_goal = in.map;
+    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(mission.name)}, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
+}
+
+void World::Travel(const UiAnswered& in)
+{
+    constexpr int32_t USUAL_REGION = -3, USUAL_LANGUAGE = -1;
+    if (!in.yes)
+        return;
+    GiveUp();
+    GamePost(TravelWanted{m_goal, static_cast<uint32_t>(USUAL_REGION), static_cast<uint32_t>(USUAL_LANGUAGE), 0});
+}
+
+// --- Between fading in and out ---
+
+void World::Cover()
+{
+    if (m_isEnding)
+        return;
+    m_covers = true;
+    ShowOthers(false);
+}
+
+void World::End()
+{
+    if (std::exchange(m_isEnding, true))
+        return;
+    Uncover();
+    FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
+}
+
+constexpr FrRow<World> ROWS[] = {
+    FrOn<FrCreateMsg, &World::Create>,
+    FrOn<FrTimerMsg, &World::Cover>,
+    FrOn<FrDestroyMsg, &World::Uncover>,
+    // the view
+    FrOn<WorldStateMsg, &World::GetState>,
+    FrOn<WorldEndMsg, &World::End>,
+    // the game
+    FrHear<MapProgressChanged, &World::Later>,
+    // the user
+    FrOn<FrKeyDownMsg, &World::KeyDown>,
+    FrFrom<WORLDS, CtlChanged, &World::ChooseWorld>,
+    FrFrom<CLOSE, CtlClicked, &World::GiveUp>,
+    FrFrom<CHART, MpPlaceChosen, &World::ChoosePlace>,
+    FrFrom<ASK, UiAnswered, &World::Travel>,
+};
+}
+
+constinit const FrClass MpWorldProc = {.rows = ROWS};
+
+void MpWorldToggle()
+{
+    const FrameId open = GmViewFind(GmChild::WORLD_MAP);
+    if (FrIsValid(open) && !FrSendMessage(open, WorldStateMsg{}).isEnding)
+        return (void)FrSendMessage(open, WorldEndMsg{});
+    FrDestroy(open);
+    const MapId map = MsCliGetMapId();
+    const FrameId world =
+        FrCreate(GmViewGetFrame(), {.id = uint32_t(GmChild::WORLD_MAP),
+                                    .proc = &MpWorldProc,
+                                    .style = FR_STYLE_WINDOW | FR_STYLE_FILL,
+                                    .parameter = map != MISSION_NONE ? ConstMissionGet(map).worldMap : 0});
+    FrFade(world, FR_FADE_JUMP, 0, 1, FADE_SECONDS);
+}
+
+bool MpWorldCoversView()
+{
+    return FrSendMessage(GmViewFind(GmChild::WORLD_MAP), WorldStateMsg{}).covers;
+}

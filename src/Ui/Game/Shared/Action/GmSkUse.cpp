@@ -1,0 +1,51 @@
+#include "Ui/Game/Shared/Action/GmSkUse.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Shared/Window/GmHud.h"
+
+namespace
+{
+// Nobody when nobody fits: the server says why then.
+AgentId ChooseTarget(uint32_t targetKind, AgentId own)
+{
+    const auto fits = [&](AgentId agent)
+    { return AvAgentIsValid(agent) && CharCliAgentIsValidSkillTarget(targetKind, agent); };
+    const AgentId target = AvSelectGetTarget();
+    if (fits(target))
+        return target;
+    if (fits(own))
+        return own;
+    if (const AgentId secondary = AvSelectGetSecondary(); fits(secondary))
+    {
+        AvSelectSetTarget(secondary);
+        return secondary;
+    }
+    return AvAgentIsValid(target) ? target : AgentId{};
+}
+}
+
+void GmSkUseOwnSlot(uint32_t slot)
+{
+    constexpr uint32_t NOBODY = 0;
+    const AgentId own = CharCliPlayerGetAgent();
+    const SkillId skill = own != AgentId{} ? CharCliSkillBarGetSlot(own, slot).skill : SkillId{};
+    if (skill == SkillId{})
+        return;
+    const uint32_t targetKind = ConstSkillGet(skill).targetKind;
+    const AgentId target = targetKind == NOBODY ? AgentId{} : ChooseTarget(targetKind, own);
+    CharCliPlayerUseSkill(own, slot, target, GmIsActionKeyHeld());
+}
+
+void GmSkUseHeroSlot(AgentId hero, uint32_t slot)
+{
+    if (hero == AgentId{} || CharCliSkillBarGetSlot(hero, slot).skill == SkillId{} ||
+        MsCliGetInstanceKind() != InstanceKind::FIELD)
+        return;
+    if (CharCliSkillBarIsActiveSlot(hero, slot))
+        CharCliSkillBarSlotCommand(hero, slot);
+    else
+        CharCliSkillBarUse(hero, slot, AvSelectGetActive());
+}

@@ -1,0 +1,215 @@
+#include "Ui/Game/Shared/Item/InvDrop.h"
+
+#include "Client/Item/ItCli.h"
+#include "Events/ItemEvents.h"
+#include "Events/WindowEvents.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Frame/FrCursor.h"
+#include "Ui/Game/Item/InvSalvage.h"
+#include "Ui/Game/Look/GmDye.h"
+#include "Ui/Game/Shared/Item/InvSlot.h"
+#include "Ui/Shell/UiApi.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t LAST_BAG = 4;     // holds only what can be worn
+constexpr FileId KIT_USED{91622}, DYE_USED{91632};
+
+uint32_t FlagsOf(ItemId item)
+{
+    return ItCliItemGetData(item).flags;
+}
+
+// --- Put there ---
+
+bool Splits(const FrDrag& what)
+{
+    return what.modifiers >> KEY_SHIFT & 1;
+}
+void PutPage(const FrDrag& what, const InvTarget& onto)
+{
+    const GmDragPage& page = *what.As<GmDragPage>();
+    FrNotifyParent(onto.slot, InvSlotPageDropped{page.book, page.page});
+}
+void Put(const FrDrag& what, const InvTarget& onto)
+{
+    FrNotifyParent(onto.slot, InvSlotDropped{what.As<GmDragItem>()->item, Splits(what)});
+}
+void Wear(const FrDrag& what, const InvTarget& onto)
+{
+    FrNotifyParent(onto.slot, InvSlotWorn{what.As<GmDragItem>()->item});
+}
+
+InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
+{
+    const bool isWearable = ItCliItemIsEquippable(what.item), isFree = onto.item == ItemId{};
+    const ItCliBagSize under = ItCliItemGetBagSize(onto.item);
+    if (!what.isBag && isWearable && ItCliItemGetSlotMask(what.item) & onto.positions && !(onto.flags & INV_SLOT_HELD))
+        return {GM_DRAG_EQUIP, Wear};
+
+    const uint32_t wanted = !what.isBag                                 ? INV_SLOT_TAKES_ITEMS
+                            : ItCliItemGetBagSize(what.item).count == 0 ? INV_SLOT_TAKES_EMPTY_BAGS
+                                                                        : INV_SLOT_TAKES_FULL_BAGS;
+    const bool isWorn = ItCliItemGetEquipSlot(what.item) != EQUIPMENT_SLOT_NONE;
+    if (!(onto.flags & wanted))
+        return {under.position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
+    if (what.item == onto.item || (!isFree && under.position == LAST_BAG && !isWearable) ||
+        (!what.isBag && !isFree && isWorn && onto.flags & INV_SLOT_NO_EXCHANGE))
+        return {};
+    return {GM_DRAG_PUT, Put};
+}
+
+// --- Used on the item ---
+
+// What an upgrade sounds like follows from the type of item that it is for, and from whether it is a prefix or a suffix.
+FileId UpgradeSoundOf(ItemId upgrade)
+{
+    enum : uint32_t     // types of weapons
+    {
+        CLUB = 2,
+        MAUL = 15,
+        QUARTERSTAFF = 26,
+        BLADE = 27,
+        GLAIVE = 35,
+        JAVELIN = 36
+    };
+    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;     // a modifier
+    constexpr FileId USUAL{144762};
+    struct Sounds
+    {
+        uint32_t type;
+        FileId prefix, suffix;
+    };
+    constexpr Sounds SOUNDS[] = {
+        {CLUB, FileId{144763}, FileId{144764}},   {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
+        {MAUL, FileId{144767}, FileId{144768}},   {QUARTERSTAFF, FileId{144769}, FileId{144770}},
+        {BLADE, FileId{144771}, FileId{144772}},  {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
+        {GLAIVE, FileId{144770}, FileId{144770}}, {JAVELIN, FileId{144770}, FileId{144770}},
+    };
+    const uint32_t type = ItCliItemGetModifier(upgrade, TARGET_TYPE, NO_TYPE), flags = FlagsOf(upgrade);
+    const auto row = std::ranges::find(SOUNDS, type, &Sounds::type);
+    if (row == std::end(SOUNDS))
+        return USUAL;
+    return flags & ITEM_UPGRADE_PREFIX ? row->prefix : flags & ITEM_UPGRADE_SUFFIX ? row->suffix : USUAL;
+}
+
+void Upgrade(const FrDrag& what, const InvTarget& onto)
+{
+    constexpr uint32_t KINDS[] = {ITEM_UPGRADE_PREFIX, ITEM_UPGRADE_SUFFIX, ITEM_UPGRADE_INSCRIPTION};
+    const ItemId upgrade = what.As<GmDragUse>()->item;
+    const uint32_t flags = FlagsOf(upgrade);
+    const auto kind = std::ranges::find_if(KINDS, [=](uint32_t flag) { return flags & flag; });
+    UiPlaySound(UpgradeSoundOf(upgrade));
+    GamePost(UpgradeWanted{0, static_cast<uint32_t>(kind - std::begin(KINDS)), onto.item, upgrade});
+}
+void Dye(const FrDrag& what, const InvTarget& onto)
+{
+    const ItemId dye = what.As<GmDragUse>()->item;
+    if (ItCliItemTypeGetSlot(ItCliItemGetData(onto.item).type) != EQUIPMENT_SLOT_NONE)
+    {
+        GamePost(DyeWanted{dye, onto.item});
+        return;
+    }
+    ItCliRequestDye(onto.item, {&dye, 1});
+    UiPlaySound(DYE_USED);
+}
+void UseKit(const FrDrag& what, const InvTarget& onto)
+{
+    ItCliItemUseOn(what.As<GmDragUse>()->item, onto.item);
+    UiPlaySound(KIT_USED);
+}
+void Salvage(const FrDrag& what, const InvTarget& onto)
+{
+    const ItemId kit = what.As<GmDragUse>()->item;
+    GamePost(SalvageKitChosen{onto.item, kit});
+    ItCliItemSalvageStart(ItCliItemGetOwner(onto.item), kit, onto.item);
+    UiPlaySound(KIT_USED);
+}
+
+bool TakesUpgrade(ItemId item, ItemId upgrade)
+{
+    return ItCliItemUpgradeFits(item, upgrade) &&
+           (!(FlagsOf(upgrade) & ITEM_UPGRADE_INSCRIPTION) || FlagsOf(item) & ITEM_TAKES_INSCRIPTION);
+}
+
+// Some kits get materials only, others also the parts that have improved an item.
+GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
+{
+    enum : uint32_t     // kinds of kits
+    {
+        MATERIALS_ONLY = 3,
+        PARTS_ONLY = 6
+    };
+    constexpr uint32_t TYPES_KEPT[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
+    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;
+    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetMod606(kit);
+    if (FlagsOf(item) & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
+        (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, TARGET_TYPE, NO_TYPE) != NO_TYPE))
+        return GM_DRAG_REFUSED;
+
+    const InvSalvageable can = InvSalvageJudge(item);
+    const bool givesMaterials = can.givesMaterials && kind != PARTS_ONLY;
+    if (!givesMaterials && (!can.hasParts || can.isCustomized))
+        return GM_DRAG_REFUSED;
+    const bool mayGiveParts = kind != MATERIALS_ONLY && (!givesMaterials || can.hasParts || can.isRare);
+    return mayGiveParts ? GM_DRAG_SALVAGE_PART : GM_DRAG_SALVAGE;
+}
+
+InvDrop FindForUse(const GmDragUse& what, const InvTarget& onto)
+{
+    const InvDrop refused = {ItCliItemGetBagSize(onto.item).position != BAG_NONE ? GM_DRAG_MOUNTED_BAG
+                                                                                 : GM_DRAG_REFUSED};
+    if (onto.item == ItemId{} || onto.item == what.item || !ItCliItemExists(what.item))
+        return refused;
+    switch (what.kind)
+    {
+    case GmDragUseKind::UPGRADE:
+        return TakesUpgrade(onto.item, what.item) ? InvDrop{GM_DRAG_UPGRADE, Upgrade} : refused;
+    case GmDragUseKind::DYE:
+        return GmDyeTakes(onto.item) ? InvDrop{GM_DRAG_DYE, Dye} : refused;
+    case GmDragUseKind::KIT:
+        return {GM_DRAG_USE, UseKit};
+    case GmDragUseKind::SALVAGE:
+    {
+        const GmDragAnswer answer = JudgeSalvage(onto.item, what.item);
+        return answer ? InvDrop{answer, Salvage} : refused;
+    }
+    default:
+        return {};
+    }
+}
+}
+
+InvDrop InvDropFind(const FrAnyMsg& what, const InvTarget& onto)
+{
+    if (const GmDragItem* item = what.As<GmDragItem>())
+        return ItCliItemExists(item->item) ? FindForItem(*item, onto) : InvDrop{};
+    if (const GmDragUse* use = what.As<GmDragUse>())
+        return FindForUse(*use, onto);
+    if (what.As<GmDragPage>() && onto.item == ItemId{} && onto.flags & INV_SLOT_TAKES_PAGES)
+        return {GM_DRAG_PUT, PutPage};
+    return {};
+}
+
+void InvDropShowCursor(FrameId source, const FrDrag& what, HGrTexture used)
+{
+    const GmDragUse* use = what.As<GmDragUse>();
+    const bool isRefused = what.answer == GM_DRAG_REFUSED || what.answer == GM_DRAG_MOUNTED_BAG;
+    if (!use)
+        return GmDragFeedback(source, isRefused ? 0 : what.answer);
+    const UiArt& art = use->kind != GmDragUseKind::SALVAGE   ? ART_CURSOR_USE
+                       : what.answer == GM_DRAG_SALVAGE_PART ? ART_CURSOR_SALVAGE_PART
+                                                             : ART_CURSOR_SALVAGE;
+    FrCursorSetImage(source, art.name);
+    if (used)
+        FrCursorSetTexture(source, used);
+    if (isRefused)
+        FrCursorSetNamed(source, ART_CURSOR_REFUSE.name);
+}
+
+bool InvDropSplits(ItemId item, bool isAsked)
+{
+    return isAsked && ItCliItemGetQuantity(item) > 1;
+}

@@ -1,0 +1,22 @@
+#include "Ui/Game/Shared/Window/GmHud.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Ui/Frame/FrKey.h"
+#include "Ui/Frame/FrRect.h"
+#include "Ui/Frame/FrRelation.h"
+
+bool GmIsActionKeyHeld()
+{
+    constexpr uint32_t ACTION = 148;
+    if (MsCliGetFlag4())
+        return false;
+    for (uint32_t key = FrKeyMapFind(ACTION); key != KEY_CODES; key = FrKeyMapFind(ACTION, key + 1))
+        if (FrIsKeyDown(key))
+            return true;
+    return false;
+}
+
+void GmMeasureFirstChild(FrameId frame, FrMeasureMsg& in)
+{
+    in.needed = FrMeasure(FrGetChild(frame, 0), in);
+}

@@ -1,0 +1,110 @@
+#include "Ui/Game/Target/GmAgentSelection.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Mission/MsCli.h"
+#include "Engine/Agent/Agent.h"
+#include "Events/AgentEvents.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Game/Shared/Agent/GmAgentStatus.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/GameControls/UiControls.h"
+
+#include <algorithm>
+
+namespace
+{
+enum : uint32_t
+{
+    STATUS,
+    BACK,
+    CLEAR
+};
+
+// --- The button that lets go ---
+
+constexpr UiLook CLEAR_BACK[] = {
+    {CTL_PRESSED, ART_CROSS_BOX, 2}, {CTL_HOVERED, ART_CROSS_BOX, 1}, {0, ART_CROSS_BOX, 0}};
+constexpr UiSkin CLEAR_SKIN = {.margins = Rect{}, .back = CLEAR_BACK};
+class Clear : public UiSkinOf<CLEAR_SKIN>
+{
+public:
+    FrFlow Measure(FrMeasureMsg& in)
+    {
+        in.needed = {16, 16};
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<Clear> CLEAR_ROWS[] = {FrOn<FrMeasureMsg, &Clear::Measure>};
+constinit const FrClass CLEAR_PROC = {.rows = CLEAR_ROWS, .base = &CtlBtnProc, .style = CTL_BTN_ART};
+
+// --- The window ---
+
+// On maps where one fights, the frame has the colour of the name; transparent otherwise.
+uint32_t FindTint(AgentId agent)
+{
+    constexpr uint32_t ONLY_FOES = 0x20000;     // of the map's flags
+    constexpr uint32_t HAS_NO_COLOR[] = {0x6E6F6E63, 0x6E6F6E6E};
+    constexpr uint32_t ALPHA = 0xC0000000, DARK = 0x3F3F3F;     // so that the name can be read on it
+    if (MsCliGetInstanceKind() == InstanceKind::TOWN || AvAgentGetKind(agent) != AV_KIND_CHARACTER ||
+        (MsCliGetMapFlags() & ONLY_FOES && AvCharGetAllegiance(agent) != Allegiance::ENEMY) ||
+        std::ranges::find(HAS_NO_COLOR, AgGetAgentTag(agent)) != std::end(HAS_NO_COLOR))
+        return 0;
+    return ALPHA | (AvCharGetNameColor(agent, false) >> 2 & DARK);
+}
+
+class Selection : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrIgnoreMouse(Frame());
+        FrCreate(Frame(),
+                 {.id = STATUS, .proc = &GmAgentStatusProc, .style = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH});
+        FrIgnoreMouse(FrCreate(Frame(), {.id = BACK, .proc = &UiCtlTipProc, .style = FR_STYLE_FILL}));
+        FrSetDrawOrder(Child(BACK), -1);
+        FrCreate(Frame(), {.id = CLEAR, .proc = &CLEAR_PROC, .style = FR_STYLE_LAYS_OUT});
+        FrSetDrawOrder(Child(CLEAR), 1);
+        Update();
+    }
+    void Update()
+    {
+        constexpr float DIM = 0.6f, SECONDS = 0.25f;
+        const AgentId active = AvSelectGetActive();
+        const FrameId status = Child(STATUS);
+        const bool isShown = active != AgentId{} && AvSelectGetTarget() != AgentId{};
+        const bool wasShown = FrIsShown(status);
+        FrSendMessage(status, GmAgentMsg{active});
+        if (isShown)
+        {
+            FrFade(status, FR_FADE_JUMP, wasShown ? DIM : 1, 1, wasShown ? SECONDS : 0);
+            FrSendMessage(Child(BACK), UiCtlBackColorMsg{FindTint(active)});
+        }
+        for (const uint32_t child : {STATUS, BACK, CLEAR})
+            FrShow(Child(child), isShown);
+    }
+    void LetGo() { AvSelectSetTarget({}); }
+
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 1, 0, 2}); }
+    void Measure(FrMeasureMsg& in)
+    {
+        constexpr float FLAT = 0.2f;
+        in.needed = {in.width, std::min(in.width * FLAT, in.height)};
+    }
+    void Place(const FrLayoutMsg& in)
+    {
+        FrRoom all = in;
+        Margins room(all);
+        room.Inset(MARGINS_LEFT | MARGINS_RIGHT, 7);
+        room.Inset(MARGINS_TOP | MARGINS_BOTTOM, 9);
+        room.Place(Child(CLEAR), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
+        room.Place(Child(STATUS), MARGINS_FILL);
+    }
+};
+constexpr FrRow<Selection> ROWS[] = {
+    FrOn<FrCreateMsg, &Selection::Create>,        FrOn<FrMarginsMsg, &Selection::GetMargins>,
+    FrOn<FrMeasureMsg, &Selection::Measure>,      FrOn<FrLayoutMsg, &Selection::Place>,
+    FrFrom<CLEAR, CtlClicked, &Selection::LetGo>, FrHear<TargetChanged, &Selection::Update>,
+};
+}
+
+constinit const FrClass GmAgentSelectionProc = {.rows = ROWS};

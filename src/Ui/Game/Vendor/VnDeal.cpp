@@ -1,0 +1,87 @@
+#include "Ui/Game/Vendor/VnDeal.h"
+
+#include "Client/Item/ItCli.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Shared/Item/GmGold.h"
+
+#include <algorithm>
+
+namespace
+{
+void Say(VnCost& cost, CodedText line)
+{
+    cost.words = cost.words ? TextJoin(cost.words, TEXT_LINE_BREAK, line) : line;
+}
+
+// Adds own things of one sort. Answers how many there are at all.
+template <typename Fits>
+uint32_t Give(VnCost& cost, uint32_t needed, const Fits& fits)
+{
+    constexpr size_t MOST = 16;     // of a deal
+    uint32_t owned = 0, taken = 0;
+    for (uint32_t bag = 0; bag < INV_CARRIED_BAGS; ++bag)
+        for (const ItemId item : ItCliOwnBagListItems(bag))
+        {
+            if (item == ItemId{} || !fits(item))
+                continue;
+            const uint32_t there = ItCliItemGetQuantity(item);
+            owned += there;
+            if (taken == needed || cost.given.size() == MOST)
+                continue;
+            cost.given.push_back(item);
+            cost.quantities.push_back(static_cast<uint8_t>(std::min(there, needed - taken)));
+            taken += cost.quantities.back();
+        }
+    cost.isPossible = cost.isPossible && taken == needed;
+    return owned;
+}
+
+VnCost FindExchange(const VnWanted& wanted)
+{
+    VnCost cost;
+    const uint32_t owned =
+        Give(cost, wanted.count, [&](ItemId item) { return ItCliItemGetData(item).key == wanted.key; });
+    Say(cost, cost.given.empty() ? CodedText(TEXT_HAVE_NOTHING_WANTED)
+                                 : CodedText(TEXT_HAVE_OF, Str1(ItCliItemGetName(cost.given[0], 0, 1)), Num1(owned),
+                                             Num2(wanted.count)));
+    return cost;
+}
+
+VnCost FindMaking(ItemId item)
+{
+    VnCost cost;
+    const uint32_t kind = ItCliItemGetValue(item);
+    if (kind == 0 || kind >= CRAFTED_ITEM_NONE)
+        return {.isPossible = false};     // nobody knows how it is made
+    const ConstCraftedItem& made = ConstItemGet(kind);
+    cost.gold = made.amount;
+    cost.isPossible = cost.gold <= ItCliGetGold();
+    Say(cost, {TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
+    for (size_t i = 0; i < made.materials.size(); ++i)
+    {
+        const uint32_t material = made.materials[i], needed = made.quantities[i];
+        const uint32_t owned = Give(cost, needed, [&](ItemId own) { return ItCliItemGetMaterial(own) == material; });
+        Say(cost, {TEXT_HAVE_OF, Str1(ConstItemGetKind(material).name), Num1(owned), Num2(needed)});
+    }
+    return cost;
+}
+}
+
+VnCost VnFindCost(VnDeal deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price)
+{
+    if (deal == VnDeal::COLLECT)
+        return FindExchange(wanted);
+    if (deal == VnDeal::CRAFT)
+        return FindMaking(item);
+    if (VnIsPriceAsked(deal) && !price)
+        return {.isPossible = false};
+    const bool isSale = VnIsSale(deal);
+    VnCost cost{.gold = VnIsPriceAsked(deal)
+                            ? *price
+                            : ItCliItemGetData(item).amount * (isSale ? ItCliItemGetQuantity(item) : 1)};
+    cost.isPossible =
+        isSale ? cost.gold > 0 && cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED : cost.gold <= ItCliGetGold();
+    Say(cost, {isSale ? TEXT_YOU_GET : TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
+    return cost;
+}

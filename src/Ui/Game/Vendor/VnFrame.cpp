@@ -1,0 +1,107 @@
+#include "Ui/Game/Vendor/VnFrame.h"
+
+#include "Base/rtl/Log.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
+#include "Events/GuildEvents.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Vendor/GuCape.h"
+#include "Ui/Game/Vendor/GuFound.h"
+#include "Ui/Game/Vendor/VnDeal.h"
+#include "Ui/Game/Vendor/VnGoods.h"
+#include "Ui/Game/Vendor/VnSkills.h"
+#include "Ui/GameControls/UiControls.h"
+
+namespace
+{
+constexpr uint32_t FOUNDING = 6, CAPE = 8, LARGE = 9, TRAINER = 10;
+
+struct PageRow
+{
+    uint32_t kind;     // of the merchant
+    const FrClass* proc;
+    TextId tab;
+    VnDeal deal{};
+};
+constexpr PageRow PAGES[] = {
+    {1, &VnGoodsProc, TEXT_BUY, VnDeal::BUY},
+    {1, &VnGoodsProc, TEXT_SELL, VnDeal::SELL},
+    {2, &VnGoodsProc, TEXT_EXCHANGE, VnDeal::COLLECT},
+    {3, &VnGoodsProc, TEXT_HAVE_MADE, VnDeal::CRAFT},
+    {12, &VnGoodsProc, TEXT_BUY, VnDeal::TRADE_BUY},
+    {12, &VnGoodsProc, TEXT_SELL, VnDeal::TRADE_SELL},
+    {TRAINER, &VnSkillsProc, TEXT_LEARN},
+    {FOUNDING, &GuFoundProc, TEXT_FOUND_GUILD},
+    {CAPE, &GuCapeProc, TEXT_CAPE},
+};
+
+class VnFrame : public CtlInstance
+{
+public:
+    void Create() { FrSetMinSize(Frame(), {280, 260}); }
+    void Show(const VnShowMsg& in)
+    {
+        const uint32_t kind = in.vendor->kind;
+        if (std::exchange(m_kind, kind) != kind)
+            Build();
+        if (!FrIsValid(Child(PAGE)))
+        {
+            LogPrint(LOG_FAILURE, "Nobody knows merchants of the kind %u", kind);
+            return FrDestroy(Frame());
+        }
+        for (uint32_t page = 0; page < std::size(PAGES); ++page)
+            FrSendMessage(CtlPageGet(Child(PAGE), static_cast<int32_t>(page)), in);
+    }
+    void Arrange(FrRoom& in)
+    {
+        Margins room(in);
+        room.Place(Child(PAGE), MARGINS_FILL);
+    }
+    void Close() { CharCliMerchantCancel(m_kind); }     // by the player; a new visit ends the last one by itself
+    void EndFounding()
+    {
+        if (m_kind != FOUNDING)
+            return;
+        CommCliShowText(CHAT_GAME, {TEXT_GUILD_DEED_DONE, Str1(TEXT_FOUND_GUILD)});
+        FrClose(Frame());
+    }
+
+private:
+    static constexpr uint32_t PAGE = 0;
+
+    void Build()
+    {
+        FrDestroy(Child(PAGE));
+        for (uint32_t page = 0; page < std::size(PAGES); ++page)
+        {
+            if (PAGES[page].kind != m_kind)
+                continue;
+            if (!FrIsValid(Child(PAGE)))
+                FrCreate(Frame(),
+                         {.id = PAGE, .proc = &UiCtlPageProc, .style = CTL_PAGE_NO_SINGLE_TAB | FR_STYLE_ARRANGED});
+            CtlPageAdd(Child(PAGE), PAGES[page].tab,
+                       {.id = page, .proc = PAGES[page].proc, .parameter = uint32_t(PAGES[page].deal)});
+        }
+        FrUpdateRect(Frame());
+    }
+
+    uint32_t m_kind = 0;
+};
+constexpr FrRow<VnFrame> ROWS[] = {
+    FrOn<FrCreateMsg, &VnFrame::Create>,        FrOn<VnShowMsg, &VnFrame::Show>,
+    FrOn<FrLayoutMsg, &VnFrame::Arrange>,       FrOn<FrMeasureMsg, &VnFrame::Arrange>,
+    FrHear<OwnGuildSet, &VnFrame::EndFounding>, FrOn<FrCloseMsg, &VnFrame::Close>,
+};
+}
+
+constinit const FrClass VnFrameProc = {.rows = ROWS};
+
+bool VnIsLarge(uint32_t kind)
+{
+    return kind == CAPE || kind == LARGE || kind == TRAINER;
+}
+
+bool VnIsSmall(uint32_t kind)
+{
+    return kind == FOUNDING;
+}

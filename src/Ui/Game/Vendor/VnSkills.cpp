@@ -1,0 +1,93 @@
+#include "Ui/Game/Vendor/VnSkills.h"
+
+#include "Client/Character/ChCli.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/GameControls/UiControls.h"
+
+namespace
+{
+enum : uint32_t
+{
+    LEARN,
+    LIST
+};
+
+class VnSkills : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrCreate(
+            Frame(),
+            {.id = LEARN, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = TEXT_LEARN});
+        const FrameId list = FrCreate(Frame(), {.id = LIST, .proc = &GmCtlSkListProc, .name = u"ListStock"});
+        FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});
+        FrSendMessage(list, GmSkListKindMsg{GmSkListKind::LEARN});
+        Update();
+    }
+    void Show(const VnShowMsg& in)
+    {
+        FrSendMessage(Child(LIST), GmSkListClearMsg{});
+        for (const VendorSkill& skill : in.vendor->skills)
+            FrSendMessage(Child(LIST), GmSkListAddMsg{{skill.skill, GetFlags(skill)}});
+        Update();
+    }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        constexpr float GAP = 6;
+        FrRoom all = in;
+        Margins button(all), room(all);
+        const Rect learn =
+            button.Place(Child(LEARN), MARGINS_BOTTOM | MARGINS_RIGHT, {.flags = MARGINS_LEAST_WIDTH, .width = 120});
+        room.Inset(MARGINS_BOTTOM, learn.y1 - learn.y0 + GAP);
+        room.Place(Child(LIST), MARGINS_FILL);
+    }
+    void Learn()
+    {
+        const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
+        if (chosen.skill == SkillId{} || chosen.flags & GM_SK_ENTRY_DIMMED)
+            return;
+        FrEnable(Child(LEARN), false);
+        CharCliDialogAnswer(IdNumber(chosen.skill));
+    }
+    void Update()
+    {
+        const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
+        FrEnable(Child(LEARN), chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED));
+    }
+    void HearLearnt(const SkillLearnt& in)
+    {
+        const FrameId list = Child(LIST);
+        GmSkListEntry entry{in.skill};
+        if (FrSendMessage(list, GmSkListCountMsg{in.skill}).copies > 0)
+        {
+            FrSendMessage(list, GmSkListRemoveMsg{entry});
+            entry.flags = GM_SK_ENTRY_KNOWN;
+            FrSendMessage(list, GmSkListAddMsg{entry});
+        }
+        Update();
+    }
+
+private:
+    static uint32_t GetFlags(const VendorSkill& skill)
+    {
+        if (CharCliKnownSkillGetCount(skill.skill) > 0)
+            return GM_SK_ENTRY_KNOWN;
+        return skill.isMarked ? +GM_SK_ENTRY_DIMMED : 0u;
+    }
+};
+constexpr FrRow<VnSkills> ROWS[] = {
+    FrOn<FrCreateMsg, &VnSkills::Create>,
+    FrOn<VnShowMsg, &VnSkills::Show>,
+    FrOn<FrLayoutMsg, &VnSkills::Arrange>,
+    FrFrom<LEARN, CtlClicked, &VnSkills::Learn>,
+    FrFrom<LIST, GmSkListChosen, &VnSkills::Update>,
+    FrHear<SkillLearnt, &VnSkills::HearLearnt>,
+    FrHear<VendorRefused, &VnSkills::Update>,
+};
+}
+
+constinit const FrClass VnSkillsProc = {.rows = ROWS};

@@ -1,0 +1,64 @@
+#include "Ui/GameControls/UiReauth.h"
+
+#include "Text/TextNames.h"
+#include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiServices.h"
+
+namespace
+{
+enum : uint32_t
+{
+    LOG_IN,
+    REASON,
+    DIALOG
+};
+
+class Reauth : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.id = LOG_IN,
+                           .proc = &UiCtlBtnProc,
+                           .style = CTL_BTN_ART | CTL_BTN_WIDE | CTL_BTN_WIDER,
+                           .parameter = TEXT_LOG_IN_4});
+        FrCreate(Frame(), {.id = REASON,
+                           .proc = &CtlTextProc,
+                           .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+                           .parameter = TEXT_CONNECTION_NOT_SECURED});
+    }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        const float width = in.width * 0.75f, height = in.height / 2;
+        const float x = in.width * 0.125f, y = in.height * 0.45f;
+        FrSetPlacement(Child(REASON), {x, y, x + width, y + height});
+        const FrArea button = FrMeasure(Child(LOG_IN), in);
+        const float left = (in.width - button.width) / 2, bottom = in.height / 4;
+        FrSetPlacement(Child(LOG_IN), {left, bottom, left + button.width, bottom + button.height});
+    }
+    void LogIn()
+    {
+        if (!g_uiServices.loginDialog)
+            return;
+        FrEnable(Child(LOG_IN), false);
+        FrHandlerPush(
+            FrCreate(Frame(),
+                     {.id = DIALOG, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
+            &UiCtlDlgProc);
+    }
+    // After a log-in the owner takes this panel away.
+    void End(const UiLoginDialogEnded& in)
+    {
+        FrDestroy(Child(DIALOG));
+        FrEnable(Child(LOG_IN), !in.isLoggedIn);
+    }
+};
+constexpr FrRow<Reauth> ROWS[] = {
+    FrOn<FrCreateMsg, &Reauth::Create>,
+    FrOn<FrLayoutMsg, &Reauth::Arrange>,
+    FrFrom<LOG_IN, CtlClicked, &Reauth::LogIn>,
+    FrFrom<DIALOG, UiLoginDialogEnded, &Reauth::End>,
+};
+}
+
+constinit const FrClass UiReauthProc = {.rows = ROWS};

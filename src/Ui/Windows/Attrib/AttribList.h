@@ -1,9 +1,0 @@
-// The attributes of an agent, with buttons that change their ranks.
-#pragma once
-
-#include "Ui/Frame/Frame.h"
-#include "Ui/Game/Common/GmFollow.h"
-
-extern const FrClass AttribListProc;     // whose they are is told by GmAgentMsg
-
-constexpr uint32_t ATTRIB_LIST_NO_BORDER = 0x400;     // a style

@@ -1,0 +1,280 @@
+#include "Ui/Game/Chat/GmChat.h"
+
+#include "Client/Chat/CtChat.h"
+#include "Events/ChatEvents.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Rules/AcctTemplate.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Chat/GmChatLine.h"
+#include "Ui/Game/Chat/GmChatLog.h"
+#include "Ui/Game/Chat/GmChatMarkup.h"
+#include "Ui/Game/Chat/GmPerson.h"
+
+#include <random>
+
+// --- What is typed ---
+
+TEST(GmChatLineTest, GoesWhereItsSignOrItsTabSays)
+{
+    constexpr auto WHISPER = GmChatTab::WHISPER, TEAM = GmChatTab::TEAM, ALL = GmChatTab::ALL;
+    struct Case
+    {
+        GmChatTab tab;
+        const char16_t *message, *line;
+    };
+    constexpr Case CASES[] = {
+        {TEAM, u"hello", u"#hello"},
+        {TEAM, u"@hi", u"@hi"},
+        {WHISPER, u"hi", u"\"Tall Mira,hi"},
+        {WHISPER, u"!hi", u"!hi"},
+        {ALL, u"a", u"!a"},
+        {ALL, u"/dance", u"/dance"},
+        {ALL, u"", u""},
+        {ALL, u" \t ", u""},
+        {WHISPER, u"  ", u""},
+        {ALL, u"/  ", u""},
+        {ALL, u"!", u""},
+    };
+    for (const Case& one : CASES)
+        EXPECT_EQ(GmChatLineBuild(one.tab, u"Tall Mira", one.message), one.line);
+    EXPECT_EQ(GmChatLineGetLimit(WHISPER, u"Tall Miras"), 110u);
+    EXPECT_EQ(GmChatLineGetLimit(ALL, u"Tall Miras"), 121u);
+}
+
+TEST(GmChatLineTest, CommandsAreWholeWordsInAnyCase)
+{
+    EXPECT_EQ(GmChatLineFindCommand(u"/WIKI").command, GmChatCommand::WIKI);
+    const GmChatCommandLine search = GmChatLineFindCommand(u"/wiki   old bridge ");
+    EXPECT_EQ(search.command, GmChatCommand::WIKI);
+    EXPECT_EQ(search.argument, u"old bridge ");
+    EXPECT_EQ(GmChatLineFindCommand(u"/Hilfe mir").command, GmChatCommand::HELP);
+    for (const char16_t* line : {u"/wikis", u"wiki", u"/", u"/dance"})
+        EXPECT_EQ(GmChatLineFindCommand(line).command, GmChatCommand::NONE);
+}
+
+// --- What is shown of it ---
+
+using GmChatTest = WindowTest;
+using GmChatMarkupTest = WindowTest;
+
+namespace
+{
+constexpr uint32_t TEAM = 11, GUILD = 9, ALL = 3;
+
+std::u16string MakeCode()
+{
+    Array<char16_t> code;
+    AcctTemplateSkillToCode({.primary = ProfessionId{1}, .skills = {SkillId{180}}}, code);
+    return code.Data();
+}
+
+// The text as a reader sees it, with what is in links in brackets.
+class PlainRuler final : public CtlMarkupRuler
+{
+public:
+    float LineHeight(uint32_t) override { return 1; }
+    FrTextLayoutOut Layout(const FrTextLayoutRequest& text, Array<FrTextLine>& lines) override
+    {
+        const auto count = static_cast<uint32_t>(text.text.size());
+        lines.Append({text.text.data(), count, count, {}});
+        return {{}, count};
+    }
+    bool HasFile(FileId) override { return true; }
+};
+struct Seen
+{
+    std::u16string text, links;
+};
+Seen Look(const std::u16string& markup)
+{
+    PlainRuler ruler;
+    CtlMarkupLayout layout;
+    CtlMarkup({.text = markup.c_str(), .rect = {0, -FR_TEXT_ANY_HEIGHT, 1, 0}}, ruler, layout);
+    Seen seen;
+    for (const CtlMarkupRun& run : layout.runs)
+        (run.style.isLink ? seen.links : seen.text) += run.text;
+    return seen;
+}
+}
+
+// Whatever players type, nothing in it is a tag, and nothing is lost.
+TEST_F(GmChatMarkupTest, TypedTextStaysText)
+{
+    constexpr const char16_t* PIECES[] = {u"<a=3>",          u"</a>",   u"<quote>",    u"<quote=5>", u"<b>",
+                                          u"<img fileId=1>", u"<br>",   u"[",          u";",         u"]",
+                                          u"h\u00E9",        u" there", u"<c=@Quest>", u"<",         u">"};
+    std::mt19937 random(7);
+    for (int line = 0; line < 2000; ++line)
+    {
+        std::u16string typed;
+        for (uint32_t left = random() % 12; left; --left)
+            typed += PIECES[random() % std::size(PIECES)];
+        for (const uint32_t channel : {ALL, GUILD, TEAM})
+        {
+            const GmChatMarkup out = GmChatMarkupWrite(u"<a=1>Mira</a>: <quote>" + typed, {channel, 0});
+            const Seen seen = Look(out.text);
+            EXPECT_EQ(seen.links, u"Mira");
+            EXPECT_EQ(seen.text, u": " + typed);
+            EXPECT_EQ(out.sender, u"Mira");
+        }
+    }
+}
+
+TEST_F(GmChatMarkupTest, TheTeamsSeparatorsOpenNoTags)
+{
+    const GmChatMarkup out = GmChatMarkupWrite(u"<a=1>Mira</a>: <quote>x<quote>... <b><p>z", {TEAM, 0});
+    EXPECT_EQ(Look(out.text).text, u": x<quote>... <b>z");
+}
+
+TEST_F(GmChatMarkupTest, TemplatesAreLinksWhereNotEverybodyWrites)
+{
+    const std::u16string code = MakeCode(),
+                         line = std::u16string(u"<a=1>Mira</a>: <quote>take [My <b> bow;").append(code) + u"]!";
+    const GmChatMarkup guild = GmChatMarkupWrite(line, {GUILD, 0, u"Skills: ", u"Equipment: "});
+    ASSERT_EQ(guild.links.size(), 1u);
+    EXPECT_EQ(guild.links[0].id, 2u);
+    EXPECT_EQ(guild.links[0].name, u"My <b> bow");
+    EXPECT_EQ(guild.links[0].code, code);
+    EXPECT_EQ(Look(guild.text).links, u"Mira[Skills: My <b> bow]");
+    EXPECT_EQ(Look(guild.text).text, u": take !");
+
+    EXPECT_TRUE(GmChatMarkupWrite(line, {ALL, 0}).links.empty());
+    EXPECT_TRUE(GmChatMarkupWrite(u"<a=1>Mira</a>: <quote>[no;code]", {GUILD, 0}).links.empty());
+}
+
+// --- The window ---
+
+class GmChatWindowTest : public GameWindowTest
+{
+protected:
+    GmChatWindowTest()
+    {
+        CtChatInit();
+        PrSetFlag(PR_FLAG_CHAT_HINT, 0);
+        PrSetNumber(PR_NUMBER_CHAT_STATE, 1);
+        PrSetNumber(PR_NUMBER_CHAT_TAB, 0);
+        Open(GmChatProc, 0, {}, {336, 212});
+    }
+    ~GmChatWindowTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        CtChatExit();
+    }
+
+    FrameId Message() const { return At(u"EditMessage"); }
+    FrameId Name() const { return At(u"EditName"); }
+    static std::u16string Typed(FrameId edit) { return std::u16string(CtlEditGetText(edit)); }
+    static std::u16string TakeSaid()
+    {
+        const std::u16string said = GameServer::Sent<Out::ChatSend>().text.units;
+        GameServer::ForgetSent();
+        return said;
+    }
+};
+
+TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)
+{
+    Type(Message(), u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!hello");
+    EXPECT_EQ(Typed(Message()), u"");
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Tall Mira (afk)"});
+    EXPECT_EQ(Typed(Name()), u"Tall Mira");
+    EXPECT_EQ(FrGetKeyFocus(), Message());
+    m_user.Type(u"hi");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
+
+    m_user.Click(Message());
+    m_user.Key(KEY_UP);
+    EXPECT_EQ(Typed(Message()), u"hi");
+    m_user.Key(KEY_UP);
+    EXPECT_EQ(Typed(Message()), u"hello");
+}
+
+TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
+{
+    FrSendMessage(m_opened, GmChatWhisperMsg{});
+    EXPECT_EQ(FrGetKeyFocus(), Name());
+    Type(Message(), u"hi");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"");
+    EXPECT_EQ(Typed(Message()), u"hi");
+    EXPECT_EQ(FrGetKeyFocus(), Name());
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Somebodywithsuchalongname"});     // as only a server could make it
+    EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
+}
+
+// What was typed survives the next map; texts of others never push it out.
+TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
+{
+    Type(Message(), std::u16string(118, u'x'));
+    GamePost(ChatTextWanted{u"long"});
+    EXPECT_EQ(Typed(Message()).size(), 118u);
+    GamePost(ChatTextWanted{u"fit"});
+    EXPECT_EQ(Typed(Message()).size(), 121u);
+
+    FrDestroy(m_opened);
+    Open(GmChatProc, 0, {}, {336, 212});
+    EXPECT_EQ(Typed(Message()).size(), 121u);
+    EXPECT_EQ(FrGetKeyFocus(), Message());
+}
+
+TEST_F(GmChatWindowTest, OpensInTownsUntilThePlayerKnowsIt)
+{
+    const auto isOpen = [&]
+    {
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+        return FrIsShown(Message());
+    };
+    constexpr uint32_t CLOSED = 0;
+    PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
+    PrSetFlag(PR_FLAG_CHAT_HINT, 1);
+    m_server.Enter(InstanceKind::TOWN);
+    EXPECT_TRUE(isOpen());
+    m_server.Enter(InstanceKind::FIELD);
+    EXPECT_FALSE(isOpen());
+}
+
+TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
+{
+    const auto read = [&] { return Read(At(u"Log")); };
+    GamePost(ChatLine{CHAT_GAME, CodedText(TEXT_IS_HERE, Str1({TEXT_STRING, Lit1(u"Mira")}))});
+    GamePost(SenderLine{9, CodedText(TEXT_STRING, Lit1(u"hi")), u"Mira", u"Bees"});
+    GamePost(ChatLine{CHAT_ERROR, CodedText(TEXT_OK)});
+    GamePost(ChatLine{99, CodedText(TEXT_OK)});
+    Settle();
+    EXPECT_EQ(read(), "Mira is here. | <a=1>Mira [Bees]</a>: <quote=2>hi | Mira [Bees]");
+    for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"no code"})
+    {
+        GamePost(ChatLine{CHAT_GAME, text});
+        GamePost(SpeakerLine{9, text, text, {}, false});
+        GamePost(SenderLine{9, text, nullptr, nullptr});
+        GamePost(PlayerLine{9, text, PlayerId{77}});
+    }
+    Settle();
+    PrSetFlag(PR_FLAG_HIDE_CHANNEL_9, 1);
+    Settle();
+    EXPECT_EQ(read(), "Mira is here.");
+}
+
+// Two servers tell of the same person.
+TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
+{
+    GmPersonSetOtherName(GmPersonNews::IS_HERE, u"Mira", u"Tall Mira");
+    GmPersonUpdate(1);
+    GmPersonSetThirdName(GmPersonNews::IS_HERE, u"mira", u"Old Mira");
+    GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"Bram", u"BRAM");
+    GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"", u"Nobody");
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "");
+    GmPersonUpdate(1);
+    GmPersonUpdate(1);
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is here. | Bram has gone.");
+}

@@ -1,0 +1,73 @@
+#include "Ui/Game/Chat/GmFriendsList.h"
+
+#include "../../../tools/Support/Account.h"
+#include "Client/Friend/Friend.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Ui/GameControls/UiControls.h"
+
+class GmFriendsListTest : public GameWindowTest
+{
+protected:
+    GmFriendsListTest()
+    {
+        FriendStartup();
+        Open(GmFriendsPanelProc, 0, {}, {300, 400});
+    }
+    ~GmFriendsListTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        FriendShutdown();
+    }
+
+    static constexpr uint32_t FRIEND = 1, IGNORED = 2;
+    static constexpr uint32_t OFFLINE = 0, ONLINE = 1;
+
+    static void SetFriend(uint32_t kind, const char16_t* name)
+    {
+        GcFriendReply reply{.listKind = kind};
+        StrCopyW(reply.name, name, std::size(reply.name));
+        TellAccount(reply);
+        Settle();
+    }
+    static void SetStatus(const char16_t* name, uint32_t status)
+    {
+        GcNamesNotice notice{.value = status};
+        StrCopyW(notice.name, name, std::size(notice.name));
+        TellAccount(notice);
+        Settle();
+    }
+
+    FrameId Group(uint32_t group) const { return FrGetChild(CtlFrameListGetItem(CtlViewGetContent(At(0u)), group), 0); }
+    std::string ReadGroup(uint32_t group) const { return Read(Group(group)); }
+};
+
+TEST_F(GmFriendsListTest, PeopleStandWhereTheyBelong)
+{
+    SetFriend(FRIEND, u"Odo");
+    SetFriend(FRIEND, u"ana");
+    SetStatus(u"Odo", ONLINE);
+    SetStatus(u"ana", ONLINE);
+    EXPECT_EQ(ReadGroup(0), "Friends who are here | ana | Odo") << "sorted without their case";
+    SetStatus(u"Odo", OFFLINE);
+    EXPECT_EQ(ReadGroup(0), "Friends who are here | ana");
+    EXPECT_EQ(ReadGroup(1), "Friends who are away | Odo");
+    SetFriend(IGNORED, u"Odo");
+    EXPECT_EQ(ReadGroup(1), "") << "nobody is left";
+    EXPECT_EQ(ReadGroup(2), "Ignored | Odo");
+    SetFriend(0, u"Odo");
+    EXPECT_EQ(ReadGroup(2), "Ignored");
+}
+
+TEST_F(GmFriendsListTest, ATypedNameStaysWhileFriendsComeAndGo)
+{
+    constexpr uint32_t ADD = 1;
+    SetFriend(FRIEND, u"Odo");
+    const FrameId box = FrGetChild(Group(0), ADD);
+    Type(box, u"tall mira");
+    SetStatus(u"Odo", ONLINE);
+    SetFriend(FRIEND, u"Ana");
+    SetFriend(0, u"Odo");
+    EXPECT_EQ(CtlEditGetText(box), u"Tall Mira");
+    EXPECT_EQ(FrGetKeyFocus(), box);
+}

@@ -1,0 +1,192 @@
+// The windows of guilds, with the test in place of the game server.
+#include "Client/Character/ChCliInt.h"
+#include "Client/Guild/GuCli.h"
+#include "Events/ChatEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Messages/CharacterMsg.h"
+#include "Text/Const/ConstGuild.h"
+#include "Ui/BareControls/CtlPage.h"
+#include "Ui/BareControls/CtlSlider.h"
+#include "Ui/Game/Guild/GuRoster.h"
+#include "Ui/Game/Vendor/GuCape.h"
+#include "Ui/Game/Vendor/GuFound.h"
+
+namespace
+{
+constexpr GuildId OWN{1};
+constexpr GuCliGuid GUID{7}, OTHERS{8};
+constexpr uint32_t MEMBERS = 0, INVITATIONS = 1, OFFICER = 4, LEADER = 5;
+
+class GuildWindowTest : public GameWindowTest
+{
+protected:
+    GuildWindowTest()
+    {
+        s_client->own = &m_own;
+        m_server.Enter(InstanceKind::TOWN);
+    }
+    ~GuildWindowTest() override { s_client->own = nullptr; }
+
+    void Join(uint32_t rank)
+    {
+        m_server.Say(In::GuildDescribeInFull{.guild = OWN, .guid = GUID, .name = u"The First Light", .tag = u"Dawn"});
+        m_server.Say(In::OwnGuild{.guild = OWN, .guid = GUID, .rank = rank});
+        for (const auto& [name, itsRank] : {std::pair{u"Ana", rank}, {u"Mira", 1u}, {u"Odo", 1u}, {u"Ines", 5u}})
+            m_server.Say(In::GuildMemberAdd{.name = name, .valueU = 1, .rank = itsRank});
+    }
+    void OpenRoster() { Open(GuRosterProc, 0, {}, {460, 400}); }
+    void Turn()
+    {
+        m_user.Wait(0.1f);
+        Settle();
+    }
+    FrameId List(int32_t page) const { return CtlPageGet(At(u"Pages"), page); }
+    static uint32_t SlotOf(const char16_t* name)
+    {
+        uint32_t cursor = 0;
+        while (const GuCliMember* member = GuCliMemberNext(cursor))
+            if (member->name == name)
+                return member->slot;
+        return 0;
+    }
+    void ClickRow(FrameId list, uint32_t value)
+    {
+        for (float y = 0; y < FrGetSize(list).height; ++y)
+            if (const int32_t row = FrSendMessage(list, CtlListHitMsg{{20, y}}).row;
+                row >= 0 && CtlListGetValue(list, row) == value)
+            {
+                const Vec2 place = FrMapPoint(list, {20, y});
+                ControlsTest::Click(place.x, place.y);
+                return Settle();
+            }
+        ADD_FAILURE() << "no row has the value " << value;
+    }
+
+    CharAgentRecord m_own;     // who lives
+};
+}
+
+// Another one may be chosen, or gone, before the player answers.
+TEST_F(GuildWindowTest, WhoeverWasMeantIsRemoved)
+{
+    Join(OFFICER);
+    OpenRoster();
+    EXPECT_FALSE(FrIsEnabled(At(u"Expel"))) << "nobody is chosen";
+    ClickRow(List(MEMBERS), SlotOf(u"Ines"));
+    EXPECT_FALSE(FrIsEnabled(At(u"Expel"))) << "she leads the guild";
+    ClickRow(List(MEMBERS), SlotOf(u"Mira"));
+    Click(At(u"Expel"));
+    EXPECT_EQ(m_server.CountSent<Out::GuildExpel>(), 0u) << "the player is asked first";
+    m_server.Say(In::GuildMemberRemove{.name = u"Odo"});
+    Turn();
+    m_user.Key(KEY_ENTER);
+    Turn();
+    ASSERT_EQ(m_server.CountSent<Out::GuildExpel>(), 1u);
+    EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildExpel>().name), u"Mira");
+    EXPECT_FALSE(FrIsEnabled(At(u"Expel"))) << "until the answer";
+    m_server.Say(In::GuildResult{.transaction = m_server.Sent<Out::GuildExpel>().transaction, .result = 3});
+    Turn();
+    EXPECT_TRUE(FrIsEnabled(At(u"Expel"))) << "one may ask again";
+}
+
+TEST_F(GuildWindowTest, OnlyWhatTheRankAllows)
+{
+    Join(1);
+    OpenRoster();
+    Type(At(u"EditInvite"), u"bram");
+    for (const char16_t* name : {u"Invite", u"TakeBack", u"Promote", u"Demote", u"Lead", u"Expel"})
+        EXPECT_FALSE(FrIsEnabled(At(name)));
+    m_server.Say(In::OwnGuildRank{.rank = LEADER});
+    Turn();
+    Type(At(u"EditInvite"), u"bram");
+    Click(At(u"Invite"));
+    EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildInvite>().name), u"Bram");
+    ClickRow(List(MEMBERS), SlotOf(u"Mira"));
+    EXPECT_FALSE(FrIsEnabled(At(u"Demote"))) << "there is no lower rank";
+    Click(At(u"Promote"));
+    EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildPromote>().name), u"Mira");
+    m_server.Say(In::GuildMemberRank{.rank = OFFICER});
+    m_server.Say(In::GuildMemberCommit{.name = u"Mira"});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Promote"))) << "only one leads";
+    EXPECT_TRUE(FrIsEnabled(At(u"Demote")));
+    Click(At(u"Leave"));
+    m_user.Key(KEY_ENTER);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::GuildLeave>(), 0u) << "somebody else must lead first";
+}
+
+TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)
+{
+    constexpr GuildId ALLY{2};
+    constexpr int32_t ALLIANCE = 2;
+    Join(LEADER);
+    m_server.Say(In::GuildDescribeInFull{.guild = ALLY, .guid = OTHERS, .name = u"The Long Table", .tag = u"Oak"});
+    OpenRoster();
+    for (const GuCliGuid& guid : {OTHERS, GuCliGuid{9}})
+        m_server.Say(In::AllianceAdd{.guild = ALLY, .guid = guid, .rank = 2});
+    Turn();
+    EXPECT_EQ(FrSendMessage(List(ALLIANCE), CtlListGetCountMsg{}).count, 1u);
+}
+
+TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)
+{
+    m_server.Say(In::GuildInvitation{.guid = OTHERS, .name = u"The Long Table", .inviter = u"Odo", .category = 2});
+    OpenRoster();
+    EXPECT_EQ(CtlPageGetShown(At(u"Pages")), int32_t(INVITATIONS));
+    uint32_t cursor = 0;
+    ClickRow(List(INVITATIONS), GuCliInviteNext(cursor)->slot);
+    Click(At(u"Accept"));
+    Click(At(u"Accept"));
+    EXPECT_EQ(m_server.CountSent<Out::GuildInvitationAccept>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::GuildInvitationAccept>().guid, OTHERS);
+}
+
+TEST_F(GuildWindowTest, AGuildNeedsANameAndATag)
+{
+    enum : uint32_t
+    {
+        FOUND,
+        NAME,
+        TAG,
+        EDIT = 1
+    };
+    Open(GuFoundProc, 0, {}, {300, 500});
+    Type(At(NAME, EDIT), u"The Long Table");
+    EXPECT_FALSE(FrIsEnabled(At(FOUND)));
+    Type(At(TAG, EDIT), u"Oak");
+    Click(At(FOUND));
+    EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildRegister>().tag), u"Oak");
+    Join(LEADER);
+    Turn();
+    EXPECT_FALSE(FrIsVisible(At(FOUND))) << "one is in one guild only";
+}
+
+TEST_F(GuildWindowTest, ACapeBeginsWithWhatIsWorn)
+{
+    constexpr uint32_t TAKE = 0, FIRST_SLIDER = 10;
+    m_server.Say(In::GuildDescribeInFull{.guild = OWN,
+                                         .guid = GUID,
+                                         .status = GUILD_HAS_EMBLEM,
+                                         .emblem = {.background = 0x25, .shape = 2, .design = 9}});
+    m_server.Say(In::OwnGuild{.guild = OWN, .guid = GUID, .rank = LEADER});
+    Open(GuCapeProc, 0, {}, {500, 440});
+    m_user.Move(At(FIRST_SLIDER), {2, 10});     // the shape
+    m_user.Click();
+    Settle();
+    Click(At(TAKE));
+    const auto cape = m_server.Sent<Out::GuildSetEmblem>().emblem;
+    EXPECT_EQ(cape.background, 0x25u);
+    EXPECT_EQ(cape.design, 9u);
+    EXPECT_NE(cape.shape, 2u);
+    m_server.Say(In::GuildEmblemChange{});
+    const FrameId emblems = At(FIRST_SLIDER + 5);
+    m_user.Move(emblems, {FrGetSize(emblems).width - 2, 10});
+    m_user.Click();
+    Settle();
+    Click(At(TAKE));
+    EXPECT_NE(ConstGuildGetEmblem(m_server.Sent<Out::GuildSetEmblem>().emblem.design), FILE_ID_NONE);
+    m_server.Say(In::OwnGuildRank{.rank = OFFICER});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(TAKE)));
+}

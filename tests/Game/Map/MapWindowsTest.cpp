@@ -1,0 +1,220 @@
+// Compass, map and world map, over an empty map.
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Engine/Map/Map.h"
+#include "Events/CinematicEvents.h"
+#include "Events/ControlEvents.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Text/Const/ConstMission.h"
+#include "Ui/Game/Map/MpCompass.h"
+#include "Ui/Game/Map/MpScale.h"
+#include "Ui/Game/Map/MpView.h"
+#include "Ui/Game/Map/MpWorld.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
+
+#include <cmath>
+
+TEST(MpScaleTest, WorldAndScreenAgreeAtEachZoom)
+{
+    const MpScale all = MpScaleFit({-1000, 0, 3000, 1000}, {0, 0, 200, 100});
+    EXPECT_EQ(all.world, (Rect{-1000, -500, 3000, 1500})) << "as large as it fits, in the middle";
+    const Vec2 mouse = {50, 70}, at = all.ToWorld(mouse);
+    const MpScale near = MpScaleEnlarge(all, mouse, 4);
+    EXPECT_NEAR(near.world.x1 - near.world.x0, 1000, 0.01f);
+    EXPECT_NEAR(near.ToScreen(at).x, mouse.x, 0.01f);
+    EXPECT_NEAR(near.ToScreen(at).y, mouse.y, 0.01f);
+
+    EXPECT_EQ(MpScaleToEdge(all, {120, 60}, 10), (Vec2{120, 60}));
+    EXPECT_EQ(MpScaleToEdge(all, {500, 50}, 10), (Vec2{190, 50}));
+}
+
+namespace
+{
+constexpr AgentId HERO_AGENT{21};
+constexpr HeroId HERO{4};
+
+class MapWindowsTest : public GameWindowTest
+{
+protected:
+    MapWindowsTest()
+    {
+        GmContextCreate();
+        EXPECT_TRUE(MapLoad(u"(null)"));
+        AvStartup();
+        m_server.Enter(InstanceKind::FIELD);
+    }
+    ~MapWindowsTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        AvShutdown();
+        MapUnload();
+        GmContextDestroy();
+    }
+
+    static void NextFrame()
+    {
+        FrBroadcast(FrUpdateMsg{});
+        FrBroadcast(FrTickMsg{});
+    }
+    void AddHero()
+    {
+        m_server.Say(In::HeroDataAdd{.data = {.hero = HERO, .level = 10}});
+        m_server.Say(In::HeroActivate{.hero = HERO, .agent = HERO_AGENT, .mode = 1});
+        GmContextGet().commanders[0] = {HERO, 0};
+    }
+};
+}
+
+// Long lines go in pieces, each of which begins where the one before has ended; a click is a single point.
+TEST_F(MapWindowsTest, TheMouseDrawsForTheParty)
+{
+    const FrameId view = Open(MpViewProc, 0, {}, {200, 200});
+    FrBroadcast(FrTickMsg{});
+    m_user.Click(view);
+    Out::CompassDraw sent = m_server.Sent<Out::CompassDraw>();
+    ASSERT_EQ(sent.cells.count, 1u);
+    EXPECT_EQ(sent.cells.items[0].x, 0);
+    m_server.ForgetSent();
+
+    constexpr int POINTS = 17;
+    m_user.Move(view, {20, 100});
+    m_user.Press();
+    for (int i = 1; i < POINTS; ++i)
+        m_user.Move(view, {20 + 5.0f * static_cast<float>(i), 100});
+    ASSERT_EQ(m_server.CountSent<Out::CompassDraw>(), 1u);
+    const Out::CompassDraw first = m_server.Sent<Out::CompassDraw>();
+    m_user.Release();
+    EXPECT_EQ(m_server.CountSent<Out::CompassDraw>(), 2u);
+    sent = m_server.Sent<Out::CompassDraw>();
+    EXPECT_EQ(first.cells.count, 16u);
+    EXPECT_EQ(sent.cells.count, 2u);
+    EXPECT_EQ(sent.stroke, first.stroke);
+    EXPECT_EQ(sent.cells.items[0].x, first.cells.items[15].x);
+}
+
+TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
+{
+    Open(MpCompassProc, 0, {}, {200, 228});
+    EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "there is no hero yet";
+    AddHero();
+    NextFrame();
+    Settle();
+    EXPECT_TRUE(FrIsShown(At(u"Flag1")));
+    EXPECT_FALSE(FrIsShown(At(u"Flag2")));
+
+    FrSendMessage(m_opened, MpCompassFlagMsg{1});
+    m_user.Move(At(u"View"), {144, 96});
+    m_user.Click();
+    const auto sent = m_server.Sent<Out::HeroFlagPlace>();
+    EXPECT_EQ(sent.agent, HERO_AGENT);
+    EXPECT_NEAR(sent.place.point.x, 1300, 1);
+    EXPECT_NEAR(sent.place.point.y, 0, 1);
+
+    m_server.Say(In::HeroFlag{.agent = HERO_AGENT, .place = sent.place});
+    m_server.ForgetSent();
+    FrSendMessage(m_opened, MpCompassFlagsBackMsg{});
+    EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.point.x));
+    EXPECT_EQ(m_server.CountSent<Out::PartyFlagPlace>(), 0u) << "that one isn't placed";
+}
+
+// A flag isn't shown while it moves during a scene, so the compass looks anew once it has ended.
+TEST_F(MapWindowsTest, FlagsAreLookedForAfterAScene)
+{
+    AddHero();
+    GmContextGet().commanders[0] = {};
+    Open(MpCompassProc, 0, {}, {200, 228});
+    EXPECT_FALSE(FrIsShown(At(u"Flag1")));
+    GmContextGet().commanders[0] = {HERO, 0};
+    NextFrame();
+    EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "nothing has told";
+    GamePost(CinematicEnded{});
+    NextFrame();
+    EXPECT_TRUE(FrIsShown(At(u"Flag1")));
+}
+
+namespace
+{
+struct Listener : CtlInstance
+{
+    void Hear(const AgentChosen& in) { s_chosen = in.agent; }
+    static inline AgentId s_chosen{};
+};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<AgentChosen, &Listener::Hear>};
+constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+TEST_F(MapWindowsTest, AClickChoosesWhoStandsThere)
+{
+    constexpr float WAY = 1300, PIXELS = 50;
+    const auto join = [&](PlayerId player, AgentId agent, float x)
+    {
+        m_server.Say(In::PlayerJoin{.player = player, .agent = agent, .name = u"Ana"});
+        m_server.Say(In::AgentSpawn{.agent = agent,
+                                    .spawnValue = IdNumber(CharCliPlayerDefinition(player)),
+                                    .type = 1,
+                                    .place = PathPos{x, 100, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1});
+    };
+    constexpr AgentId OWN{7}, MIRA{8};
+    join(PlayerId(1), OWN, 100);
+    join(PlayerId(2), MIRA, 100 + WAY);
+    FrCreate(FR_ROOT, {.proc = &LISTENER});
+    const FrameId view = Open(MpViewProc, 0, {}, {200, 200});
+    FrBroadcast(FrTickMsg{});
+
+    m_user.Click(view);
+    EXPECT_EQ(Listener::s_chosen, AgentId{}) << "the player stands in the middle";
+    m_user.Move(view, {100 + PIXELS, 100});
+    m_user.Click();
+    EXPECT_EQ(Listener::s_chosen, MIRA);
+}
+
+// Servers and other players send anything.
+TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
+{
+    Open(MpViewProc, MP_VIEW_WHOLE, {}, {300, 300});
+    for (const float place : {0.0f, -1e30f, INFINITY})
+        for (const uint32_t marker : {0u, 7u})
+            m_server.Say(In::MarkerSet{.marker = marker, .place = PathPos{place, place}, .sign = 255, .text = u""});
+    for (const uint32_t side : {32u, 8160u})
+    {
+        m_server.Say(In::ExploredMapStart{.columns = side, .rows = side / 2 + 1, .bytes = 0});
+        m_server.Say(In::ExploredMapMark{.x = side - 1, .y = side / 2});
+        FrBroadcast(FrTickMsg{});
+    }
+    In::CompassDrawing drawing{.player = PlayerId(65535), .stroke = 1};
+    for (drawing.cells.count = 0; drawing.cells.count < 16; ++drawing.cells.count)
+        drawing.cells.items[drawing.cells.count] = {static_cast<int16_t>(drawing.cells.count % 2 ? -32768 : 32767), 0};
+    for (int i = 0; i < 300; ++i)
+        m_server.Say(drawing);
+    m_server.Say(In::CompassPing{});
+    for (int i = 0; i < 3; ++i)
+        FrBroadcast(FrTickMsg{.seconds = 2, .realSeconds = 2});
+    Settle();
+}
+
+TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
+{
+    constexpr MapId TOWN{1}, OTHER{2};
+    constexpr uint32_t CHART = 3;
+    m_server.Enter(InstanceKind::TOWN, OTHER);
+    In::MapProgress progress{};
+    progress.reached.items[0] = 1u << IdNumber(TOWN);
+    progress.reached.count = 1;
+    m_server.Say(progress);
+    Open(MpWorldProc, 0, ConstMissionGet(TOWN).worldMap, {900, 700});
+    const FrameId chart = At(CHART);
+    EXPECT_FALSE(FrIsValid(FrGetChild(chart, 1))) << "the other one isn't known";
+
+    const auto countNames = [chart] { return FrFind(chart)->layers[FR_LAYER_TEXT].Count(); };
+    const size_t names = countNames();
+    EXPECT_GT(names, 0u);
+    FrSendMessage(chart, FrTextMsg{IdNumber(OTHER), u"Elsewhere"});
+    Show();
+    EXPECT_EQ(countNames(), names) << "a name that was asked for another chart comes late";
+
+    Click(FrGetChild(chart, 0));
+    EXPECT_NE(Read(At(0u)).find("Hearthwick"), std::string::npos);
+}

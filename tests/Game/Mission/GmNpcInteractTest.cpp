@@ -1,0 +1,98 @@
+#include "Ui/Game/Mission/GmNpcInteract.h"
+
+#include "Client/Character/ChCli.h"
+#include "Events/ChatEvents.h"
+#include "Events/ControlEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Text/TextNames.h"
+#include "Ui/BareControls/CtlView.h"
+
+namespace
+{
+constexpr uint32_t GOODBYE = 128, USUAL = 1, BELOW = 12, WEB_PAGE = 28;
+
+class GmNpcInteractTest : public GameWindowTest
+{
+protected:
+    enum : uint32_t     // numbers of children
+    {
+        BUTTON = 1,
+        VIEW
+    };
+    GmNpcInteractTest()
+    {
+        constexpr AgentId OWN{7};
+        constexpr PlayerId PLAYER{1};
+        AgSetMapBounds({0, 0, 1000, 1000});
+        m_server.Enter(InstanceKind::TOWN);
+        m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
+        m_server.Say(In::AgentSpawn{.agent = OWN,
+                                    .spawnValue = IdNumber(CharCliPlayerDefinition(PLAYER)),
+                                    .type = 1,
+                                    .place = PathPos{100, 100, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1});
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = 1});
+        m_server.ForgetSent();
+    }
+    ~GmNpcInteractTest() override { AgRemoveAllAgents(true); }
+
+    void Talk(const char16_t* words)
+    {
+        Open(GmNpcInteractProc, 0, Conversation{true, {}, CodedText(TEXT_STRING, Lit1(words))}, {300, 300});
+    }
+    void Offer(uint32_t kind, const char16_t* words, uint32_t answer, SkillId skill = {})
+    {
+        GamePost(DialogAnswerOffered{
+            .kind = kind, .text = CodedText(TEXT_STRING, Lit1(words)), .answer = answer, .skill = skill});
+        Settle();
+    }
+    FrameId Answer(uint32_t index) const     // those in the text are the first
+    {
+        return FrGetChildren(CtlViewGetContent(At(VIEW)))[index + 1];
+    }
+};
+}
+
+TEST_F(GmNpcInteractTest, TheServerHearsTheFirstAnswer)
+{
+    Talk(u"Shall I <a=5>go on</a> with it?");
+    Offer(USUAL, u"Yes", 11);
+    Offer(BELOW, u"No", 12);
+    EXPECT_EQ(Read(m_opened), "Shall I <a=5>go on</a> with it? | go on | Yes");
+    Click(Answer(1));
+    Click(Answer(0));
+    Click(At(BUTTON));
+    EXPECT_EQ(m_server.CountSent<Out::DialogAnswer>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::DialogAnswer>().answer, 11u);
+}
+
+TEST_F(GmNpcInteractTest, AGoodbyeOnlyClosesTheWindow)
+{
+    Talk(u"Farewell.");
+    Offer(USUAL, u"Goodbye", GOODBYE);
+    Click(Answer(0));
+    EXPECT_EQ(m_server.CountSent<Out::DialogAnswer>(), 0u);
+    EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+// Nobody else's decision about a page is an answer, and a page that doesn't exist needs none.
+TEST_F(GmNpcInteractTest, PagesThatDontExistAreNotWaitedFor)
+{
+    Talk(u"Read it yourself.");
+    Offer(WEB_PAGE, u"The page", 21, SkillId{60'000});
+    GamePost(UrlCancelled{});
+    EXPECT_EQ(m_server.CountSent<Out::DialogAnswer>(), 0u);
+    Click(Answer(0));
+    EXPECT_EQ(m_server.Sent<Out::DialogAnswer>().answer, 21u);
+}
+
+TEST_F(GmNpcInteractTest, AnswersOfKindsThatNobodyKnows)
+{
+    Talk(u"Well?");
+    for (const uint32_t kind : {0u, 27u, 29u, 1000u, ~0u})
+        Offer(kind, u"That", kind, SkillId{kind});
+    EXPECT_EQ(Read(m_opened), "Well? | That | That | That | That | That");
+    Click(Answer(4));
+    EXPECT_EQ(m_server.Sent<Out::DialogAnswer>().answer, ~0u);
+}

@@ -1,0 +1,46 @@
+#include "Ui/Game/Mission/QuestLog.h"
+
+#include "GameControls/GameFixture.h"
+
+namespace
+{
+class QuestLogTest : public GameWindowTest
+{
+protected:
+    QuestLogTest() { m_server.Enter(InstanceKind::FIELD); }
+    void Add(uint32_t quest) { m_server.Say(In::QuestAdd{.quest = QuestId{quest}}); }     // without a name
+    void Turn()
+    {
+        m_user.Wait(0.1f);
+        Settle();
+    }
+    FrameId List() const { return At(u"Quests"); }
+    uint32_t Chosen() const { return CtlListGetValue(List(), CtlListGetSelected(List())); }
+};
+}
+
+TEST_F(QuestLogTest, TheChoiceStaysWithItsQuest)
+{
+    Add(1);
+    Add(2);
+    Open(QuestLogProc, 0, {}, {440, 420});
+    EXPECT_EQ(Chosen(), 2u) << "the one that is followed";
+    EXPECT_EQ(m_server.Sent<Out::QuestAskDetails>().quest, QuestId{2});
+    m_server.Say(In::QuestRemove{.quest = QuestId{1}});
+    Add(3);
+    Turn();
+    EXPECT_EQ(Chosen(), 2u);
+
+    // It leaves while the player is asked, and nothing else is given up in its place.
+    Click(At(u"GiveUp"));
+    m_server.Say(In::QuestRemove{.quest = QuestId{2}});
+    Turn();
+    EXPECT_EQ(Chosen(), 3u);
+    m_user.Key(KEY_ENTER);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::QuestAbandon>(), 0u);
+
+    m_server.Say(In::QuestRemove{.quest = QuestId{3}});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Follow")) || FrIsEnabled(At(u"GiveUp")));
+}

@@ -1,0 +1,130 @@
+#include "Ui/Game/Shared/Doll/GmDoll.h"
+
+#include "../../../../tools/Support/Server.h"
+#include "GameControls/WindowFixture.h"
+#include "Graphics/Core/GrDev.h"
+#include "Ui/Game/Shared/Doll/GmDollCamera.h"
+#include "Ui/Game/Shared/Doll/GmPosseRoster.h"
+
+namespace
+{
+constexpr AgentId OWN{7}, HERO{20}, OTHER_HERO{21}, STRANGER{22};
+constexpr PartyId PARTY{3};
+constexpr PlayerId PLAYER{1}, MIRA{2};
+constexpr uint32_t FIRST_MEMBER = 0x1000000;
+
+void Pass(GmDollCamera& camera, float seconds)
+{
+    for (; seconds > 0; seconds -= 0.02f)
+        camera.Update(0.02f);
+}
+}
+
+// --- The camera ---
+
+TEST(GmDollCamera, GlidesTheShorterWayRound)
+{
+    GmDollCamera camera;
+    camera.Look({.point = {0, 0, -60}, .angle = 0.3f, .side = 3.0f}, false, true);
+    EXPECT_FLOAT_EQ(camera.View().angle, 0.3f);
+    camera.Look({.point = {0, 0, -20}, .angle = 0.5f, .side = -3.0f}, false, false);
+    EXPECT_FLOAT_EQ(camera.View().angle, 0.3f) << "it goes there, and doesn't jump";
+    float least = 10;
+    for (int i = 0; i < 200; ++i)
+    {
+        camera.Update(0.02f);
+        least = std::min(least, std::abs(camera.Side()));
+    }
+    EXPECT_GT(least, 2.9f) << "over the back, not over the front";
+    EXPECT_NEAR(camera.View().angle, 0.5f, 1e-3f);
+    EXPECT_NEAR(camera.View().target.z, -20, 0.01f);
+}
+
+TEST(GmDollCamera, TheWheelComesCloserAndStopsThere)
+{
+    constexpr GmDollSight HEAD = {.point = {0, 0, -66}, .angle = 0.2f};
+    constexpr Vec3 WHOLE = {0, 0, -36};
+    GmDollCamera camera;
+    for (const float step : {0.3f, 0.4f, 5.0f})
+        camera.Zoom(step);
+    camera.Blend(HEAD, WHOLE);
+    EXPECT_FLOAT_EQ(camera.View().angle, HEAD.angle);
+    EXPECT_FLOAT_EQ(camera.View().target.z, HEAD.point.z);
+    camera.LookAtWhole(false);
+    Pass(camera, 5);
+    camera.Blend(HEAD, WHOLE);
+    EXPECT_NEAR(camera.View().angle, GM_DOLL_WHOLE_ANGLE, 1e-3f);
+}
+
+// --- What lies behind ---
+
+using GmDollTest = WindowTest;
+
+TEST_F(GmDollTest, WhatLiesBehindFadesFromTheFirstPictureOn)
+{
+    const FrameId doll = Open(GmDollProc, GM_DOLL_BACKDROP, {}, {100, 100});
+    FrFade(doll, FR_FADE_JUMP, 0, 1, 1);
+    FrContentUpdate(0.5f);
+    GrDeviceFlush(nullptr);
+    m_device.layer.Take();
+    FrCacheRender(0);
+    GrDeviceFlush(nullptr);
+    std::vector<uint32_t> alphas;
+    for (const DdiRecorder::Packet& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
+        alphas.push_back(packet.Draw().color >> 24);
+    EXPECT_EQ(alphas, std::vector{127u});
+}
+
+// --- The roster ---
+
+class GmRosterTest : public WindowTest
+{
+protected:
+    GmRosterTest()
+    {
+        m_server.Enter(InstanceKind::TOWN);
+        m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
+        m_server.Say(In::PartyBegin{.party = PARTY});
+        for (const PlayerId player : {PLAYER, MIRA})
+            m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = player, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = PARTY});
+        m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+        Join(HERO);
+    }
+    void Join(AgentId hero, PlayerId player = PLAYER)
+    {
+        m_server.Say(
+            In::HeroJoin{.party = PARTY, .player = player, .agent = hero, .hero = HeroId{IdNumber(hero) - 10}});
+    }
+    // The members in their places.
+    std::string Members() const
+    {
+        std::string all;
+        for (const FrameId portrait : FrGetChildren(m_opened))
+            all += FrGetChildId(portrait) < FIRST_MEMBER ? "-"
+                                                         : std::to_string(FrGetChildId(portrait) - FIRST_MEMBER) + " ";
+        return all;
+    }
+
+    GameServer m_server;
+};
+
+TEST_F(GmRosterTest, AllRostersShowTheSameChoice)
+{
+    const FrameId other = Open(GmPosseRosterProc, 0, {}, {400, 80});
+    Open(GmPosseRosterProc, 0, {}, {400, 80});
+    EXPECT_EQ(Members(), "7 20 ------");
+    Join(OTHER_HERO);
+    Join(STRANGER, MIRA);
+    EXPECT_EQ(Members(), "7 20 21 -----") << "heroes of others don't belong to it";
+
+    FrSendMessage(other, GmRosterChooseMsg{OTHER_HERO});
+    EXPECT_EQ(FrSendMessage(m_opened, GmRosterGetMsg{}).agent, OTHER_HERO);
+    EXPECT_EQ(TakeHeard(), "0GmRosterChosen 0GmRosterChosen") << "both owners are told";
+    FrSendMessage(other, GmRosterChooseMsg{STRANGER});
+    EXPECT_EQ(FrSendMessage(m_opened, GmRosterGetMsg{}).agent, OTHER_HERO);
+
+    m_server.Say(In::HeroLeave{.party = PARTY, .player = PLAYER, .agent = OTHER_HERO});
+    EXPECT_EQ(FrSendMessage(m_opened, GmRosterGetMsg{}).agent, OWN) << "whoever has left isn't chosen any more";
+    EXPECT_EQ(Members(), "7 20 ------");
+}

@@ -1,0 +1,147 @@
+#include "Ui/Game/Tag/AtTag.h"
+#include "Ui/Game/Tag/AtBubble.h"
+
+#include "Events/ChatEvents.h"
+#include "GameControls/WindowFixture.h"
+#include "Text/TextNames.h"
+
+#include <random>
+
+namespace
+{
+constexpr AtStanding At(float x, float y, float width = 60, float height = 14)
+{
+    return {.anchor = {x, y}, .rect = {x, y, x + width, y + height}};
+}
+
+std::vector<float> HeightsOf(std::vector<AtStanding> tags)
+{
+    AtLiftApart(tags);
+    std::ranges::sort(tags, {}, [](const AtStanding& tag) { return tag.anchor.x; });
+    std::vector<float> heights;
+    for (const AtStanding& tag : tags)
+        heights.push_back(tag.rect.y0);
+    return heights;
+}
+}
+
+TEST(AtTag, TagsAreLiftedApart)
+{
+    using Heights = std::vector<float>;
+    EXPECT_EQ(HeightsOf({At(0, 10), At(1, 10), At(2, 10)}), Heights({10, 24, 38})) << "a column in their order";
+    EXPECT_EQ(HeightsOf({At(0, 20), At(1, 10)}), Heights({24, 10})) << "the lowest stays";
+    EXPECT_EQ(HeightsOf({At(0, 10), At(1, 24), At(60, 10)}), Heights({10, 24, 10})) << "they only touch";
+}
+
+TEST(AtTag, NoneCoversAnother)
+{
+    std::mt19937 random(3);
+    std::uniform_real_distribution<float> x(0, 900), y(100, 300), width(20, 150), height(14, 40);
+    for (int run = 0; run < 50; ++run)
+    {
+        std::vector<AtStanding> tags;
+        for (int i = 0; i < 60; ++i)
+            tags.push_back(At(x(random), y(random), width(random), height(random)));
+        AtLiftApart(tags);
+        for (const AtStanding& a : tags)
+        {
+            EXPECT_GE(a.rect.y0, a.anchor.y);
+            for (const AtStanding& b : tags)
+                if (&a != &b)
+                {
+                    const Rect shared = RectClip(a.rect, b.rect);
+                    EXPECT_FALSE(shared.x1 - shared.x0 > 0.001f && shared.y1 - shared.y0 > 0.001f);
+                }
+        }
+    }
+}
+
+TEST(AtTag, BubblesShowLinksAsWords)
+{
+    const struct
+    {
+        const char16_t *line, *shown;
+    } cases[] = {{u"Hello [Bob;12345] there", u"Hello [Bob] there"},
+                 {u"[a;1] and [b;2]", u"[a] and [b]"},
+                 {u"[;x] stays", u"[;x] stays"},
+                 {u"[no link] [b;2]", u"[no link] [b;2]"},
+                 {u"a [b;", u"a [b;"},
+                 {u"a<p>b<p>", u"ab"},
+                 {u"a<x>b<p>c", u"a<x>b<p>c"}};
+    for (const auto& c : cases)
+    {
+        std::u16string text = c.line;
+        AtMonologSimplify(text);
+        EXPECT_EQ(text, c.shown);
+    }
+}
+
+// Each draws itself in all its states, and ends when its time is over.
+using AtTagTest = WindowTest;
+
+TEST_F(AtTagTest, AllKindsShowThemselves)
+{
+    constexpr AgentId AGENT{7};
+    const std::u16string words{CodedText(TEXT_CANCEL)};
+    const char16_t* text = words.c_str();
+    const auto shows = [&](const FrClass& proc, const auto& parameter, bool ends)
+    {
+        const FrameId tag = FrCreate(m_window, {.proc = &proc, .parameter = parameter});
+        FrShow(tag, true);
+        Settle();
+        EXPECT_GT(FrGetSize(tag).width, 8);
+        EXPECT_GT(FrGetSize(tag).height, 8);
+        for (int i = 0; i < 5; ++i)
+        {
+            AtUpdate(0.1f);
+            FrShow(tag, true);
+            FrInvalidate(tag);
+            Settle();
+        }
+        EXPECT_TRUE(FrIsValid(tag));
+        for (int i = 0; i < 60; ++i)
+        {
+            AtUpdate(0.1f);
+            FrTimerAdvance(0.1f);
+            FrLayoutPending();
+            FrContentUpdate(0.1f);
+        }
+        EXPECT_NE(FrIsValid(tag), ends);
+        FrDestroy(tag);
+    };
+    shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .isClickable = true, .name = text}, false);
+    shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = text, .detail = text}, false);
+    shows(AtMonologProc, Bubble{AGENT, text, 3000, false}, true);
+    shows(AtPartyProc, AtPartyParam{AGENT, 1}, false);
+    shows(AtPartyProc, AtPartyParam{AGENT, 5}, false);
+    shows(AtFloatProc, FloatText{.agent = AGENT, .text = text}, true);
+    shows(AtModelTextProc, FloatMessage{.agent = AGENT, .text = text}, true);
+    shows(AtModelNumberProc, FloatNumber{.agent = AGENT, .amount = -125}, true);
+    shows(AtModelNumberProc,
+          FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
+}
+
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+
+// Else the sheets of icons would grow all through a fight.
+TEST_F(AtTagTest, NumbersGiveTheirIconsBack)
+{
+    const auto strike = [&]
+    {
+        return FrCreate(m_window, {.proc = &AtModelNumberProc,
+                                   .parameter = FloatNumber{.skill = SkillId{5}, .labelMode = 1, .amount = -5}});
+    };
+    strike();     // there is always one that stays
+    const auto fight = [&](int blows)
+    {
+        for (int i = 0; i < blows; ++i)
+            FrDestroy(strike());
+        Settle();
+        return __sanitizer_get_current_allocated_bytes();
+    };
+    constexpr size_t MOST = 256 << 10;
+    const size_t before = fight(20);
+    EXPECT_LT(fight(300), before + MOST);
+}
+#endif

@@ -1,0 +1,76 @@
+#include "Ui/Game/Target/GmAgentSelection.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Engine/Agent/Agent.h"
+#include "Engine/Map/Map.h"
+#include "GameControls/GameFixture.h"
+#include "Ui/Frame/FrInt.h"
+
+namespace
+{
+constexpr AgentId ANA{7}, MIRA{8};
+
+class GmAgentSelectionTest : public GameWindowTest
+{
+protected:
+    enum : uint32_t     // numbers of children
+    {
+        STATUS,
+        BACK,
+        CLEAR
+    };
+
+    GmAgentSelectionTest()
+    {
+        EXPECT_TRUE(MapLoad(u"(null)"));
+        AvStartup();
+        m_server.Enter(InstanceKind::FIELD);
+        Join(PlayerId(1), ANA, u"Ana");
+        Join(PlayerId(2), MIRA, u"Mira");
+        Open(GmAgentSelectionProc, 0, {}, {300, 60});
+    }
+    ~GmAgentSelectionTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        AgRemoveAllAgents(true);
+        AvShutdown();
+        MapUnload();
+    }
+
+    void Join(PlayerId player, AgentId agent, const char16_t* name)
+    {
+        m_server.Say(In::PlayerJoin{.player = player, .agent = agent, .name = name});
+        m_server.Say(In::AgentSpawn{.agent = agent,
+                                    .spawnValue = IdNumber(CharCliPlayerDefinition(player)),
+                                    .type = 1,
+                                    .place = PathPos{100, 100, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1});
+    }
+    float Opacity() const { return FrFind(At(STATUS))->alpha; }
+};
+}
+
+TEST_F(GmAgentSelectionTest, ShowsTheTargetUntilItIsLetGo)
+{
+    EXPECT_EQ(Read(m_opened), "");
+    EXPECT_FALSE(FrIsVisible(At(CLEAR)));
+
+    AvSelectSetTarget(MIRA);
+    Settle();
+    EXPECT_EQ(Read(m_opened), "Level 0 | Mira");
+    Click(At(CLEAR));
+    EXPECT_EQ(AvSelectGetTarget(), AgentId{});
+    EXPECT_EQ(Read(m_opened), "");
+}
+
+TEST_F(GmAgentSelectionTest, AnotherTargetFadesIn)
+{
+    AvSelectSetTarget(MIRA);
+    EXPECT_EQ(Opacity(), 1);
+    AvSelectSetTarget(ANA);
+    EXPECT_FLOAT_EQ(Opacity(), 0.6f);
+    m_user.Wait(0.3f);
+    EXPECT_EQ(Opacity(), 1);
+}

@@ -1,0 +1,146 @@
+#include "../../../tools/Support/Pockets.h"
+#include "../../../tools/Support/Server.h"
+#include "Client/Account/AcctCli.h"
+#include "Client/Character/ChCliInt.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/WindowFixture.h"
+#include "Messages/CharacterMsg.h"
+#include "Support/TestRoot.h"
+#include "Ui/Game/Item/InvEquipment.h"
+#include "Ui/Game/Item/PvpItem.h"
+#include "Ui/Game/Template/TplWindow.h"
+
+namespace
+{
+class TemplatesTest : public WindowTest
+{
+protected:
+    static constexpr AgentId OWN{7};
+    enum : uint32_t
+    {
+        NAME = 1,
+        LOAD = 4,
+        SAVE,
+        SURE = 9
+    };
+
+    TemplatesTest()
+    {
+        m_server.Enter(InstanceKind::TOWN);
+        m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
+        m_server.Say(In::SkillBarLoad{.agent = OWN, .isNew = true});
+    }
+
+    const TestRoot m_root;     // for the files
+    GameServer m_server;
+};
+}
+
+TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
+{
+    const AcctSkillTemplate other{.primary = ProfessionId{2}};
+    AcctSkillTemplate kept{};
+    ASSERT_EQ(AcctCliTemplateSaveSkill(u"Bow", other), AcctTemplateResult::DONE);
+    Open(TplSaveProc, 0, TemplateSaveWanted{false, OWN}, {380, 400});
+    EXPECT_FALSE(FrIsEnabled(At(SAVE))) << "it has no name";
+    Type(At(NAME), u"Bow?");     // the file's name is the same
+    Click(At(SAVE));
+    EXPECT_TRUE(FrIsValid(FrGetChild(m_opened, SURE)));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
+    AcctCliTemplateGetSkill(id, kept);
+    EXPECT_EQ(kept.primary, ProfessionId{2});
+
+    FrDestroy(m_opened);
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
+TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
+{
+    for (const ProfessionId profession : {ProfessionId{1}, ProfessionId{2}})
+    {
+        Array<char16_t> code;
+        AcctTemplateSkillToCode({.primary = profession}, code);
+        Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Bow"}, {380, 210});
+        EXPECT_EQ(FrIsEnabled(At(LOAD)), profession == ProfessionId{1});
+        FrDestroy(m_opened);
+    }
+    Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"nonsense", u"Bow"}, {380, 210});
+    EXPECT_FALSE(FrIsEnabled(At(LOAD)) || FrIsEnabled(At(SAVE)));
+}
+
+class MatchEquipmentTest : public TemplatesTest
+{
+protected:
+    static constexpr uint32_t BLADE = 11, HILT = 11, CLUB_HANDLE = 1, COLOR = 5;     // rows of the tables
+
+    MatchEquipmentTest()
+    {
+        constexpr uint32_t FOR_MATCHES = 0x800;
+        m_server.Say(
+            In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .flags = FOR_MATCHES, .name = u"Ana"});
+        m_server.Say(In::ProfessionSet{.agent = Pockets::OWNER, .primary = ProfessionId{1}});
+        for (const uint32_t upgrade : {HILT, CLUB_HANDLE})
+            m_server.Say(In::UnlockedPvpItem{.pvpItem = upgrade});
+        m_server.Say(In::UnlockedPvpItemsEnd{});
+        s_client->ownPlayer = PlayerId(1);
+    }
+    ~MatchEquipmentTest() override { s_client->ownPlayer = {}; }
+
+    Pockets m_pockets{m_server};
+};
+
+TEST_F(MatchEquipmentTest, ATemplateIsWhatIsWorn)
+{
+    constexpr uint32_t HAND = 0;
+    Open(TplSaveEquipmentProc, 0, TemplateSaveWanted{true, Pockets::OWNER}, {380, 400});
+    Type(At(NAME), u"Duel");
+    EXPECT_FALSE(FrIsEnabled(At(SAVE))) << "the server hasn't told yet";
+    In::EquipmentSummary summary{.agent = Pockets::OWNER};
+    summary.entries.items[summary.entries.count++] = {.a = HAND, .b = BLADE, .count = 1, .values = {HILT}, .d = COLOR};
+    m_server.Say(summary);
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(SAVE));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::EQUIPMENT, u"Duel");
+    ASSERT_NE(id, 0u);
+
+    Open(TplLoadEquipmentProc, 0, TemplateLoadWanted{true, Pockets::OWNER}, {380, 400});
+    CtlListSelect(At(0u), 0);
+    m_server.Say(summary);
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(LOAD));
+    const auto made = m_server.Sent<Out::PvpItemCreate>();
+    EXPECT_EQ(made.pvpItem, BLADE);
+    EXPECT_EQ(made.upgrades.count, 1u);
+    EXPECT_EQ(made.color, COLOR);
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
+TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
+{
+    Open(PvpItemProc, 0, {}, {416, 390});
+    CtlListSelect(At(u"Items"),
+                  FrSendMessage(At(u"Items"), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = BLADE}}).row);
+    m_server.Say(In::UnlockedPvpItem{.pvpItem = HILT});
+    m_server.Say(In::UnlockedPvpItem{.pvpItem = CLUB_HANDLE});
+    m_server.Say(In::UnlockedPvpItemsEnd{});
+    m_user.Wait(0.1f);
+    Settle();
+    EXPECT_EQ(CtlDropListGetCount(At(u"Upgrade2")), 2u) << "none, and the hilt";
+    Choose(At(u"Upgrade2"), HILT);
+    Click(At(u"Make"));
+    Click(At(u"Make"));
+    EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::PvpItemCreate>().upgrades.items[0], HILT);
+}
+
+// Its buttons lie beside the doll, which takes the mouse.
+TEST_F(MatchEquipmentTest, IsReachedFromWhatIsWorn)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    Open(InvEquipmentProc);
+    Click(At(u"PvpItem"));
+    EXPECT_NE(TakeHeard().find("InvEquipmentPvpWanted"), std::string::npos);
+}

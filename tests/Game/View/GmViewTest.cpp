@@ -1,0 +1,391 @@
+#include "../../../tools/Support/Pockets.h"
+#include "AgentView/AvInt.h"
+#include "Client/Cinematic/CiCli.h"
+#include "Client/Friend/Friend.h"
+#include "Events/ShellEvents.h"
+#include "Events/WindowEvents.h"
+#include "Game/ViewFixture.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Graphics/Core/PostProc.h"
+#include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/View/GmWorld.h"
+
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
+
+namespace
+{
+size_t AllocatedBytes()     // 0 without a sanitizer
+{
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+}
+
+constexpr AgentId OWN = Pockets::OWNER, FOE{20}, PERSON{21};
+constexpr PlayerId PLAYER{1};
+constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63;
+constexpr Vec2 PLACE = {3000, 3000};
+
+// Somebody armed, with a foe and a peaceful person ahead.
+class GmViewTest : public ViewTest
+{
+protected:
+    GmViewTest()
+    {
+        constexpr uint32_t IS_WEAPON = 0x02000000, CONTROLLED_HERE = 1, FIRST_REPORT = 2;
+        m_server.Enter(InstanceKind::FIELD);
+        m_server.Say(In::OwnTag{.tag = OWN_SIDE});
+        m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
+        Spawn(OWN, CharCliPlayerDefinition(PLAYER), PLACE, OWN_SIDE);
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = CONTROLLED_HERE | FIRST_REPORT});
+        m_pockets.Put(m_pockets.Make({.type = 27, .flags = IS_WEAPON}), Pockets::EQUIPMENT, 0);
+        m_server.Say(In::NpcDefine{.definition = 1, .modelFile = FileId{420100}});
+        Spawn(FOE, CharCliNpcDefinition(1), PLACE + Vec2{300, 90}, FOES);
+        Spawn(PERSON, CharCliNpcDefinition(1), PLACE + Vec2{300, -90}, NOBODYS_FOES);
+    }
+    ~GmViewTest() override { AgRemoveAllAgents(true); }
+
+    void Spawn(AgentId agent, DefinitionId definition, const Vec2& place, uint32_t tag)
+    {
+        m_server.Say(In::AgentSpawn{.agent = agent,
+                                    .spawnValue = IdNumber(definition),
+                                    .type = 1,
+                                    .place = PathPos{place.x, place.y, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1,
+                                    .radius = 12,
+                                    .tag = tag});
+    }
+
+    // Where it is on the screen. Nobody is a place on the ground.
+    void MoveTo(AgentId agent)
+    {
+        Vec3 point = agent == AgentId{} ? Vec3{PLACE.x + 200, PLACE.y, 0} : AvAgentGetPosition(agent) - Vec3{0, 0, 20};
+        GmWorldAim();
+        GrTransTransformPoints(GR_TRANS_VIEW, false, {&point, 1});
+        GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&point, 1});
+        Move((point.x / point.z + 1) / 2 * SIDE, (point.y / point.z + 1) / 2 * SIDE);
+    }
+
+    static std::string Deeds()
+    {
+        const std::pair<const char*, size_t> DEEDS[] = {
+            {"attacks ", GameServer::CountSent<Out::Attack>()},
+            {"talks ", GameServer::CountSent<Out::NpcInteract>()},
+            {"goes ", GameServer::CountSent<Out::MoveTo>() + GameServer::CountSent<Out::MoveToward>()},
+        };
+        std::string all;
+        for (const auto& [word, count] : DEEDS)
+            for (size_t i = 0; i < count; ++i)
+                all += word;
+        return all;
+    }
+
+    Pockets m_pockets{m_server};
+};
+
+class Listener : public CtlInstance
+{
+public:
+    void Hear(const LeaveWanted& in) { s_heard += in.isWanted ? "leave " : "stay "; }
+
+    static inline std::string s_heard;
+};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>};
+constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+TEST_F(GmViewTest, OnePressOneDeed)
+{
+    enum With
+    {
+        NOTHING,
+        NO_ACTIONS = 1,     // preferences
+        NO_WALKING = 2,
+        ONLY_CHOOSES = 4,     // a key that is held
+        TWICE = 8,
+        BY_KEY = 16,     // after a click
+        RIGHT = 32,
+        DEAD = 64
+    };
+    constexpr uint32_t ACT = 128, CHOOSE_ONLY = 208, IS_DEAD = 0x10;
+    const struct
+    {
+        AgentId under;
+        int with;
+        AgentId chosen;
+        const char* deeds;
+    } CASES[] = {
+        {FOE, NOTHING, FOE, "attacks "},
+        {FOE, NO_ACTIONS, FOE, ""},
+        {FOE, NO_ACTIONS | TWICE, FOE, "attacks "},
+        {FOE, NO_ACTIONS | BY_KEY, FOE, "attacks "},
+        {FOE, ONLY_CHOOSES, FOE, ""},
+        {FOE, RIGHT, {}, ""},
+        {PERSON, NOTHING, PERSON, ""},
+        {PERSON, TWICE, PERSON, "talks "},
+        {PERSON, BY_KEY, PERSON, "talks "},
+        {{}, NO_WALKING, {}, ""},
+        {{}, ONLY_CHOOSES, {}, ""},
+        {{}, RIGHT, {}, ""},
+        {{}, NOTHING, {}, "goes "},
+        {FOE, DEAD, FOE, ""},
+        {{}, DEAD, {}, ""},
+    };
+    const FrameId view = OpenView();
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        GmCamWheel(frame < 20 ? -1 : frame < 24);     // the distance is the player's, and lasts
+        ShowFrame(0.1f);
+    }
+    for (const auto& [under, with, chosen, deeds] : CASES)
+    {
+        SCOPED_TRACE(std::to_string(IdNumber(under)) + " with " + std::to_string(with));
+        PrSetFlag(PR_FLAG_MOUSE_ACTION, !(with & NO_ACTIONS));
+        PrSetFlag(PR_FLAG_MOUSE_WALK, !(with & NO_WALKING));
+        if (with & DEAD)
+        {
+            m_server.Say(In::AgentStateFlags{.agent = OWN, .flags = IS_DEAD});
+            ShowFrame(0.1f);
+        }
+        if (with & ONLY_CHOOSES)
+            FrSendMessage(view, FrKeyDownMsg{{CHOOSE_ONLY}});
+        AvSelectSetTarget({});
+        GameServer::ForgetSent();
+
+        MoveTo(under);
+        m_user.Click(with & RIGHT ? OsMouseButton::RIGHT : OsMouseButton::LEFT);
+        if (with & TWICE)
+        {
+            m_user.Press(OsMouseButton::LEFT, true);
+            m_user.Release();
+        }
+        if (with & BY_KEY)
+            FrSendMessage(view, FrKeyDownMsg{{ACT}});
+        EXPECT_EQ(AvSelectGetTarget(), chosen);
+        EXPECT_EQ(Deeds(), deeds);
+        FrSendMessage(view, FrKeyUpMsg{{CHOOSE_ONLY}});
+    }
+}
+
+TEST_F(GmViewTest, BeginsWithWhatIsThere)
+{
+    const auto say = [&](uint32_t id, TextId text)
+    {
+        In::Hint hint{.hint = id, .seconds = 60};
+        hint.text = static_cast<const char16_t*>(CodedText(text));
+        m_server.Say(hint);
+    };
+    say(1, TEXT_ONE_CLICK_IS_ENOUGH);
+    say(2, TEXT_CANCEL);
+    m_server.Say(In::HintRemove{.hint = 2});
+    CtWhisperPartnerAdd(u"Mira");
+    const auto isOffered = []
+    {
+        const std::vector<char16_t> names = CtNameListCopy();
+        return std::u16string(names.begin(), names.end()).find(u"Mira") != std::u16string::npos;
+    };
+    EXPECT_FALSE(isOffered());
+
+    for (const bool isFirst : {true, false})
+    {
+        const FrameId view = OpenView();
+        for (int frame = 0; frame < 20; ++frame)
+        {
+            ShowFrame(0.1f);
+            Settle();
+        }
+        const std::string hints = Read(GmViewFind(GmChild::HINT));
+        EXPECT_EQ(hints.empty(), !isFirst) << hints;
+        EXPECT_EQ(hints.find("Cancel"), std::string::npos);
+        EXPECT_TRUE(isOffered()) << "as a name that the chat completes";
+        FrDestroy(view);
+    }
+}
+
+// Also on the second map, where the camera begins anew.
+TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
+{
+    constexpr GmCamRequest WAYS[] = {GmCamRequest::COUNT,    GmCamRequest::WALKING, GmCamRequest::AUTO_WALK,
+                                     GmCamRequest::PAIR,     GmCamRequest::ORBIT,   GmCamRequest::FREE_FLIGHT,
+                                     GmCamRequest::OBSERVER, GmCamRequest::DIRECTOR};
+    for (const GmCamRequest way : WAYS)
+    {
+        const FrameId view = OpenView();
+        if (way != GmCamRequest::COUNT)     // else it follows
+            GmCamSetRequest(way, true);
+        for (int frame = 0; frame < 5; ++frame)
+        {
+            const GmCamView& seen = GmCamUpdate(0.1f);
+            const float distance = std::sqrt(Vec3LengthSquared(seen.target - seen.eye));
+            EXPECT_TRUE(distance > 10 && distance < 3000) << distance << " in way " << uint32_t(way);
+        }
+        FrDestroy(view);
+    }
+}
+
+// As long as one runs, keys do nothing.
+TEST_F(GmViewTest, ASceneEndsAlsoForWhoeverLooksElsewhere)
+{
+    OpenView();
+    for (const GmCamRequest way : {GmCamRequest::CINEMATIC, GmCamRequest::FREE_FLIGHT, GmCamRequest::OBSERVER})
+    {
+        GmCamSetRequest(way, true);
+        m_server.Say(In::CinematicStartEmpty{});
+        m_server.Say(In::CinematicMayEnd{});
+        EXPECT_TRUE(CiCliIsRunning());
+        ShowFrame(0.1f);
+        EXPECT_FALSE(CiCliIsRunning()) << "way " << uint32_t(way);
+        GmCamSetRequest(way, false);
+    }
+}
+
+// An effect may lie on somebody twice.
+TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
+{
+    constexpr SkillId HIGH{2504};
+    OpenView();
+    const auto heightAfter = [&](const auto& message)
+    {
+        m_server.Say(message);
+        for (int frame = 0; frame < 40; ++frame)
+            ShowFrame(0.1f);
+        return GmCamUpdate(0.1f).target.z;
+    };
+    const float usual = heightAfter(In::BuffTargetAdd{.target = OWN, .skill = SkillId{1}, .buff = BuffId{1}});
+    const float high = heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{2}});
+    EXPECT_GT(std::abs(high - usual), 50);
+    EXPECT_NEAR(heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{3}}), high, 1);
+    EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{2}}), high, 1);
+    EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{3}}), usual, 1);
+}
+
+// Through its own eyes nobody sees itself, but from above.
+TEST_F(GmViewTest, WhoeverIsLookedAtFromAboveIsSeen)
+{
+    OpenView();
+    const auto after = [&](int32_t steps)
+    {
+        for (int frame = 0; frame < 30; ++frame)
+        {
+            GmCamWheel(steps);
+            ShowFrame(0.1f);
+        }
+        return AvManagerFindView(OWN)->opacityLevel;
+    };
+    EXPECT_EQ(after(1), 0);
+    m_server.Say(In::BuffTargetAdd{.target = OWN, .skill = SkillId{2504}, .buff = BuffId{2}});
+    EXPECT_EQ(after(0), 255);
+    after(-1);     // what the player chose lasts
+}
+
+TEST_F(GmViewTest, InTownsTheWorldTakesSkillsOffTheirBar)
+{
+    constexpr uint32_t SLOT = 2;
+    constexpr struct
+    {
+        InstanceKind kind;
+        uint32_t slot;
+        uint32_t answer;
+    } CASES[] = {{InstanceKind::TOWN, SLOT, GM_DRAG_TAKEN},
+                 {InstanceKind::TOWN, GmDragSkill::NO_SLOT, GM_DRAG_REFUSED},
+                 {InstanceKind::FIELD, SLOT, GM_DRAG_REFUSED}};
+    const FrameId view = OpenView();
+    for (const auto& c : CASES)
+    {
+        m_server.Enter(c.kind);
+        GmDragSkill dragged = {SkillId{1}, OWN, c.slot};
+        const FrDrag drag = {{&FR_TYPE<GmDragSkill>, &dragged}};
+        EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, c.answer) << uint32_t(c.kind) << " " << c.slot;
+    }
+}
+
+TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
+{
+    constexpr PartyId OWN_PARTY{5}, OTHERS{6};
+    constexpr PlayerId MIRA{2}, ODO{3}, TAM{4};
+    OpenView();
+    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira"});
+    m_server.Say(In::PlayerDefine{.player = ODO, .name = u"Odo"});
+    for (const auto& [party, player] : {std::pair{OWN_PARTY, PLAYER}, {OTHERS, TAM}})
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = player, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+    }
+    m_server.Say(In::PartyOwn{.party = OWN_PARTY});
+    m_server.Say(In::PartyPlayerAdd{.party = OWN_PARTY, .player = MIRA, .bits = 1});
+    m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
+    EXPECT_TRUE(FriendListFind(u"Mira"));
+    EXPECT_FALSE(FriendListFind(u"Odo"));
+}
+
+// Servers name any.
+TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
+{
+    OpenView();
+    PostProcEnable();
+    ASSERT_TRUE(PostProcIsEnabled());
+    for (const uint32_t preset : {8u, 9u, ~0u})
+        m_server.Say(In::ScreenEffect{.strength = 5, .preset = preset});
+    ShowFrame(0.1f);
+    PostProcDisable();
+}
+
+// Each map has a view of its own.
+TEST_F(GmViewTest, ManyViewsLeaveNothingBehind)
+{
+    constexpr int SETTLED = 5, VIEWS = 15;
+    constexpr size_t MOST_KEPT = 128 << 10;     // ids of frames rest before they come again
+    m_device.layer.keepsPackets = false;
+    const auto countFrames = [](const auto& count, FrameId frame) -> size_t
+    {
+        size_t frames = 1;
+        for (const FrameId child : FrGetChildren(frame))
+            frames += count(count, child);
+        return frames;
+    };
+    const size_t without = countFrames(countFrames, FR_ROOT);
+    size_t usual = 0, memory = 0;
+    for (int i = 0; i < VIEWS; ++i)
+    {
+        const FrameId view = OpenView();
+        for (const GmWindow window : {GmWindow::MAP, GmWindow::QUEST, GmWindow::GUILD, GmWindow::PARTY_SEARCH})
+            GmWindowOpen(window);
+        for (int frame = 0; frame < 5; ++frame)
+            ShowFrame(0.1f);
+        const size_t frames = countFrames(countFrames, view);
+        FrDestroy(view);
+        EXPECT_EQ(countFrames(countFrames, FR_ROOT), without);
+        if (i < SETTLED)
+        {
+            usual = frames;
+            memory = AllocatedBytes();
+        }
+        EXPECT_EQ(frames, usual) << "view " << i;
+    }
+    EXPECT_GT(usual, 100u);
+    EXPECT_LE(AllocatedBytes(), memory + MOST_KEPT);
+}
+
+TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
+{
+    const ItemId shield = m_pockets.Add({.type = 24});
+    OpenView();
+    GameServer::ForgetSent();
+    GamePost(EquipWanted{shield, OWN});
+    EXPECT_EQ(GameServer::Sent<Out::ItemEquip>().item, shield);
+    EXPECT_EQ(GameServer::CountSent<Out::ItemDestroy>(), 0u);
+}
+
+// The way to the next map is one from which nobody may be called back.
+TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
+{
+    FrCreate(m_window, {.proc = &LISTENER});
+    const FrameId view = OpenView();
+    Listener::s_heard.clear();
+    GameServer::ForgetSent();
+    FrDestroy(view);
+    EXPECT_EQ(Listener::s_heard, "stay ");
+    EXPECT_EQ(GameServer::CountSent<Out::Leave>(), 0u);
+}

@@ -1,0 +1,63 @@
+// What lies over the world stands as well after the interface has grown as on the next map.
+#include "Client/Chat/CtChat.h"
+#include "GameControls/GameFixture.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/View/GmView.h"
+#include "Ui/Game/View/GmWindowTable.h"
+
+class InterfaceSizeTest : public GameWindowTest
+{
+protected:
+    InterfaceSizeTest()
+    {
+        CtChatInit();
+        GmContextCreate();
+        FrFontDefineTables();
+        FrSetFontTable(LANGUAGE_ENGLISH, 0);
+    }
+    ~InterfaceSizeTest() override
+    {
+        FrSetTextSize(0);
+        FrDestroyChildren(FR_ROOT);
+        GmContextDestroy();
+        CtChatExit();
+    }
+    static void Create()
+    {
+        FrDestroyChildren(FR_ROOT);
+        FrCreate(FR_ROOT, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{}});
+        Settle();
+    }
+    static std::vector<Rect> Places()
+    {
+        std::vector<Rect> places;
+        for (const GmHudRow& row : GmHudGetRows())
+        {
+            const FrMetrics found = FrGetMetrics(GmViewFind(row.child));
+            places.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
+        }
+        return places;
+    }
+};
+
+TEST_F(InterfaceSizeTest, AllStandsAsOnTheNextMap)
+{
+    constexpr ImgSize WINDOW = {1024, 768};
+    m_server.Enter(InstanceKind::FIELD);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    FrSetScreenSize(WINDOW);
+    FrRectResetAll();
+    Create();
+    for (const int32_t step : {2, 0, 1, -1})
+    {
+        FrSetTextSize(step);
+        FrSetScreenSize(WINDOW);
+        FrRectResetAll();
+        Settle();
+        const std::vector<Rect> before = Places();
+        Create();
+        const std::vector<Rect> after = Places();
+        for (size_t i = 0; i < after.size(); ++i)
+            EXPECT_EQ(before[i], after[i]) << "part " << i << " at the size " << step;
+    }
+}
