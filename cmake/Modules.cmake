@@ -28,9 +28,19 @@ function(ky_module name)
     set_property(GLOBAL PROPERTY KY_TESTED_WITH_${name} "${arg_TESTED_WITH}")
 endfunction()
 
-# Writes down which modules there are, with their folders and what they may call.
+# The folders inside of a module's folder, in lines from the lowest one up, for tools/check-modules.
+function(ky_folders folder)
+    foreach(line IN LISTS ARGN)
+        string(APPEND text "FOLDERS ${folder} ${line}\n")
+    endforeach()
+    set_property(GLOBAL APPEND_STRING PROPERTY KY_FOLDER_LIST "${text}")
+endfunction()
+
+# Writes down which modules there are, with their folders and what they may call, and then the order of these folders.
 function(ky_write_modules file)
-    get_property(list GLOBAL PROPERTY KY_MODULE_LIST)
+    get_property(modules GLOBAL PROPERTY KY_MODULE_LIST)
+    get_property(folders GLOBAL PROPERTY KY_FOLDER_LIST)
+    set(list "${modules}${folders}")
     file(WRITE ${file} "${list}")
 endfunction()
 

@@ -31,6 +31,26 @@ function(ky_header name script)
     set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${out})
 endfunction()
 
+# Text/TextNames.h has the names of all texts. The sources of each folder that includes it find one of their own before it,
+# with only those texts that the folder says: a new text compiles no others.
+function(ky_texts script texts)
+    set(command ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/${script})
+    set(out ${CMAKE_BINARY_DIR}/generated/Text)
+    execute_process(COMMAND ${command} ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folders COMMAND_ERROR_IS_FATAL ANY)
+    set(headers ${out}/TextNames.h)
+    foreach(folder IN LISTS folders)
+        file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+        file(GLOB own CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h)
+        set_source_files_properties(${sources} PROPERTIES INCLUDE_DIRECTORIES ${out}/${folder})
+        list(APPEND headers ${out}/${folder}/Text/TextNames.h)
+        list(APPEND read ${sources} ${own})
+    endforeach()
+    set(texts ${CMAKE_SOURCE_DIR}/${texts})
+    add_custom_command(OUTPUT ${headers} COMMAND ${command} ${texts} ${out}/TextNames.h ${CMAKE_SOURCE_DIR} ${folders}
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} COMMENT "Making Text/TextNames.h" VERBATIM)
+    set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${headers})
+endfunction()
+
 # Makes all programs and modules wait for these headers. Comes last.
 function(ky_headers_first)
     get_property(headers GLOBAL PROPERTY KY_HEADERS)

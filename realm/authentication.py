@@ -10,17 +10,17 @@ import zlib
 import ciphers
 import wire
 from connection import MessageConnection, answers
+from shared import read_table
 from world import CREATION, Account, Character, Ticket
+from words import FriendKind, FriendStatus
 
 DONE = 0
 IMPOSSIBLE = 3
 WRONG_PASSWORD = 11
 SUSPENDED = 45
 NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
-OFFLINE, ONLINE = 0, 1
-NOBODY, IGNORED = 0, 2              # kinds of friends
 
-AGREEMENTS = (17, 1, 23, 10)        # the versions by region, as data/tables/Eula.txt has them
+AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
@@ -30,13 +30,14 @@ NO_BLOCK = bytes(16)
 TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
-NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
+NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion'}
 
 
 class AuthenticationConnection(MessageConnection):
     NAME = 'authentication'
     PREAMBLE = 16
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
+    language = 0                    # English, unless the client says otherwise
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -52,11 +53,11 @@ class AuthenticationConnection(MessageConnection):
         self.account, self.character = account, character
         account.played = character.name if character else account.played
         self.realm.world.clients.append(self)
-        self.tell_status(ONLINE)
+        self.tell_status(FriendStatus.ONLINE)
 
     def leave(self):
         if self in self.realm.world.clients:
-            self.tell_status(OFFLINE)
+            self.tell_status(FriendStatus.OFFLINE)
             self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None
 
@@ -138,7 +139,7 @@ class AuthenticationConnection(MessageConnection):
         for friend, kind in account.friends.items():
             other = self.realm.world.find_client(friend)
             self.send('AuthFriend', 0, kind, friend)
-            self.send('AuthNamesNotice', other.status if other else OFFLINE, friend, friend)
+            self.send('AuthNamesNotice', other.status if other else FriendStatus.OFFLINE, friend, friend)
         self.log(f'{name} is logged in')
 
     @answers('AuthLoginTyped')
@@ -225,6 +226,8 @@ class AuthenticationConnection(MessageConnection):
         if not character:
             return self.done(request, IMPOSSIBLE)
         self.realm.world.delete(self.account, character)
+        if character is self.character:
+            self.character = None
         self.done(request)
 
     @answers('AuthCharacterData')
@@ -260,12 +263,16 @@ class AuthenticationConnection(MessageConnection):
         """To whoever stands before the first comma, behind the channel's character."""
         name, _, words = text[1:].partition(',')
         other = self.realm.world.find_client(name)
-        if not self.character or not other or other.status == OFFLINE:
+        if not self.character or not other or other.status == FriendStatus.OFFLINE:
             self.send('AuthTextsNotice', NOT_ONLINE, 0, name, '')
-        elif other.account.friends.get(self.character.name) == IGNORED:
+        elif other.account.friends.get(self.character.name) == FriendKind.IGNORED:
             self.send('AuthTextsNotice', IGNORES_YOU, 0, name, '')
         else:
             other.hear(self.character.name, words)
+
+    @answers('AuthLanguage')
+    async def set_language(self, language):
+        self.language = language
 
     @answers('AuthPlayerStatus')
     async def set_status(self, status):
@@ -278,14 +285,14 @@ class AuthenticationConnection(MessageConnection):
         character = world.find_character(name)
         if not character:
             return self.done(request, NO_SUCH_CHARACTER)
-        if kind == NOBODY:
+        if kind == FriendKind.NONE:
             self.account.friends.pop(character.name, None)
         else:
             self.account.friends[character.name] = kind
         self.send('AuthFriend', request, kind, character.name)
-        if kind != NOBODY:
+        if kind != FriendKind.NONE:
             other = world.find_client(name)
-            self.send('AuthNamesNotice', other.status if other else OFFLINE, character.name, character.name)
+            self.send('AuthNamesNotice', other.status if other else FriendStatus.OFFLINE, character.name, character.name)
         self.done(request)
 
     @answers('AuthFriendNames')

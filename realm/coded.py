@@ -1,16 +1,25 @@
 """Coded strings: texts as they travel, the same in every language: an entry of data/texts with its parameters."""
 
 import re
-from pathlib import Path
+
+from shared import TEXTS, read_texts
 
 END = '\x01'                 # of a parameter that is a text
 FIRST_VALUE, VALUES = 0x100, 0x7F00
 MORE = 0x8000                # of all digits but the last
 NUMBER, PLAIN, CODED = 0x101, 0x107, 0x10A     # the first parameter of each kind
 ANY_TEXT = 8                 # the entry that is its parameter
-# What the realm's own people say, and what things there are called. Players read it in their language.
-KNOWN = {words: int(entry) for entry, words in re.findall(
-    r'^(452[1-9]\d)\t(.+)$', (Path(__file__).parents[1] / 'data/texts/en.txt').read_text('utf-8'), re.MULTILINE)}
+LANGUAGES = 'en', 'ko', 'fr', 'de', 'it', 'es', 'zh-Hant', 'zh-Hans', 'ja', 'pl', 'ru'    # by the numbers of clients
+
+
+def without_tags(words):
+    """As a single thing is called, without what only a sentence around it asks for."""
+    return re.sub(r'\[[^]]*\]', '', words)
+
+
+# What the realm's own people say, what they and things there are called, and heroes. Players read it in their language.
+KNOWN = {without_tags(words): entry for entry, words in TEXTS.items()
+         if 45210 <= entry < 45400 or 16420 <= entry < 16508}
 
 
 class Coded(str):
@@ -47,3 +56,9 @@ def say(words):
 def plain(words):
     """Any words, in no language's texts."""
     return text(ANY_TEXT, words)
+
+
+def translate(language, entry, words):
+    """What only travels as plain text: an entry with the words in it, in the language of who reads it."""
+    said = read_texts(LANGUAGES[language] if language < len(LANGUAGES) else 'en').get(entry) or TEXTS[entry]
+    return said.replace('%str1%', words)

@@ -2,6 +2,7 @@
 
 import asyncio
 
+import coded
 from connection import carry_out
 from game_guild import Guilds
 from game_items import Items
@@ -17,6 +18,7 @@ from world import Account, Character, Ticket
 THINKS = 0.5                # seconds until a companion answers
 FOLLOWS, BESIDE = 250.0, 100.0
 WAITS = 60_000              # milliseconds, for those with whom it came to another map
+ECHO = 45301                # of data/texts
 
 
 class Companion(Items, Talk, Searches, Trades, Guilds):
@@ -119,7 +121,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
     async def answer(self, sender, words):
         if client := self.realm.world.find_client(sender):
-            client.hear(self.name, f'You said: {words}')
+            client.hear(self.name, coded.translate(client.language, ECHO, words))
 
 
 class Follower(Player):

@@ -19,13 +19,15 @@ from game_looks import LASTING, Looks
 from game_map import Maps
 from game_match import Matches
 from game_quests import Quests
-from game_skills import TIMES, Skills
+from game_skills import Skills, find_costs
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import CHEST, FORWARD, LEVEL
+from place import FORWARD
+from shared import read_table
 from world import CREATION, Ticket
+from words import AgentEventKind as Event, AgentType
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -43,14 +45,6 @@ OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 FIRST_ICON = 440000         # of skills, by their rows
 
 
-def read_manifest(row):
-    """A list of data/tables/Manifest.txt: ids and ranges of them."""
-    text = (Path(__file__).parents[1] / 'data/tables/Manifest.txt').read_text()
-    listed = re.search(rf'^{row}\s([\d.,\s]*?)(?=^\d\s|\Z)', text, re.M)[1]
-    return {file for first, last in re.findall(r'(\d+)(?:\.\.(\d+))?', listed)
-            for file in range(int(first), int(last or first) + 1)}
-
-
 def pack_rising(ids):
     """As the client reads them: most steps from one to the next take a byte."""
     packed = struct.pack('<HI', len(ids), ids[0])
@@ -60,7 +54,7 @@ def pack_rising(ids):
     return packed
 
 
-GAME_FILES = read_manifest(1)
+GAME_FILES = set(read_table('Manifest')[1].files)
 
 
 class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
@@ -143,14 +137,13 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     def show_interface(self):
         """What the windows of the game show of the character."""
-        most_health = 42
         agent = self.agent.id
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', LEVEL, agent, self.ticket.character.level)
-        self.send('AgentEvent', most_health, agent, HEALTH)
+        self.send('AgentEvent', Event.LEVEL, agent, self.ticket.character.level)
+        self.send('AgentEvent', Event.MOST_HEALTH, agent, HEALTH)
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
@@ -326,7 +319,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         except asyncio.CancelledError:
             self.send('SkillPendingRemove', agent.id, skill, copy)
             raise
-        seconds, rests, energy, adrenaline = TIMES[skill]
+        seconds, rests, energy, adrenaline = find_costs(skill)
         if not agent.spend(energy):
             self.send('SkillPendingRemove', agent.id, skill, copy)
             return self.tell_why_not(NO_ENERGY)
@@ -366,7 +359,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.start(self.go_and_open(self.find(agent)))
 
     async def go_and_open(self, chest):
-        expect(chest and chest.kind == CHEST, 'no chest stands there')
+        expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
         if gold := self.place.open(chest):

@@ -2,19 +2,20 @@
 
 import re
 import struct
-from pathlib import Path
+from collections import defaultdict
 
 from connection import answers, expect
 from game_looks import HIGHEST_LEVEL
-from game_skills import LESSONS, NEED_A_BEAST, PROFESSION_SKILLS
-from inventory import EQUIPMENT, TYPES, Item, armour
+from game_skills import ANIMAL, LESSONS, PROFESSION_SKILLS, SKILLS
+from inventory import Item, armour
 from person import Person
+from shared import read_table
 from world import Character, Ticket
+from words import ContainerKind
 
-OUTFITS = {(int(body_set), int(profession)): (range(int(first), int(first) + int(last) + 1), int(color))
-           for body_set, profession, last, first, color in re.findall(
-               r'^(\d+):(\d+):0\.\.(\d+) +(\d+)\+ +(\d+)',
-               (Path(__file__).parents[1] / 'data/tables/Outfit.txt').read_text(), re.MULTILINE)}
+OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
+for row in read_table('Outfit').values():
+    OUTFITS[row.place[:2]].append(row)
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
 IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
@@ -38,7 +39,7 @@ class Creation(Person):
         self.send('ChapterMasks', 255, 255, 255, 255)
         self.send('PlayerJoin', PLAYER, AGENT, 0, 0, 0, 0, '')
         self.send('InventoryCreate', AGENT, 0)
-        self.send('ContainerAdd', AGENT, EQUIPMENT, 0, CONTAINER, SLOTS, 0)
+        self.send('ContainerAdd', AGENT, ContainerKind.EQUIPMENT, 0, CONTAINER, SLOTS, 0)
         self.send('CreationOpen')
 
     @answers('CreationReady')
@@ -50,12 +51,13 @@ class Creation(Person):
         """Characters that are for matches only have chapter 0, and all professions."""
         outfits = [outfit for (body_set, wearer), outfit in OUTFITS.items()
                    if wearer == profession and chapter in (0, body_set + 1)]
-        models, color = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
+        outfit = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
         self.chapter, self.profession = chapter, profession
         self.send('ProfessionSet', AGENT, profession, 0, 0)
         for item in self.pieces.values():
             self.send('ItemReplace', 0, item.id)
-        self.pieces = {TYPES[kind.type][0]: Item(kind, color=color) for kind in map(armour, models)}
+        pieces = [Item(armour(piece.model), color=piece.color) for piece in outfit]
+        self.pieces = {item.kind.body_slot: item for item in pieces}
         for slot, item in self.pieces.items():
             self.send(*item.description)
             self.send('ItemPlace', AGENT, item.id, CONTAINER, slot)
@@ -79,7 +81,7 @@ class Creation(Person):
         if not re.fullmatch(r"\w[\w ']+\w", name):
             return self.send('CreationRefused', NOT_ALLOWED)
         first = PROFESSION_SKILLS * self.profession
-        own = [skill for skill in range(first, first + LESSONS) if skill not in NEED_A_BEAST]
+        own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != ANIMAL]
         character = Character(              # those for matches have all levels
             name, world.find_home(self.chapter).id, self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],

@@ -1,20 +1,15 @@
 """Equipment for matches: characters that are for these only make it from what their account has unlocked."""
 
-import re
-from dataclasses import dataclass
-from pathlib import Path
+from dataclasses import dataclass, replace
 
+from coded import without_tags
 from connection import answers, expect
 from game_items import Items
-from inventory import NOWHERE, Item, Kind
+from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
+from shared import TEXTS, read_table
 
-TABLES = Path(__file__).parents[1] / 'data/tables'
 ROW = 630                   # a modifier
 MOST = 7                    # pieces in a summary
-
-
-def read_words(text):
-    return tuple(int(word, 0) for word in text.split(','))
 
 
 @dataclass(frozen=True)
@@ -27,12 +22,16 @@ class MatchKind(Kind):
     def modifiers(self):
         return [ROW << 20 | self.row, *self.words]
 
+    def improve(self, unlocks):
+        return replace(self, improved=tuple(unlocks),
+                       flags=self.flags | sum(UNLOCKS[unlock].flags & UPGRADE_FLAGS for unlock in unlocks),
+                       words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
 
-ITEMS = {int(row): MatchKind(name, int(file), int(type), flags=int(flags, 0), row=int(row), words=read_words(words))
-         for row, file, type, flags, words, name in re.findall(
-             r'^(\d+) +(\d+) +\d+ +(\d+) +\d+ +\d+ +(0x\w+) +(\S+) +# (.+)$', (TABLES / 'PvpItem.txt').read_text(), re.MULTILINE)}
-UNLOCKS = {int(row): (int(flags, 0), read_words(words)) for row, flags, words in re.findall(
-    r'^(\d+) +1 +\d+ +\d+ +(0x\w+) +(\S+)', (TABLES / 'PvpUnlock.txt').read_text(), re.MULTILINE)}
+
+ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
+                           words=tuple(row.modifiers))
+         for number, row in read_table('PvpItem').items() if row.valid and row.name}
+UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
 
 
 class Equipment(Items):
@@ -56,11 +55,7 @@ class Equipment(Items):
         """What was worn there before is gone, when it was made so, too."""
         expect(agent == self.agent.id and self.ticket.character.chapter == 0, f'{self.name} is not for matches only')
         expect(row in ITEMS and all(unlock in UNLOCKS for unlock in improved), f'nobody makes item {row} so')
-        kind = ITEMS[row]
-        made = MatchKind(kind.name, kind.file, kind.type, row=row, improved=tuple(improved),
-                         flags=kind.flags | sum(UNLOCKS[unlock][0] & 0x4110000 for unlock in improved),
-                         words=sum((UNLOCKS[unlock][1] for unlock in improved), kind.words))
-        item = Item(made, color=color)
+        item = Item(ITEMS[row].improve(improved), color=color)
         former = self.inventory.equipment.slots[slot] if slot < NOWHERE else None
         self.inventory.receive(item)
         if slot < NOWHERE:

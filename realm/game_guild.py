@@ -2,14 +2,12 @@
 
 from connection import Refused, answers, command, expect
 from person import Person
-from place import GUILD
 from world import Guild
+from words import AgentEventKind as Event, GuildInvitationKind
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
 HAS_EMBLEM, HAS_HALL = 20, 40
 IS_HOST = 2                 # of the flags: one is in its hall
-NEW_CAPE = 31               # of the same guild: an event of agents
-ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild, or alone
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
@@ -100,13 +98,13 @@ class Guilds(Person):
         self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
 
-    def cape(self, event=GUILD):
+    def cape(self, event=Event.GUILD):
         """The messages that show it: who sees it may not have heard of the guild."""
         if not (guild := self.guild):
             return [('AgentEvent', event, self.agent.id, 0)]
         return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number)]
 
-    def wear_cape(self, event=GUILD):
+    def wear_cape(self, event=Event.GUILD):
         self.place.tell(*self.cape(event))
 
     def may_leave(self, guild):
@@ -187,38 +185,38 @@ class Guilds(Person):
 
     @answers('GuildInvite')
     async def invite_into_guild(self, transaction, name, category):
-        if category == ALLIANCE:
+        if category == GuildInvitationKind.ALLIANCE:
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
-        if category != PERSON or not guest or guest.guild or guest.name in guild.invited:
+        if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
             self.fail(transaction, CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
-        guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, PERSON)
+        guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.MEMBER)
         return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
     async def take_back_guild_invitation(self, transaction, category, name):
         guild = self.check_rank(OFFICER, transaction)
-        if category == ALLIANCE:
+        if category == GuildInvitationKind.ALLIANCE:
             return self.end_asking(guild, next((other for other in guild.asked if other.name.lower() == name.lower()), None),
                                    transaction)
         if not guild.invited.pop(name, None):
             self.fail(transaction, GONE, f'{name} is not invited')
         if guest := self.realm.world.find_player(name):
-            guest.send('GuildInvitationRemove', guild.guid, PERSON)
+            guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
         return self.send('GuildResult', transaction, 0)
 
     def end_guild_invitation(self, transaction, guid):
         guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
         if not guild or not guild.invited.pop(self.name, None):
             self.fail(transaction, GONE, 'no such guild has invited')
-        self.send('GuildInvitationRemove', guid, PERSON)
+        self.send('GuildInvitationRemove', guid, GuildInvitationKind.MEMBER)
         return guild
 
     @answers('GuildInvitationAccept')
     async def accept_guild_invitation(self, transaction, guid, category):
-        if category == ALLIANCE:
+        if category == GuildInvitationKind.ALLIANCE:
             return self.join_allies(self.find_asking(transaction, guid), transaction)
         if self.guild:
             self.fail(transaction, CANNOT, 'one can only be in one guild')
@@ -227,7 +225,7 @@ class Guilds(Person):
 
     @answers('GuildInvitationDecline')
     async def decline_guild_invitation(self, transaction, guid, category):
-        if category == ALLIANCE:
+        if category == GuildInvitationKind.ALLIANCE:
             return self.end_asking(self.find_asking(transaction, guid), self.guild, transaction)
         self.end_guild_invitation(transaction, guid)
         return self.send('GuildResult', transaction, 0)
@@ -252,7 +250,7 @@ class Guilds(Person):
         if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
             self.fail(transaction, CANNOT, f'{name} can not be an ally')
         guild.asked.append(guest)
-        leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, ALLIANCE)
+        leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.ALLIANCE)
         self.send('GuildResult', transaction, 0)
 
     def find_asking(self, transaction, guid):
@@ -267,7 +265,7 @@ class Guilds(Person):
             self.fail(transaction, GONE, 'that guild is not asked')
         guild.asked.remove(guest)
         if leader := self.find_leader(guest):
-            leader.send('GuildInvitationRemove', guild.guid, ALLIANCE)
+            leader.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.ALLIANCE)
         self.send('GuildResult', transaction, 0)
 
     def join_allies(self, hosts, transaction):
@@ -324,7 +322,7 @@ class Guilds(Person):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')
         for member in self.realm.world.find_members(guild):
-            member.wear_cape(NEW_CAPE)
+            member.wear_cape(Event.NEW_CAPE)
 
     @command('guild')
     def be_invited_into_guild(self, name):
@@ -337,5 +335,5 @@ class Guilds(Person):
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
-        self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, PERSON)
+        self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, GuildInvitationKind.MEMBER)
         return f'{name} invites {self.name} into {guild.name}'

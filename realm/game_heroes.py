@@ -9,7 +9,8 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import HEALTH, SPEED
-from place import CHARACTER, FOE, LEVEL, OWN_SIDE, Agent
+from place import FOE, OWN_SIDE, Agent
+from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
@@ -77,8 +78,8 @@ class Heroes(Looks):
 
     def bring(self, name, model, level, profession=0, hero=None):
         at = self.find_place_beside()
-        agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag, SPEED, 12.0,
-                      HEALTH)
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag,
+                      SPEED, 12.0, HEALTH)
         agent.master = self
         if hero:
             agent.inventory = hero.inventory
@@ -86,7 +87,7 @@ class Heroes(Looks):
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
-        self.send('AgentEvent', LEVEL, agent.id, level)
+        self.send('AgentEvent', Event.LEVEL, agent.id, level)
         self.show_energy(agent)
         return ally
 
@@ -120,6 +121,7 @@ class Heroes(Looks):
         ally.agent.professions = hero.profession, hero.secondary_profession
         self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
         self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
+        self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
         self.party.add_hero(ally)
         self.ticket.character.company.add(hero.id)
@@ -218,8 +220,10 @@ class Heroes(Looks):
     async def toggle_slot(self, agent, slot):
         """Whether the hero uses it by itself."""
         ally = self.find_ally(agent)
-        off = ally.hero.off = ally.hero.off ^ {slot}
-        self.send('SkillSlotToggle', agent, slot, slot in off)
+        expect(ally.hero and slot < 8, f'agent {agent} has no slot {slot}')
+        unused = self.ticket.character.unused
+        unused[ally.hero.id] = unused.get(ally.hero.id, 0) ^ 1 << slot
+        self.send('SkillSlotToggle', agent, slot, unused[ally.hero.id] >> slot & 1)
 
     # ---------------------------------------------------------------------------------------------- commands
 

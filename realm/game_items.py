@@ -4,9 +4,9 @@ import random
 
 import coded
 from connection import answers, command, expect
-from inventory import AUXILIARY, AUXILIARY_POSITION, BOOK, DYE, EQUIPMENT, KINDS, KIT, STORAGE, UPGRADE, Item, Kind
+from inventory import AUXILIARY_POSITION, BOOK, DYE, KINDS, KIT, UPGRADE, Item, Kind
 from person import Person
-from place import ITEM
+from words import AgentType, ContainerKind
 
 STORAGE_FEATURE = 100
 OPENS, SALVAGES, MATERIALS_ONLY, PARTS_ONLY = 7, 2, 3, 6        # kinds of kits
@@ -32,7 +32,7 @@ class Items(Person):
 
     def show_inventory(self):
         self.inventory.enter(self)
-        panes = sum(container.kind == STORAGE for container in self.inventory.containers.values())
+        panes = sum(container.kind == ContainerKind.STORAGE for container in self.inventory.containers.values())
         self.send('AccountFeature', STORAGE_FEATURE, panes, 0)
         self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
@@ -133,7 +133,7 @@ class Items(Person):
     async def take_all(self, container):
         """What waits for the player."""
         waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
-        expect(waiting.kind == AUXILIARY, 'that is no such container')
+        expect(waiting.kind == ContainerKind.AUXILIARY, 'that is no such container')
         for item in waiting.items:
             self.inventory.move_to(item, *self.inventory.find_room())
 
@@ -269,7 +269,7 @@ class Items(Person):
         self.start(self.go_and_take(self.find(agent)))
 
     async def go_and_take(self, agent):
-        expect(agent and agent.kind == ITEM, 'nothing lies there')
+        expect(agent and agent.kind == AgentType.ITEM, 'nothing lies there')
         if not await self.go_to(agent):
             return
         item = agent.item
@@ -296,7 +296,7 @@ class Items(Person):
     def list_items(self):
         """tells what the player owns: id, quantity, and where it lies"""
         items = sorted(self.inventory.items, key=lambda item: item.id)
-        places = ['worn' if item.container.kind == EQUIPMENT else str(item.container.position) for item in items]
+        places = ['worn' if item.container.kind == ContainerKind.EQUIPMENT else str(item.container.position) for item in items]
         return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
 
     @command('salvage')
@@ -314,7 +314,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some loose ones"""
         number = int(number)
-        book = Item(Kind(f'book {number}', 420595, BOOK, book=number, pages=0b1010_1011_0111))
+        book = Item(Kind(f'half of book {number}', 420595, BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in KINDS.values():
             if kind.page >= 0:
@@ -324,7 +324,7 @@ class Items(Person):
     @command('waiting')
     def make_waiting(self):
         """things that wait until the player takes them; they show on the next map"""
-        container = self.inventory.add(AUXILIARY, AUXILIARY_POSITION, 8)
+        container = self.inventory.add(ContainerKind.AUXILIARY, AUXILIARY_POSITION, 8)
         for slot, kind in enumerate(('blade', 'pelt', 'red dye', 'shield')):
             self.inventory.put(Item(KINDS[kind]), container, slot)
         return 'they wait on the next map'

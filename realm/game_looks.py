@@ -2,21 +2,17 @@
 
 import asyncio
 import itertools
-import re
-from pathlib import Path
 
 import coded
 from connection import answers, command, expect
 from person import Person
-from place import NEW_LEVEL
+from shared import read_table
 from world import Hero, count_levels
+from words import AgentEventKind as Event, PointCounter, ServiceKind
 
-TABLES = Path(__file__).parents[1] / 'data/tables'
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
-LASTING = {int(skill): int(seconds) for skill, kind, seconds in re.findall(
-    r'^(\d+) +(?:\S+ +){4}(\d+) +(?:\S+ +){6}(\d+),', (TABLES / 'Skill.txt').read_text(), re.MULTILINE)
-    if int(kind) in (4, 5, 6, 15, 16, 20, 22, 24) and int(seconds)}
-TRACKS = {int(title): int(name) for title, name in re.findall(r'^(\d+) +(\d+)', (TABLES / 'Title.txt').read_text(), re.MULTILINE)}
+LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
+           if row.type in (4, 5, 6, 15, 16, 20, 22, 24) and row.valueA[0]}
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 SHOWS_NEXT = 2
@@ -28,11 +24,9 @@ MOST_FAVOR = 10000
 STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
-APPEARANCE, WEARS, COLOR = 0, 14, 15         # events
-TOURNAMENTS, FEATS, STYLIST, ROSTER = 1, 2, 3, 4       # services, and who has them
-OFFICES = {'herald': TOURNAMENTS, 'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}
+OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
+           'recruiter': ServiceKind.MERCENARIES}
 
-EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
 HIGHEST_LEVEL = 20
 
 
@@ -45,8 +39,8 @@ def clothes(character):
 def look(character):
     """Events that make somebody look like it."""
     pieces = enumerate(clothes(character))
-    return [(APPEARANCE, 0, character.appearance),
-            *(event for slot, (piece, color) in pieces for event in ((WEARS, slot, piece), (COLOR, slot, color)))]
+    return [(Event.APPEARANCE, 0, character.appearance),
+            *(event for slot, (piece, color) in pieces for event in ((Event.WEARS, slot, piece), (Event.COLOR, slot, color)))]
 
 
 def count_reached(title):
@@ -71,14 +65,14 @@ class Looks(Person):
         character = self.ticket.character
         former = count_levels(character.experience)
         character.experience += points
-        self.send('PointCounterAdd', EXPERIENCE_COUNTER, points)
+        self.send('PointCounterAdd', PointCounter.EXPERIENCE, points)
         for _ in range(former, count_levels(character.experience)):
             if character.level < HIGHEST_LEVEL:
                 character.level += 1
-                self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+                self.send('PointCounterAdd', PointCounter.LEVEL, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
-                self.place.tell(('AgentEvent', NEW_LEVEL, self.agent.id, character.level))
+                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
@@ -87,7 +81,7 @@ class Looks(Person):
         for title, (points, ranks) in TITLES.items():
             first, reached = FIRST_TIERS[title], count_reached(title)
             for rank in range(len(ranks)):
-                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(TRACKS[title]))
+                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
             self.send('Title', title, SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
                       first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first, coded.text(NAMED),
                       coded.text(NEXT))
@@ -110,14 +104,14 @@ class Looks(Person):
     @command('feats')
     def open_feats(self, feat_set=1):
         """[SET], opens their board"""
-        self.send('ServiceOpen', self.agent.id, FEATS, int(feat_set))
+        self.send('ServiceOpen', self.agent.id, ServiceKind.FEATS, int(feat_set))
         return 'the board is open'
 
     @answers('FeatsAsk')
     async def list_feats(self, feat_set, category):
         """Whoever has come furthest stands first, with what they own."""
         everybody = [character for account in self.realm.world.accounts for character in account.characters]
-        for position, character in enumerate(sorted(everybody, key=lambda each: -each.level)):
+        for position, character in enumerate(sorted(everybody, key=lambda each: -each.experience)):
             self.send('Feat', feat_set, bool(character.owns), category, position, character.experience,
                       character.name, [(thing,) for thing in character.owns[:8]])
         self.send('FeatsEnd', feat_set, category)
@@ -160,13 +154,13 @@ class Looks(Person):
     @command('stylist')
     def open_stylist(self):
         """opens their window"""
-        self.send('ServiceOpen', self.agent.id, STYLIST, 0)
+        self.send('ServiceOpen', self.agent.id, ServiceKind.STYLIST, 0)
         return 'the stylist is there'
 
     @command('mercenaries')
     def open_mercenaries(self):
         """opens their window"""
-        self.send('ServiceOpen', self.agent.id, ROSTER, 0)
+        self.send('ServiceOpen', self.agent.id, ServiceKind.MERCENARIES, 0)
         return 'the roster is open'
 
     @answers('AppearanceChange')

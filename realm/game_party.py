@@ -6,7 +6,8 @@ import itertools
 import coded
 from connection import Refused, answers, command, expect
 from person import Person
-from place import CHARACTER, OWN_SIDE
+from place import OWN_SIDE
+from words import AgentType
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
@@ -301,7 +302,7 @@ class Parties(Person):
         self.check_leads()
         henchman = expect(self.find(agent), f'there is no agent {agent}')
         follows = henchman.connection or henchman.master or henchman in self.party.henchmen
-        if (henchman.kind, henchman.tag) != (CHARACTER, OWN_SIDE) or follows:
+        if (henchman.kind, henchman.tag) != (AgentType.CHARACTER, OWN_SIDE) or follows:
             self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
             self.refuse_party(TOO_LARGE, 'the party is full')

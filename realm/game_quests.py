@@ -10,13 +10,14 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import Person
 from place import PLANE
+from words import AgentEventKind as Event
 
 LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
 ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
 HOW_TO_FOLLOW = 45296           # of data/texts
-SIGN, NO_SIGN, EXCLAMATION = 11, 12, 0
+EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
@@ -84,9 +85,9 @@ class Quests(Person):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
         signs = {other.id for other in self.place.agents.values() if not other.connection and self.find_news(other)}
         for agent in signs - self.signs:
-            self.send('AgentEvent', SIGN, agent, EXCLAMATION)
+            self.send('AgentEvent', Event.SIGN, agent, EXCLAMATION)
         for agent in self.signs - signs:
-            self.send('AgentEvent', NO_SIGN, agent, 0)
+            self.send('AgentEvent', Event.NO_SIGN, agent, 0)
         if signs != self.signs:
             self.signs = signs
             for quest in self.taken:
@@ -121,7 +122,7 @@ class Quests(Person):
         """False when there is nothing to talk about now."""
         if quest := self.find_news(other):
             if quest.id in self.quests:
-                return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
+                return self.converse(other, quest.done, (HAND_OVER, 'Take the reward', ENDS | quest.id))
             return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
         if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
             return self.converse(other, quest.taken)

@@ -3,29 +3,24 @@
 Clients show a change at once, and number those of ranks; each is confirmed, and followed by how things are.
 """
 
-import re
-from pathlib import Path
-
 from connection import answers, command, expect
 from person import Person
+from shared import read_table
+from words import PointCounter
 
 COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
 MOST_POINTS = 200
 PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
-SKILL_POINTS, EARNED_POINTS = 13, 14        # counters
-# The profession that has each attribute, and whether it does so only as the first one.
-ATTRIBUTES = {int(attribute): (int(profession), is_primary == '1') for attribute, profession, is_primary in re.findall(
-    r'^(\d+) +(\d+) +\d+ +\d+ +([01])', (Path(__file__).parents[1] / 'data/tables/Attrib.txt').read_text(), re.MULTILINE)}
-TABLE = (Path(__file__).parents[1] / 'data/tables/Skill.txt').read_text()
-ENERGY = {11: 15, 12: 25}               # by its number in the table; lower ones stand for themselves
-# How long each skill takes and rests, in seconds, and the energy and adrenaline that it needs.
-TIMES = {int(skill): (float(activation), int(recharge), ENERGY.get(int(energy), int(energy)),
-                      int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
-         for skill, energy, activation, recharge, rest in re.findall(
-             r'^(\d+) +(?:\S+ +){8}(\d+) +([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
-NEED_A_BEAST = {int(skill) for skill in re.findall(r'^(\d+) +(?:\S+ +){4}19 ', TABLE, re.MULTILINE)}      # by their type
+ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
+ANIMAL = 19                             # the type of skills that need a beast
+
+
+def find_costs(skill):
+    """How long it takes and rests, in seconds, and the energy and adrenaline that it needs."""
+    row = SKILLS[skill]
+    return row.activation, row.recharge, read_table('SkillCost')[row.costIndex].value, row.charge
 
 
 def count_points(level):
@@ -78,7 +73,8 @@ class Skills(Person):
         professions = character.profession, character.secondary_profession
         return cost(ranks) <= self.most_points and all(
             attribute in ATTRIBUTES and 0 <= rank <= len(COSTS) and
-            ATTRIBUTES[attribute][0] in professions[:1 if ATTRIBUTES[attribute][1] else 2] for attribute, rank in ranks.items())
+            ATTRIBUTES[attribute].profession in professions[:1 if ATTRIBUTES[attribute].isPrimary else 2]
+            for attribute, rank in ranks.items())
 
     def change_rank(self, attribute, change, difference):
         character, agent = self.ticket.character, self.agent.id
@@ -123,7 +119,7 @@ class Skills(Person):
     def earn_skill_points(self, count):
         character = self.ticket.character
         character.skill_points, character.earned_points = character.skill_points + count, character.earned_points + count
-        for counter in SKILL_POINTS, EARNED_POINTS:
+        for counter in PointCounter.FREE_SKILL_POINTS, PointCounter.SKILL_POINTS:
             self.send('PointCounterAdd', counter, count)
 
     def find_lessons(self, trainer):
@@ -135,7 +131,7 @@ class Skills(Person):
     def take_lesson(self, skill):
         """For a skill point."""
         self.ticket.character.skill_points -= 1
-        self.send('PointCounterAdd', SKILL_POINTS, -1 & 0xFFFFFFFF)
+        self.send('PointCounterAdd', PointCounter.FREE_SKILL_POINTS, -1 & 0xFFFFFFFF)
         self.learn(skill)
 
     def learn(self, skill):

@@ -4,12 +4,12 @@ import coded
 from connection import answers, expect
 from person import Person
 from place import GESTURES
+from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE = '"', '/'
-CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
-REFUSALS, GAME, WHISPERS = 7, 10, 14
+CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
 
 
@@ -26,7 +26,7 @@ class Talk(Person):
             answer = self.obey(command)
             self.log(answer)
             for line in answer.splitlines():
-                self.tell(GAME, coded.plain(line))
+                self.tell(ChatChannel.GAME, coded.plain(line))
         elif channel == GESTURE:
             if words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
@@ -34,7 +34,7 @@ class Talk(Person):
                 self.place.gesture(self.agent, words)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
-            self.tell(WHISPERS, coded.text(WHISPERED, *words.split(',', 1)))
+            self.tell(ChatChannel.WHISPER, coded.text(WHISPERED, *words.split(',', 1)))
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
             self.log(f'{self.name} says "{words}"')
@@ -42,7 +42,7 @@ class Talk(Person):
 
     def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
-        self.tell(REFUSALS, coded.text(text, *parameters))
+        self.tell(ChatChannel.ERROR, coded.text(text, *parameters))
 
     def notify(self, text, *parameters):
         """News of the player's own."""

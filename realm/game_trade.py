@@ -1,18 +1,16 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
-import re
-from pathlib import Path
 
 import coded
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
 from game_quests import Quests
-from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, WORN_BAG, Item
+from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
-
-DONE, REFUSED, ENDED = 0, 1, 2
+from shared import read_table
+from words import ContainerKind, DealKind, ServiceKind, TradeResult
 
 
 class Offer:
@@ -47,7 +45,7 @@ class Trade:
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
             expect(inventory.gold - own.gold + other.gold <= MOST_GOLD, f'{own.player.name} would have too much gold')
-            leaving = sum(item.container.kind == WORN_BAG and quantity == item.quantity
+            leaving = sum(item.container.kind == ContainerKind.BAG and quantity == item.quantity
                           for item, quantity in own.items.items())
             expect(inventory.room + leaving >= len(other.items), f'the bags of {own.player.name} are too full')
         given = [[own.player.inventory.give(item, quantity) for item, quantity in own.items.items()] for own in self.offers]
@@ -62,7 +60,7 @@ class Trades(Person):
     asked = None            # with whom one has asked to trade
 
     def answer_trade(self, is_done):
-        self.send('TradeResult', DONE if is_done else REFUSED)
+        self.send('TradeResult', TradeResult.DONE if is_done else TradeResult.REFUSED)
 
     def get_offers(self):
         return expect(self.trade, 'nobody trades').offers_of(self)
@@ -80,7 +78,7 @@ class Trades(Person):
     async def confirm_trade(self, number):
         other = next((person for person in self.place.people if person.number == number), None)
         if not other or other.asked is not self or other.trade:
-            self.send('TradeResult', ENDED)
+            self.send('TradeResult', TradeResult.ENDED)
             expect(False, f'player {number} has not asked')
         other.asked = None
         Trade(self, other)
@@ -92,7 +90,7 @@ class Trades(Person):
 
     def end_trade(self):
         if self.trade:
-            self.trade.end('TradeResult', ENDED)
+            self.trade.end('TradeResult', TradeResult.ENDED)
 
     @answers('TradeOfferItem')
     async def offer_item(self, id, quantity):
@@ -163,18 +161,15 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
 CANNOT_LEARN = 0x80000000   # of a skill in the list
 NO_SKILL_POINTS = 45300     # a text
-TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
+TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
+          'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
-CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(int, counts.split(',')))))
-           for row, gold, materials, counts in re.findall(
-               r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
-               (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
+CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
-STORAGE, OPEN = 0, 3
+OPEN = 3
 
 
 class Merchants(Quests):
@@ -201,7 +196,7 @@ class Merchants(Quests):
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
-            self.send('ServiceOpen', 0, STORAGE, OPEN)
+            self.send('ServiceOpen', 0, ServiceKind.STORAGE, OPEN)
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade in SERVICES:
@@ -217,16 +212,16 @@ class Merchants(Quests):
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
         points = self.ticket.character.skill_points
-        shown = ([skill | (not points) * CANNOT_LEARN for skill in self.find_lessons(other)] if kind == TRAIN else
+        shown = ([skill | (not points) * CANNOT_LEARN for skill in self.find_lessons(other)] if kind == DealKind.TRAIN else
                  [item.id for item in other.goods])
-        if kind == COLLECT:
+        if kind == DealKind.COLLECT:
             thing, count = other.wants
             shown.insert(0, KINDS[thing].key | count << 24)
         for start in range(0, len(shown), IN_ONE_MESSAGE):
             self.send('VendorListA', shown[start:start + IN_ONE_MESSAGE])
-        if kind == COLLECT:
+        if kind == DealKind.COLLECT:
             self.send('VendorText', kind, coded.say(other.says))
-        elif kind == TRAIN:
+        elif kind == DealKind.TRAIN:
             self.send('VendorSkills', kind)
             if not points:
                 self.tell_why_not(NO_SKILL_POINTS)
@@ -249,12 +244,12 @@ class Merchants(Quests):
     async def deal_in_parts(self, kind, value, given, given_quantities, gold, wanted, wanted_quantities):
         """Buys for `value`, sells for `gold`, or gives things and `value` for another one."""
         try:
-            if kind in (COLLECT, CRAFT):
+            if kind in (DealKind.COLLECT, DealKind.CRAFT):
                 self.exchange(kind, value, self.find_given(given, given_quantities), self.find_goods(wanted, wanted_quantities))
-            elif kind in (BUY, TRADER):
+            elif kind in (DealKind.BUY, DealKind.TRADE_BUY):
                 self.buy(value, self.find_goods(wanted, wanted_quantities))
             else:
-                expect(kind in (SELL, TRADER_BUYS), f'nobody makes deals of kind {kind}')
+                expect(kind in (DealKind.SELL, DealKind.TRADE_SELL), f'nobody makes deals of kind {kind}')
                 self.sell(gold, self.find_given(given, given_quantities))
         except Refused:
             self.send('VendorRefused', 0)
@@ -295,7 +290,7 @@ class Merchants(Quests):
         made, offered = wanted[0][0], {}
         for item, quantity in given:
             offered[item.kind.material] = offered.get(item.kind.material, 0) + quantity
-        if kind == COLLECT:
+        if kind == DealKind.COLLECT:
             thing, count = self.merchant.wants
             price, needed = 0, {KINDS[thing].material: count}
         else:

@@ -4,7 +4,6 @@ An inventory tells whoever plays the character of each change, and refuses what 
 """
 
 import itertools
-import re
 import tomllib
 from dataclasses import dataclass
 from pathlib import Path
@@ -12,9 +11,10 @@ from pathlib import Path
 import coded
 from connection import expect
 from keep import Kept
+from shared import read_table
+from words import ContainerKind
 
 HERE = Path(__file__).parent
-WORN_BAG, EQUIPMENT, AUXILIARY, STORAGE, MATERIALS = 1, 2, 3, 4, 5     # kinds of containers
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
 HANDS, WEAPON_SETS = 2, 4
 NOWHERE = 9                 # a slot on the body for what isn't worn
@@ -30,12 +30,7 @@ NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
 UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
-BOOK_NAMES = {int(book): int(name) for book, name in re.findall(
-    r'^(\d+) +(?:\d+ +){3}(\d+)', (HERE.parent / 'data/tables/Book.txt').read_text(), re.MULTILINE)}
-
-# The slot on the body and the flags of each type.
-TYPES = {int(row): (int(slot), int(flags, 0)) for row, slot, flags in re.findall(
-    r'^(\d+) +(\d+) +\w+ +(\w+)', (HERE.parent / 'data/tables/ItemType.txt').read_text(), re.MULTILINE)}
+TYPES = read_table('ItemType')
 
 
 @dataclass(frozen=True)
@@ -87,11 +82,15 @@ class Kind:
 
     @property
     def title(self):
-        return coded.text(BOOK_NAMES[self.book]) if self.book >= 0 else coded.say(self.name.capitalize())
+        return coded.text(read_table('Book')[self.book].description) if self.book >= 0 else coded.say(self.name.capitalize())
 
     @property
     def body_slot(self):
-        return TYPES.get(self.type, (NOWHERE, 0))[0]
+        return TYPES[self.type].slot if self.type in TYPES else NOWHERE
+
+    @property
+    def type_flags(self):
+        return TYPES[self.type].flags if self.type in TYPES else 0
 
     def __reduce__(self):
         """There is one of each, and what is kept becomes it again."""
@@ -99,7 +98,9 @@ class Kind:
 
 
 def recall_kind(values):
-    return KINDS.get(values['name']) or Kind(**values)
+    """Of the class that has such values. What items.toml names is as it says now."""
+    make = next(make for make in (Kind, *Kind.__subclasses__()) if values.keys() <= make.__dataclass_fields__.keys())
+    return make is Kind and KINDS.get(values['name']) or make(**values)
 
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
@@ -137,7 +138,7 @@ class Item(Kept):
 
     def describe(self, price):
         kind = self.kind
-        flags = kind.flags | (HAS_VALUE if price else 0) | TYPES.get(kind.type, (0, 0))[1] & TYPE_FLAGS
+        flags = kind.flags | (HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS
@@ -165,18 +166,17 @@ class Inventory(Kept):
 
     def __init__(self):
         self.player = None              # the connection of whoever plays the character
-        self.numbers = itertools.count(1)
         self.containers = {}
-        self.equipment = self.add(EQUIPMENT, 0, NOWHERE)
-        self.add(WORN_BAG, 0, 20, Item(KINDS['backpack']))
-        self.add(MATERIALS, MATERIALS_POSITION, 41)
+        self.equipment = self.add(ContainerKind.EQUIPMENT, 0, NOWHERE)
+        self.add(ContainerKind.BAG, 0, 20, Item(KINDS['backpack']))
+        self.add(ContainerKind.MATERIALS, MATERIALS_POSITION, 41)
         for pane in range(PANES):
-            self.add(STORAGE, STORAGE_POSITION + pane, 25)
+            self.add(ContainerKind.STORAGE, STORAGE_POSITION + pane, 25)
         self.gold = self.stored = 0
         self.sets, self.active = [[None] * HANDS for _ in range(WEAPON_SETS)], 0
 
     def add(self, kind, position, slots, bag=None):
-        container = Container(next(self.numbers), kind, position, slots, bag)
+        container = Container(max(self.containers, default=0) + 1, kind, position, slots, bag)
         self.containers[container.id] = container
         return container
 
@@ -212,7 +212,7 @@ class Inventory(Kept):
     def seen(self):
         """What others see of it, by slots: two hands on a weapon leave none for a shield."""
         main, off, *rest = self.equipment.slots
-        takes_both = main and TYPES[main.kind.type][1] & TWO_HANDED
+        takes_both = main and main.kind.type_flags & TWO_HANDED
         return [main, None if takes_both else off, *rest]
 
     # ---------------------------------------------------------------------------------------------- questions
@@ -234,11 +234,11 @@ class Inventory(Kept):
 
     @property
     def room(self):
-        return sum(container.slots.count(None) for container in self.containers.values() if container.kind == WORN_BAG)
+        return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ContainerKind.BAG)
 
     def find_room(self):
         """The first free slot of what the character carries."""
-        bags = sorted((container for container in self.containers.values() if container.kind == WORN_BAG),
+        bags = sorted((container for container in self.containers.values() if container.kind == ContainerKind.BAG),
                       key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         return expect(room, 'the bags are full')
@@ -246,7 +246,7 @@ class Inventory(Kept):
     def like(self, item):
         """What the character carries that has room for more of it."""
         return [other for other in self.items
-                if other.container.kind == WORN_BAG and item.stacks_with(other) and other.quantity < STACK]
+                if other.container.kind == ContainerKind.BAG and item.stacks_with(other) and other.quantity < STACK]
 
     def needs_slot(self, item):
         return item.quantity > sum(STACK - other.quantity for other in self.like(item))
@@ -256,9 +256,9 @@ class Inventory(Kept):
 
     @staticmethod
     def check_fit(item, container, slot):
-        if container.kind == MATERIALS:
+        if container.kind == ContainerKind.MATERIALS:
             expect(item.kind.material == slot, f'{item.kind.name} does not belong there')
-        if container.kind == EQUIPMENT:
+        if container.kind == ContainerKind.EQUIPMENT:
             expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
 
     # ---------------------------------------------------------------------------------------------- where items lie
@@ -267,7 +267,7 @@ class Inventory(Kept):
         """Only this and `take` change where an item lies."""
         assert not container.slots[slot] and not item.container
         container.slots[slot], item.container, item.slot = item, container, slot
-        if container.kind == STORAGE:
+        if container.kind == ContainerKind.STORAGE:
             self.leave_sets(item)
         self.follow_hands(container, slot)
 
@@ -369,7 +369,7 @@ class Inventory(Kept):
     def equip(self, item):
         slot = item.kind.body_slot
         expect(slot != NOWHERE, f'nobody wears {item.kind.name}')
-        expect(item.container.kind == WORN_BAG, f'{item.kind.name} is not in a bag')
+        expect(item.container.kind == ContainerKind.BAG, f'{item.kind.name} is not in a bag')
         self.move_to(item, self.equipment, slot)
 
     def wear_or_carry(self, item):
@@ -398,13 +398,13 @@ class Inventory(Kept):
         self.follow_hands(self.equipment, 0)
 
     def wear_bag(self, item, position):
-        taken = {container.position for container in self.containers.values() if container.kind == WORN_BAG}
+        taken = {container.position for container in self.containers.values() if container.kind == ContainerKind.BAG}
         if position is None:
             position = expect(next((free for free in range(1, BAGS) if free not in taken), None), 'no more bags fit')
         expect(item.kind.slots, f'{item.kind.name} is no bag')
         expect(position < BAGS and position not in taken, f'there is a bag at {position}')
         self.take(item)
-        bag = self.add(WORN_BAG, position, item.kind.slots, item)
+        bag = self.add(ContainerKind.BAG, position, item.kind.slots, item)
         self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)
 
     def take_off_bag(self, id, container, slot):
@@ -419,7 +419,7 @@ class Inventory(Kept):
         self.tell('BagUnequip', self.agent, id, container.id, slot)
 
     def swap_bags(self, first, second):
-        bags = {bag.position: bag for bag in self.containers.values() if bag.kind == WORN_BAG}
+        bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ContainerKind.BAG}
         expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
         bags[first].position = second
         if second in bags:

@@ -1,8 +1,14 @@
 """Keeps what players have made of their accounts and guilds, from one start of the realm to the next."""
 
 import fcntl
+import itertools
 import os
 import pickle
+
+
+def warn(text):
+    """In the log, from which ./play shows it to the player."""
+    print(f'Beware: {text}', flush=True)
 
 
 class Keeper:
@@ -14,7 +20,7 @@ class Keeper:
             fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
         except BlockingIOError:
             self.path = None
-            print('Another realm runs, and keeps what its players have. This one forgets it.', flush=True)
+            warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
             if path.exists():
                 self.load()
@@ -23,9 +29,9 @@ class Keeper:
         """What the world's file says anew of an account counts; the characters that players have made stay with it."""
         try:
             accounts, guilds, described = pickle.loads(self.path.read_bytes())
-        except Exception as reason:         # of an older realm, say: anything can be wrong with it
-            former = self.path.rename(self.path.with_suffix('.old'))
-            return print(f'What players had is in {former}, as it can\'t be read: {reason!r}', flush=True)
+        except Exception as reason:         # of a newer realm, say: anything can be wrong with it
+            aside = self.path.rename(self.find_place_aside())
+            return warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
         former = {account.described.get('name', account.name): account for account in accounts}
         for account in self.world.accounts:
             if known := former.pop(account.name, None):
@@ -40,16 +46,24 @@ class Keeper:
             if account.find(account.played):
                 print(f'{account.name} played {account.played} last', flush=True)
 
+    def find_place_aside(self):
+        """Where nothing is yet."""
+        places = (self.path.with_name(f'{self.path.name}.unreadable-{number}') for number in itertools.count(1))
+        return next(place for place in places if not place.exists())
+
     def save(self):
         """At every moment there is a whole file."""
         if not self.path:
             return
         new = self.path.with_suffix('.new')
         try:
-            new.write_bytes(pickle.dumps((self.world.accounts, self.world.guilds, self.world.described_guilds)))
+            with open(new, 'wb') as file:
+                pickle.dump((self.world.accounts, self.world.guilds, self.world.described_guilds), file)
+                file.flush()
+                os.fsync(file.fileno())
             os.replace(new, self.path)
-        except OSError as reason:           # a full disk, say: everybody plays on, and the next time it may work
-            print(f'What players have now is not kept: {reason}', flush=True)
+        except Exception as reason:         # a full disk, say: everybody plays on, and the next time it may work
+            warn(f'What players have now is not kept: {reason!r}')
 
 
 class Kept:

@@ -5,7 +5,8 @@ import random
 
 from inventory import KINDS, Item
 from motion import distance
-from place import ANIMAL, CHARACTER, CHEST, FOE, OWN_SIDE, PEACEFUL, Agent
+from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent
+from words import AgentType
 
 SIGHT = 600                     # how far bad tempers see players
 RESTS = 2000, 8000              # milliseconds
@@ -183,16 +184,16 @@ def populate(place):
         for _ in range(entry.get('count', 1)):
             range_ = entry.get('range', 400.0)
             at = place.find_ground(entry['at'], range_ / 2)
-            agent = Agent(place, CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
+            agent = Agent(place, AgentType.CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
                           entry.get('health', 100))
             agent.skills = entry.get('skills', [])
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))
     for entry in place.map.walker:
-        agent = Agent(place, CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:
-        agent = Agent(place, CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)
+        agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)
         agent.goods = [Item(KINDS[good]) for good in entry.get('sells', [])]
         agent.keeps_storage = entry.get('storage', False)
         agent.trade, agent.wants = entry.get('trade', agent.trade), entry.get('wants')
@@ -200,7 +201,7 @@ def populate(place):
         agent.motion.face(entry.get('faces', place.map.start))
         place.add(agent)
     for entry in place.map.chest:
-        chest = Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name'])
+        chest = Agent(place, AgentType.GADGET, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name'])
         chest.gold = entry.get('gold', 0)
         place.add(chest)
     for entry in place.map.item:

@@ -5,7 +5,8 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import CHARACTER, MOST_ENERGY, OWN_SIDE, PLAYER, Agent
+from place import OWN_SIDE, PLAYER, Agent
+from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
 HEALTH = 100
@@ -37,8 +38,8 @@ class Person:
         """Those of somebody whom one has beaten."""
 
     def make_agent(self, at, side=OWN_SIDE):
-        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side, SPEED,
-                           most_health=HEALTH)
+        self.agent = Agent(self.place, AgentType.CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side,
+                           SPEED, most_health=HEALTH)
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
 
     def appear(self, life=Player):
@@ -63,9 +64,10 @@ class Person:
         if self.deed:
             self.deed.cancel()
         self.deed = asyncio.create_task(carry_out(self, deed))
+        self.deed.add_done_callback(lambda _: deed.close())     # it may have been cancelled before its first step
 
     def show_energy(self, agent):
-        self.send('AgentEvent', MOST_ENERGY, agent.id, agent.MOST_ENERGY)
+        self.send('AgentEvent', Event.MOST_ENERGY, agent.id, agent.MOST_ENERGY)
         self.send_together(agent.describe_energy())
 
     def find(self, agent):

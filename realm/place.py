@@ -12,6 +12,7 @@ import time
 
 import coded
 from motion import Motion, distance
+from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -22,23 +23,13 @@ SHOT, FLIGHT = 900, 1000        # how far bows and staffs reach, and how far it 
 BOW, STAFF = 5, 26              # types of items
 SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
 
-CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
-DEAD = 0x10
-OPEN = 1
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 SPARED = 20000                  # milliseconds, of who has just risen
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
-# Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 39, 41, 42
-LEVEL, NEW_LEVEL = 36, 37       # the second is celebrated
-ENERGY_FRACTION, ENERGY_RATE = 33, 43
-WOUND, HEAL = 16, 55
-SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
-GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
 GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 SKILL_CHANGES = 0.2             # of the whole health
@@ -53,10 +44,10 @@ def tag(letters):
 GESTURES = {
     'wave': (tag('wave'), ()), 'bow': (tag('bows'), ()), 'cheer': (tag('chee'), ()), 'clap': (tag('clap'), ()),
     'laugh': (tag('laug'), ()), 'point': (tag('poin'), ()), 'shrug': (tag('shru'), ()),
-    'dance': (tag('danc'), ((GESTURE_FLAGS, GOES_ON),)), 'sit': (tag('sits'), ((GESTURE_FLAGS, GOES_ON),)),
-    'kneel': (tag('knee'), ((GESTURE_FLAGS, GOES_ON),)),
-    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION | GOES_ON),)),
-    'greet': (0, ((GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
+    'dance': (tag('danc'), ((Event.GESTURE_FLAGS, GOES_ON),)), 'sit': (tag('sits'), ((Event.GESTURE_FLAGS, GOES_ON),)),
+    'kneel': (tag('knee'), ((Event.GESTURE_FLAGS, GOES_ON),)),
+    'show': (0x43394F1D, ((Event.GESTURE_FLAGS, SHOWS_PROFESSION | GOES_ON),)),
+    'greet': (0, ((Event.GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
@@ -120,8 +111,8 @@ class Agent:
 
     def describe_energy(self):
         """Also to who foresees it."""
-        return [('AgentValue', ENERGY_FRACTION, self.id, self.energy), ('AgentValue', ENERGY_RATE, self.id, self.REST),
-                ('Energy', self.id, self.energy, self.REST)]
+        return [('AgentValue', Event.ENERGY_FRACTION, self.id, self.energy),
+                ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, self.energy, self.REST)]
 
     @property
     def shot(self):
@@ -284,7 +275,7 @@ class Place:
         arrival = motion.arrival
         goal = (*motion.goal, agent.goal_plane) if arrival else (0.0, 0.0, PLANE)
         messages = [agent.item.description] if agent.item else []
-        in_nobodys_way = 2 if agent.kind == ITEM else 0
+        in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
             character = player.ticket.character
@@ -296,7 +287,7 @@ class Place:
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
-            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level))
+            messages.append(('AgentEvent', Event.LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
                 messages += player.cape()
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
@@ -305,12 +296,12 @@ class Place:
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:
-            messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
+            messages.append(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
-                messages.append(('AgentValue', HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
+                messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
             if agent.is_dead:
-                messages.append(('AgentStateFlags', agent.id, DEAD))
-        if agent.name and not player and agent.kind == CHARACTER:
+                messages.append(('AgentStateFlags', agent.id, CharStateFlags.DEAD))
+        if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return messages
 
@@ -323,7 +314,7 @@ class Place:
 
     def lay(self, at, item, source=None):
         """An item on the ground; somebody may have dropped it."""
-        lying = Agent(self, ITEM, item.id, at, item.kind.name)
+        lying = Agent(self, AgentType.ITEM, item.id, at, item.kind.name)
         lying.item = item
         self.agents[lying.id] = lying
         first, *rest = self.appearance(lying)
@@ -414,20 +405,20 @@ class Place:
     def gesture(self, agent, name):
         sequence, before = GESTURES[name]
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
-                  ('AgentEvent', GESTURE, agent.id, sequence))
+                  ('AgentEvent', Event.GESTURE, agent.id, sequence))
 
     def start_blow(self, agent, victim):
-        self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))
+        self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
-        self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
+        self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
 
     def strike(self, agent, victim, part):
         """The blow lands, or something is shot, which does later."""
         if agent.shot:
             self.lives.append(Shot(self, agent, victim, part))
         else:
-            self.hurt(agent, victim, part, HIT)
+            self.hurt(agent, victim, part, Event.BLOW_LANDS)
 
     def hurt(self, agent, victim, part, event):
         self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
@@ -436,9 +427,9 @@ class Place:
         """The messages before tie it to what is seen of it."""
         part *= 1 - victim.armor
         victim.health, victim.struck_at = victim.health - part, self.clock
-        messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [*cause, ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
-            messages.append(('AgentStateFlagsLater', victim.id, DEAD))
+            messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
             self.stop(victim)
         self.tell(*messages)
         for life in self.lives:
@@ -451,32 +442,32 @@ class Place:
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)
-        self.tell(('AgentEventWithTarget', SKILL, agent.id, target.id, skill))
+        self.tell(('AgentEventWithTarget', Event.SKILL, agent.id, target.id, skill))
 
     def cancel_skill(self, agent):
-        self.tell(('AgentEvent', SKILL_CANCELLED, agent.id, 0))
+        self.tell(('AgentEvent', Event.SKILL_CANCELLED, agent.id, 0))
 
     def end_skill(self, agent, target, harms):
         """Foes lose health, all others gain some."""
         if harms and target.most_health and not target.is_dead:
-            return self.hurt(agent, target, SKILL_CHANGES, SKILL_ENDS)
+            return self.hurt(agent, target, SKILL_CHANGES, Event.SKILL_ENDS)
         gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
         target.health += gain
-        healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
-        self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
+        healed = [('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)] if gain else []
+        self.tell(('AgentEvent', Event.SKILL_ENDS, agent.id, 0), *healed)
 
     def rest(self, agent):
         gain = min(RECOVERS, 1 - agent.health)
         if gain > 0 and self.clock >= agent.struck_at + CALM:
             agent.health += gain
-            self.tell(('AgentValueWithTarget', HEAL, agent.id, agent.id, gain))
+            self.tell(('AgentValueWithTarget', Event.HEAL, agent.id, agent.id, gain))
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health, agent.spared_until = part, self.clock + SPARED
         if agent.connection:
             agent.connection.rise()
         agent.energy, agent.energy_at = part, self.clock
-        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
+        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, part),
                   *agent.describe_energy())
 
     def open(self, chest):
@@ -484,11 +475,11 @@ class Place:
         if self.clock < chest.filled_at:
             return 0
         chest.filled_at = self.clock + REFILLS * 1000
-        self.tell(('GadgetFlags', chest.id, OPEN))
+        self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN))
         asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
         return chest.gold
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""
-        self.tell(('ItemAssignEnd', item.spawn_value, agent.id), ('AgentEvent', TAKE, agent.id, 0))
+        self.tell(('ItemAssignEnd', item.spawn_value, agent.id), ('AgentEvent', Event.TAKES, agent.id, 0))
         self.remove(item)

@@ -15,30 +15,35 @@ import re
 import struct
 
 import coded
+from words import SceneCommand
 
 WAYS = {'move': 1, 'down': 2, 'up': 4, 'ease-in': 8, 'ease-out': 16}
 PREFIX = '<BBBI'             # command, channel, scene, milliseconds
 
-# Number, and what its values are: b, w and d have 8, 16 and 32 bits, s is a text, m are ways. Seconds are ms.
-COMMANDS = {
-    'wait': (1, 'd'), 'clear': (10, 'w'), 'black': (11, 'w'), 'tint': (12, 'wb'),
-    'volume': (13, 'bbw'), 'sound': (14, 'db'), 'music': (16, 'db'), 'voice': (18, 'db'),
-    'sound-of': (15, 'ddb'), 'sound-from': (17, 'ddb'), 'voice-of': (19, 'ddb'),
-    'air': (20, 'www'), 'shake': (21, 'bd'), 'sway': (22, 'bbd'),
-    'orbit': (23, 'wwbm'), 'orbit-back': (24, 'm'), 'angle': (25, 'bm'), 'angle-back': (26, 'm'),
-    'rise-to': (27, 'd'), 'rise-back': (28, ''),
-    'look-at': (29, 'bm'), 'look-place': (30, 'bm'), 'look-over': (31, 'bmb'), 'look-back': (32, 'm'),
-    'follow': (33, 'b'), 'line': (34, 'sb'), 'fade-actor': (37, 'dbw'), 'says': (40, 'ds'), 'says-later': (41, 'dss'),
-    'weapons': (44, 'db'), 'play': (50, 'dd'), 'loop': (51, 'dd'), 'stop': (54, 'd'), 'title': (76, 'ssw'),
-    'effects-in': (82, 'w'), 'glow': (83, 'b'), 'trails': (84, 'bb'), 'effects-out': (85, 'w'), 'color': (86, 'bbb'),
-    'again': (90, 'b'),
+# What the values of each command are: b, w and d have 8, 16 and 32 bits, s is a text, m are ways. Seconds are ms.
+VALUES = {
+    'wait': 'd', 'clear': 'w', 'black': 'w', 'tint': 'wb',
+    'volume': 'bbw', 'sound': 'db', 'music': 'db', 'voice': 'db',
+    'sound-of': 'ddb', 'sound-from': 'ddb', 'voice-of': 'ddb',
+    'air': 'www', 'shake': 'bd', 'sway': 'bbd',
+    'orbit': 'wwbm', 'orbit-back': 'm', 'angle': 'bm', 'angle-back': 'm',
+    'rise-to': 'd', 'rise-back': '',
+    'look-at': 'bm', 'look-place': 'bm', 'look-over': 'bmb', 'look-back': 'm',
+    'follow': 'b', 'line': 'sb', 'fade-actor': 'dbw', 'says': 'ds', 'says-later': 'dss',
+    'weapons': 'db', 'play': 'dd', 'loop': 'dd', 'stop': 'd', 'title': 'ssw',
+    'effects-in': 'w', 'glow': 'b', 'trails': 'bb', 'effects-out': 'w', 'color': 'bbb',
+    'again': 'b',
 }
-PLACE, PLACE_ON_GROUND = 8, 9
+
+
+def find_command(word):
+    """Its number."""
+    return getattr(SceneCommand, word.upper().replace('-', '_'))
 
 
 def pack(kind, word):
     if kind == 's':
-        return (coded.plain(word) + '\0').encode('utf-16-le')
+        return (coded.say(word) + '\0').encode('utf-16-le')
     size = {'b': 1, 'w': 2, 'd': 4}[kind]
     return (int(word) & (1 << 8 * size) - 1).to_bytes(size, 'little')
 
@@ -70,11 +75,11 @@ def compile(text):
                 channel = int(rest[0])
             elif first == 'place':
                 token, *point = map(int, rest)
-                command = PLACE if len(point) == 3 else PLACE_ON_GROUND
+                command = SceneCommand.PLACE if len(point) == 3 else SceneCommand.PLACE_ON_GROUND
                 script += struct.pack(f'<BB{len(point)}i', command, token, *point)
             else:
-                command, kinds = COMMANDS[rest[0]]
-                script += struct.pack(PREFIX, command, channel, scene, round(float(first) * 1000))
+                kinds = VALUES[rest[0]]
+                script += struct.pack(PREFIX, find_command(rest[0]), channel, scene, round(float(first) * 1000))
                 script += arguments(kinds, rest[1:])
         except (AssertionError, IndexError, KeyError, ValueError) as error:
             raise ValueError(f'line {number}, "{line.strip()}": {error}') from error

@@ -7,15 +7,10 @@ import math
 import re
 import socket
 import struct
-import sys
 from collections import defaultdict, deque
 from copy import copy
-from pathlib import Path
 
-PROJECT = Path(__file__).parents[1]
-sys.path.append(str(PROJECT / 'tools' / 'messages'))
-from messages import Catalogue
-
+from shared import read_messages
 
 ODD_FLOATS = math.inf, -math.inf, math.nan, 1e30
 
@@ -205,7 +200,7 @@ class Messages:
     """The messages of a protocol, by number and by name."""
 
     def __init__(self, protocol):
-        catalogue = Catalogue(PROJECT / 'data' / 'messages' / f'{protocol}.txt')
+        catalogue = read_messages(protocol)
         self.parts, self.types = catalogue.parts, catalogue.types
         self.from_client, self.from_server, self.names = {}, {}, {}
         self.sent = defaultdict(lambda: deque(maxlen=50))     # the last messages of each number, and values of each kind

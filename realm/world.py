@@ -2,21 +2,16 @@
 
 import itertools
 import random
-import re
 import secrets
 import struct
 import tomllib
 import uuid
 from dataclasses import dataclass, field
-from pathlib import Path
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
-
-# The map where each chapter begins.
-HOMES = {int(chapter): int(map) for chapter, map in re.findall(
-    r'^(\d+) +(\d+)', (Path(__file__).parents[1] / 'data/tables/Campaign.txt').read_text(), re.MULTILINE)}
+from shared import read_table
 
 
 def experience(level):
@@ -64,6 +59,7 @@ class Character(Kept):
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
+        self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
@@ -85,7 +81,6 @@ class Hero:
     owns: tuple = ()                 # kinds of items.toml
 
     def __post_init__(self):
-        self.off = frozenset()       # slots that it doesn't use by itself
         self.inventory = self.character.inventory if self.character else Inventory()
         for kind in self.owns:
             self.inventory.wear_or_carry(Item(KINDS[kind]))
@@ -231,7 +226,7 @@ class World:
 
     def find_home(self, chapter):
         """Where its characters begin."""
-        return self.maps.get(HOMES.get(chapter)) or next(iter(self.maps.values()))
+        return self.maps.get(read_table('Campaign')[chapter].maps[0]) or next(iter(self.maps.values()))
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)

@@ -11,8 +11,7 @@
 namespace
 {
 constexpr uint32_t AGENTS = 1000;
-constexpr uint32_t SKILL_USED = 48, MOST_HEALTH = 42;
-constexpr uint32_t WOUND = 16, HEALTH_RATE = 44;
+using enum AgentEventKind;
 
 uint32_t s_posted;
 
@@ -54,18 +53,18 @@ public:
             [this](const In::AgentEvent& in)
             {
                 const uint32_t agent = IdNumber(in.agent);
-                if (agent >= AGENTS_MOST || (in.kind == SKILL_USED && in.value >= SKILL_COUNT))
+                if (agent >= AGENTS_MOST || (in.eventKind == SKILL_USED && in.value >= SKILL_COUNT))
                     return;
                 Agent& known = m_agents[agent];
-                VitalsApplyKindA(known.vitals, in.kind, in.value);
-                if (CharAgentKeepsValue(in.kind))
-                    CharAgentSetValue(*known.record, in.kind, {}, in.value);
-                if (in.kind == MOST_HEALTH)
+                VitalsApplyKindA(known.vitals, in.eventKind, in.value);
+                if (CharAgentKeepsValue(in.eventKind))
+                    CharAgentSetValue(*known.record, in.eventKind, {}, in.value);
+                if (in.eventKind == MOST_HEALTH)
                 {
                     known.shown.SetMaximum(METER_HEALTH, in.value);
                     Show(known, EvMeterMax{METER_HEALTH, in.value});
                 }
-                if (in.kind == SKILL_USED)
+                if (in.eventKind == SKILL_USED)
                     GamePost(SkillUsed{in.agent, SkillId{in.value}});
             });
         Take<In::AgentValue>(
@@ -75,11 +74,11 @@ public:
                 if (agent >= AGENTS_MOST || !std::isfinite(in.value))
                     return;
                 Agent& known = m_agents[agent];
-                VitalsApplyKindB(known.vitals, in.kind, in.value);
+                VitalsApplyKindB(known.vitals, in.eventKind, in.value);
                 CharMeter& meter = known.shown.meters[METER_HEALTH];
-                if (in.kind == WOUND)
+                if (in.eventKind == WOUND)
                     Show(known, EvHealth{{}, in.value, meter.Adjust(in.value), 0, 0});
-                if (in.kind == HEALTH_RATE)
+                if (in.eventKind == HEALTH_RATE)
                 {
                     meter.adjustRate = in.value;
                     Show(known, EvMeterRate{METER_HEALTH, in.value});
@@ -130,10 +129,10 @@ std::vector<Deeds> MakeFight()
 {
     std::vector<Deeds> fight;
     for (uint32_t i = 1; i <= AGENTS; ++i)
-        fight.push_back({{.kind = MOST_HEALTH, .agent = AgentId{i}, .value = 100 + i % 7},
-                         {.kind = SKILL_USED, .agent = AgentId{i}, .value = i},
-                         {.kind = WOUND, .agent = AgentId{i}, .value = -0.01f},
-                         {.kind = HEALTH_RATE, .agent = AgentId{i}, .value = 0.01f}});
+        fight.push_back({{.eventKind = MOST_HEALTH, .agent = AgentId{i}, .value = 100 + i % 7},
+                         {.eventKind = SKILL_USED, .agent = AgentId{i}, .value = i},
+                         {.eventKind = WOUND, .agent = AgentId{i}, .value = -0.01f},
+                         {.eventKind = HEALTH_RATE, .agent = AgentId{i}, .value = 0.01f}});
     return fight;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTex.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"

@@ -56,7 +56,6 @@ void Gather(GameServer& server, const std::vector<Person>& people)
 {
     constexpr PartyId PARTY{3};
     constexpr PlayerId PLAYER{1};
-    constexpr uint32_t APPEARANCE = 0, COMPONENT = 14;     // events
     server.Say(In::PartyBegin{.party = PARTY});
     server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PLAYER, .bits = 1});
     server.Say(In::PartyEnd{.party = PARTY});
@@ -66,10 +65,13 @@ void Gather(GameServer& server, const std::vector<Person>& people)
         if (person.agent != OWN)
             server.Say(In::HeroJoin{
                 .party = PARTY, .player = PLAYER, .agent = person.agent, .hero = HeroId{IdNumber(person.agent) - 10}});
-        server.Say(In::AgentEvent{.kind = APPEARANCE, .agent = person.agent, .value = person.appearance});
+        server.Say(
+            In::AgentEvent{.eventKind = AgentEventKind::APPEARANCE, .agent = person.agent, .value = person.appearance});
         for (uint32_t i = 0; i < person.clothes.size(); ++i)
-            server.Say(In::AgentEventWithTarget{
-                .kind = COMPONENT, .agent = person.agent, .target = AgentId{i}, .value = person.clothes[i]});
+            server.Say(In::AgentEventWithTarget{.eventKind = AgentEventKind::WEARS,
+                                                .agent = person.agent,
+                                                .target = AgentId{i},
+                                                .value = person.clothes[i]});
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include "Base/rtl/Ids.h"
 #include "Engine/Agent/Agent.h"
+#include "Messages/CharStateFlags.h"
 #include "Model/CpsApi.h"
 #include "Sound/SndApi.h"
 #include "Text/TextApi.h"
@@ -30,20 +31,6 @@ enum class Allegiance : uint32_t
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
 constexpr uint32_t ITEM_TYPE_NONE = 46;     // of empty hands
-
-enum CharStateFlags : uint32_t
-{
-    CHAR_MARKED = 0x4,     // by an effect on its model
-    CHAR_GLIDES = 0x8,
-    CHAR_DEAD = 0x10,
-    CHAR_HELD = 0x100,       // in place
-    CHAR_LINKED = 0x200,     // to an object
-    CHAR_POSES = 0x1000,
-    CHAR_STANDS_2 = 0x2000,     // in two other ways
-    CHAR_STANDS_3 = 0x4000,
-    CHAR_SHEATHED = 0x8000,              // its weapon is put away
-    CHAR_WEAPON_DISPLAY = 0x7FFF0000     // what it holds in place of its weapons
-};
 
 enum AvKind : uint32_t
 {

@@ -6,6 +6,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/Map.h"
+#include "Messages/AttackResult.h"
 #include "Text/Const/ConstEffect.h"
 #include "Text/TextNames.h"
 
@@ -40,17 +41,17 @@ uint32_t RandomOf(uint32_t count)
 
 CodedText GetResultText(uint32_t result)
 {
-    switch (result)
+    switch (AttackResult{result})
     {
-    case 0:
+    case AttackResult::HIT:
         return TEXT_HIT;
-    case 1:
+    case AttackResult::BLOCKED:
         return TEXT_BLOCKED;
-    case 2:
+    case AttackResult::MISSED:
         return TEXT_MISSED;
-    case 3:
+    case AttackResult::DODGED:
         return TEXT_DODGED;
-    case 4:
+    case AttackResult::OUT_OF_REACH:
         return TEXT_OUT_OF_REACH;
     default:
         return TEXT_FAILED;

@@ -540,7 +540,7 @@ private:
                 ReplaceEnding([](char16_t c) { return c == u'l'; }, u"ux");
             return;
         case PARTICLE:
-            return Write(tag.forms[ParticleForm()]);
+            return Write(tag.forms[ParticleForm(tag)]);
         default:
             return ApplyArticle(tag);
         }
@@ -555,18 +555,23 @@ private:
         Write(ending);
     }
 
-    // By the sound that the word before the particle ends with.
-    size_t ParticleForm() const
+    // By the sound that the word before the particle ends with. An L counts as a vowel before 로.
+    size_t ParticleForm(const TextTag& tag) const
     {
         constexpr size_t BEHIND_CONSONANT = 0, BEHIND_VOWEL = 1, UNKNOWN = 2;
+        constexpr int FINALS = 28, FINAL_L = 8;
+        const bool isDirection = tag.forms[BEHIND_VOWEL] == u"로";
         char16_t last = 0;
         LookBack([&](const TextSegment& segment)
                  { return (last = segment.kind == Kind::WORD ? segment.end[-1] : u'\0'); });
         if (last >= 0xAC00 && last <= 0xD7A3)
-            return (last - 0xAC00) % 28 ? BEHIND_CONSONANT : BEHIND_VOWEL;
+        {
+            const int final = (last - 0xAC00) % FINALS;
+            return final == 0 || (final == FINAL_L && isDirection) ? BEHIND_VOWEL : BEHIND_CONSONANT;
+        }
         if (!IsDigit(last))
             return UNKNOWN;
-        return IsOneOf(last, u"013678") ? BEHIND_CONSONANT : BEHIND_VOWEL;
+        return IsOneOf(last, isDirection ? u"036" : u"013678") ? BEHIND_CONSONANT : BEHIND_VOWEL;
     }
 
     void ApplyArticle(const TextTag& tag)
@@ -619,7 +624,7 @@ private:
     void FrenchLe(const TextTag& tag)
     {
         const char16_t* word = NextWord();
-        if (word && IsOneOf(StrCharToLowerW(*word), u"aeiouy") && !IsPluralAhead())
+        if (word && IsOneOf(StrCharToLowerW(*word), u"aeiouyàâæèéêëîïôœŒùûü") && !IsPluralAhead())
             return WriteArticle(u"l'");
         WriteForm(tag);
     }
@@ -704,6 +709,11 @@ const TextTag* TextFixupLookup(u16string_view name, uint32_t language, bool isBe
             return &tag;
     }
     return nullptr;
+}
+
+bool TextFixupIsWord(char16_t character)
+{
+    return !IsSeparator(character);
 }
 
 char16_t TextFixupSeparator(uint32_t language)

@@ -36,5 +36,8 @@ void TextFixupRun(Array<char16_t>& display, const char16_t* source, uint32_t lan
 // things behind a word and elsewhere.
 const TextTag* TextFixupLookup(std::u16string_view name, uint32_t language, bool isBehindWord);
 
+// Whether the character belongs to a word.
+bool TextFixupIsWord(char16_t character);
+
 // What stands between the thousands of a number.
 char16_t TextFixupSeparator(uint32_t language);

@@ -52,7 +52,7 @@ constexpr int HANDED_NUMBER = 9;
 
 bool WinAppendFile(const char* hostPath, const void* data, size_t size)
 {
-    const int file = open(hostPath, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
+    const int file = open(hostPath, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
     if (file < 0)
         return false;
     const bool isWritten = WriteAll(file, data, size);
@@ -62,6 +62,11 @@ bool WinAppendFile(const char* hostPath, const void* data, size_t size)
 void WinWriteError(const void* data, size_t size)
 {
     WriteAll(STDERR_FILENO, data, size);
+}
+
+void WinMakePrivate(const char* hostPath)
+{
+    chmod(hostPath, 0600);
 }
 
 WinProcessTexts WinFindProcessTexts()

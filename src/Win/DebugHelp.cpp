@@ -83,8 +83,6 @@ BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parame
     }
     const uint64_t slot = FindReturnSlot(*frame, memory);
     frame->returnAddress = slot ? memory.Word(slot) : 0;
-    for (size_t i = 0; i < std::size(frame->parameters); ++i)
-        frame->parameters[i] = slot ? memory.Word(slot + (i + 1) * WORD_SIZE) : 0;
     return TRUE;
 }
 

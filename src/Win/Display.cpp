@@ -1038,6 +1038,8 @@ int GetSystemMetrics(int index)
     case SM_CXCURSOR:
     case SM_CYCURSOR:
         return 32;
+    case SM_SHUTTINGDOWN:
+        return WinIsSessionOver();
     default:
         return 0;
     }

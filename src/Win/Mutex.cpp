@@ -7,6 +7,7 @@
 #include "Win/File.h"
 #include "Win/ThreadObject.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -16,6 +17,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 namespace
 {
@@ -27,21 +29,26 @@ enum : off_t
     LOCK_CHANGE = 2
 };
 
-// A folder that only this user can change, else another user could hold our mutexes.
-std::string MutexFolder()
-{
-    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
-    if (runtime && *runtime && access(runtime, W_OK) == 0)
-        return std::string(runtime) + "/kyrovan";
-    return "/tmp/kyrovan-" + std::to_string(getuid());
-}
-
 bool MakePrivateFolder(const std::string& folder)
 {
     mkdir(folder.c_str(), 0700);
     struct stat state;
     return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == getuid() &&
            !(state.st_mode & 022);
+}
+
+// A folder that only this user can change, else another user could hold our mutexes; he may also have made the common one.
+// Empty when there is none.
+std::string MutexFolder()
+{
+    std::vector<std::string> folders;
+    if (const char* runtime = std::getenv("XDG_RUNTIME_DIR"); runtime && *runtime && access(runtime, W_OK) == 0)
+        folders.push_back(std::string(runtime) + "/kyrovan");
+    folders.push_back("/tmp/kyrovan-" + std::to_string(getuid()));
+    if (const char* home = std::getenv("HOME"); home && *home)
+        folders.push_back(std::string(home) + "/.kyrovan-locks");
+    const auto found = std::ranges::find_if(folders, MakePrivateFolder);
+    return found == folders.end() ? std::string() : *found;
 }
 
 // Processes share names with those that have the same root of files and the same display: tests run many clients.
@@ -161,7 +168,7 @@ std::map<std::string, std::weak_ptr<MutexObject>>& OpenNames()
 bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
 {
     const std::string folder = MutexFolder();
-    if (!MakePrivateFolder(folder))
+    if (folder.empty())
     {
         SetLastError(ERROR_ACCESS_DENIED);
         return false;

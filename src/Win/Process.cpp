@@ -2,6 +2,7 @@
 #include "Win/Crash.h"
 #include "Win/File.h"
 #include "Win/KernelInt.h"
+#include "Win/WindowInt.h"
 
 #include <algorithm>
 #include <atomic>
@@ -326,6 +327,7 @@ BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
                     return;
             s_routine.load()(CTRL_CLOSE_EVENT);
             WinEndMessageBoxes();
+            WinEndSession();
         })
         .detach();
     struct sigaction action = {};

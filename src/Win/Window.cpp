@@ -55,6 +55,7 @@ struct Table
     std::map<std::u16string, WindowClass> classes;
     std::map<HWND, Window> windows;
     uintptr_t lastId = 0x10000;
+    bool sessionEnds = false;
 };
 
 Table& Windows()
@@ -354,6 +355,27 @@ WORD RegisterClassW(const WNDCLASSW* windowClass)
     return static_cast<WORD>(table.classes.size());
 }
 
+void WinEndSession()
+{
+    std::vector<HWND> windows;
+    {
+        Table& table = Windows();
+        std::lock_guard guard(table.lock);
+        table.sessionEnds = true;
+        for (const auto& [window, record] : table.windows)
+            windows.push_back(window);
+    }
+    for (const HWND window : windows)
+        PostMessage(window, WM_ENDSESSION, TRUE, 0);
+}
+
+bool WinIsSessionOver()
+{
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    return table.sessionEnds;
+}
+
 HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, DWORD style, int x, int y, int width,
                      int height, HWND, void*, HINSTANCE, void* parameter)
 {
@@ -367,6 +389,7 @@ HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, 
     record.client = {x + frame.left, y + frame.top, x + std::max(width - frame.right, frame.left),
                      y + std::max(height - frame.bottom, frame.top)};
     HWND window;
+    bool sessionEnds;
     {
         Table& table = Windows();
         std::lock_guard guard(table.lock);
@@ -380,6 +403,7 @@ HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, 
             table.lastId = table.lastId + 1 < FOREIGN_WINDOW ? table.lastId + 1 : 0x10000;
             window = reinterpret_cast<HWND>(table.lastId);
         } while (table.windows.contains(window));
+        sessionEnds = table.sessionEnds;
         table.windows.emplace(window, std::move(record));
     }
 
@@ -391,6 +415,8 @@ HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, 
     }
     if (style & WS_VISIBLE)
         ShowWindow(window, SW_SHOW);
+    if (sessionEnds)
+        PostMessage(window, WM_ENDSESSION, TRUE, 0);
     return IsWindow(window) ? window : 0;
 }
 
@@ -453,6 +479,8 @@ BOOL ShowWindow(HWND window, int command)
                                      first = show && !std::exchange(record.wasShown, record.wasShown || show);
                                      return was;
                                  });
+    if (host && command == SW_MINIMIZE && !wasVisible)
+        WinHostShow(host, SW_SHOW);     // a manager minimises only what it has seen, or nobody could bring it back
     if (host)
         WinHostShow(host, command);
 

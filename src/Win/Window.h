@@ -26,6 +26,7 @@ constexpr UINT WM_KILLFOCUS = 0x0008;
 constexpr UINT WM_PAINT = 0x000F;
 constexpr UINT WM_CLOSE = 0x0010;
 constexpr UINT WM_QUIT = 0x0012;
+constexpr UINT WM_ENDSESSION = 0x0016;
 constexpr UINT WM_ERASEBKGND = 0x0014;
 constexpr UINT WM_ACTIVATEAPP = 0x001C;
 constexpr UINT WM_SETCURSOR = 0x0020;
@@ -329,6 +330,7 @@ constexpr int SM_CYSCREEN = 1;
 constexpr int SM_CXCURSOR = 13;
 constexpr int SM_CYCURSOR = 14;
 constexpr int SM_MEDIACENTER = 87;
+constexpr int SM_SHUTTINGDOWN = 0x2000;     // the session ends, or somebody asked this process to
 int GetSystemMetrics(int index);
 
 constexpr UINT SPI_GETWORKAREA = 0x30;

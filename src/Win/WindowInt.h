@@ -10,6 +10,10 @@ struct SDL_Window;
 // Whether the environment names a display. Where it names none, windows are meant to be seen by nobody.
 bool WinIsDisplayNamed();
 
+// Every window learns of the session's end by WM_ENDSESSION, also those that are still to come. From any thread.
+void WinEndSession();
+bool WinIsSessionOver();
+
 // Starts the host's video system for the calling thread; false without a display, or while another thread has it.
 // Each start that succeeded needs its stop, on the same thread. Windows hold one while they are on the display.
 // The failure is set only when a display is named and can't be opened.

@@ -54,6 +54,16 @@ bool WinAppendFile(const char* hostPath, const void* data, size_t size)
     return CloseHandle(file) && isWritten;
 }
 
+void WinMakePrivate(const char* hostPath)
+{
+    WCHAR path[1024];
+    SECURITY_DESCRIPTOR descriptor;
+    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
+    SetSecurityDescriptorDacl(&descriptor, TRUE, WinAccessList(WinAccess::OWNER_ONLY), FALSE);
+    if (MultiByteToWideChar(CP_UTF8, 0, hostPath, -1, path, std::size(path)))
+        SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &descriptor);
+}
+
 // A program without a console has none, unless somebody gave it one.
 void WinWriteError(const void* data, size_t size)
 {

@@ -41,11 +41,7 @@ BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parame
         frame->registers = CallerOf(frame->registers, read, parameter);
     if (!frame->registers.Rip)
         return FALSE;
-    const CONTEXT caller = CallerOf(frame->registers, read, parameter);
-    frame->returnAddress = caller.Rip;
-    std::ranges::fill(frame->parameters, 0);
-    if (caller.Rip)
-        read(parameter, caller.Rsp, frame->parameters, sizeof frame->parameters);
+    frame->returnAddress = CallerOf(frame->registers, read, parameter).Rip;
     return TRUE;
 }
 

@@ -1,4 +1,5 @@
 #include "Ui/BareControls/CtlImg.h"
+#include "Graphics/Core/GrMat.h"
 
 #include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrTex.h"

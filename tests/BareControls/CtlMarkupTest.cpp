@@ -235,6 +235,8 @@ TEST_F(CtlMarkupTest, MistakesAreToldAndLeftOut)
         {u"<img=0 size=(8)>", "", "2 dimensions were expected, but only 1 dimension(s) could be parsed out."},
         {u"<img=0 size=(8 8)>", "", "A dimension delimeter was expected, but could not be found."},
         {u"<img=0 size=(8,8,8)>", "", "the coordinate's end was not found after 2 dimensions were parsed out."},
+        {u"<img=0 size=(20,2097152)>", "", "A dimension is larger than 4096. Context: \"(20,2097152)>"},
+        {u"<img=0 size=(8,4294967304)>", "", "A dimension is larger than 4096."},
         {u"<img=0 size=(8,8>b", "0,0 b [0,0 8x8]", ""},
         {u"<img=1 size=(8,8)>", "", "is 1, but only 1 image filenames have been specified (max image index = 0)"},
         {u"<img fileId=5 size=(8,8)>", "", "using file ID 5 does not exist in this client's archive."},

@@ -2,6 +2,7 @@
 
 #include "BareControls/ControlsFixture.h"
 #include "Ui/BareControls/CtlTextBtn.h"
+#include "Ui/BareControls/CtlView.h"
 
 #include <vector>
 
@@ -99,6 +100,19 @@ TEST_F(CtlTextMlTest, ATextFitsTheSizeThatItAsksFor)
         }
         EXPECT_EQ(FrMeasure(text, {size.width, 0}).height, size.height);
     }
+}
+
+// A short message can say so much: where views can't count any more, the text is cut off.
+TEST_F(CtlTextMlTest, EndlessTextsScrollAsFarAsViewsCount)
+{
+    std::u16string text;
+    for (int i = 0; i < 85000; ++i)
+        text += u"<p>";
+    text += u"end";
+    const FrameId view = Add(CtlViewProc, {0, 0, 200, 200}, CTL_VIEW_BAR_RIGHT, CtlViewContent{&CtlTextMlProc});
+    CtlTextMlSetText(CtlViewGetContent(view), Plain(text.c_str()));
+    Show();
+    EXPECT_EQ(FrSendMessage(view, CtlViewGetYMsg{}).maximum, 999999);
 }
 
 TEST_F(CtlTextMlTest, TheParentMayRewriteTheText)

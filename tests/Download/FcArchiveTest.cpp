@@ -2,6 +2,7 @@
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
 #include "Download/Client/FcDep.h"
 #include "Download/Client/FcJob.h"
 #include "Download/Client/FcVersion.h"
@@ -193,7 +194,8 @@ TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
     EXPECT_EQ(progress.itemsDestroyed, 3u);
 
     FcOnServer({});
-    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have, so none is needed";
+    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}})))
+        << "all is there that the servers have, so none is needed";
     Restart();
     EXPECT_EQ(Read(BASE), first);
     EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
@@ -544,4 +546,21 @@ TEST(FcRequests, TellTheirContextAndItsReplay)
     RunWithServer([] { EvtRunPlayback(OnStart, u"C:\\record"); });
     EXPECT_EQ(s_requested, (std::vector<uint32_t>{1, 2, 1, 2}));
     EXPECT_EQ(s_told, (std::vector<uint32_t>{2, 2}));
+}
+
+TEST_F(FcArchive, AFewBytesDontFillTheDisk)
+{
+    static std::atomic<uint32_t> s_refused = 0;
+    const auto hear = [](uint32_t, const char16_t* text)
+    { s_refused += std::u16string_view(text).find(u"much more would come of it") != std::u16string_view::npos; };
+    LogAddSink(hear);
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const uint32_t key = Request({BASE, OTHER});
+    Connect(files);
+    const Content empty(FC_MAX_FILE_SIZE - 1000);
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, empty)));
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, empty)));
+    EXPECT_TRUE(Until([] { return s_refused > 0; }));
+    EXPECT_FALSE(IsDone(key));
+    LogRemoveSink(hear);
 }

@@ -507,6 +507,7 @@ TEST_F(FrMouseTest, TipsShowWhileTheMouseIsOverTheirFrame)
     EXPECT_FALSE(FrTipHas(b));
 
     TakeTrace();
+    FrTipSet(b, &TIP, Cargo{50});
     char16_t text[] = u"text";
     FrTipSet(b, &TIP, CodedText(text));
     text[0] = 0;     // as buffers are used again

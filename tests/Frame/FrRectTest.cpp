@@ -213,6 +213,15 @@ TEST_F(FrRectTest, ChildrenOfFramesWithoutSizeHaveTheirPlace)
     FrSetPlacement(empty, {});     // so its turn comes after theirs
     EXPECT_EQ(Outer(window), (Rect{0, 0, 10, 10}));
     EXPECT_FALSE(FrIsVisible(hidden));
+
+    // Beside the screen it hides nobody either.
+    const FrameId corner = Create({-1, -1, -1, -1});
+    const FrameId inside = Create({0, 0, 10, 10}, corner), outside = Create({-20, 0, -10, 10}, corner),
+                  dialog = Create({}, corner, {.style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
+    EXPECT_EQ(Outer(inside), (Rect{-1, -1, 9, 9}));
+    EXPECT_TRUE(FrIsVisible(inside));
+    EXPECT_FALSE(FrIsVisible(outside));
+    EXPECT_TRUE(FrIsVisible(dialog));
 }
 
 TEST_F(FrRectTest, ALayoutThatAsksForItselfWaitsForTheNextFrame)

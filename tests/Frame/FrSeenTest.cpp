@@ -3,6 +3,7 @@
 #include "../../tools/font/GlyphWriter.h"
 #include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTex.h"
 #include "Support/TestRoot.h"
 

@@ -389,6 +389,26 @@ TEST(ImgFile, RefusesWhatCantBe)
 }
 
 // A side of more than 16 bits would be written as another one.
+// Runs of one colour say in three megabytes what takes as much as a whole map.
+TEST(ImgFile, SmallFilesHaveNoHugePictures)
+{
+    const TestImage image(IMG_ARGB_8888, {64, 64});
+    Bytes file = Encode(image.view, "tga");
+    file.resize(3 << 20);
+    const auto isRead = [&](uint16_t width, uint16_t height)
+    {
+        std::memcpy(&file[12], &width, 2);
+        std::memcpy(&file[14], &height, 2);
+        ImgView read;
+        const bool isRead = GrImageDecode(file, read);
+        if (isRead)
+            GrImageFree(read.levels);
+        return isRead;
+    };
+    EXPECT_TRUE(isRead(8192, 2048));
+    EXPECT_FALSE(isRead(8192, 4096));
+}
+
 TEST(ImgFile, RefusesToWriteSidesThatDontFit)
 {
     TestImage wide(IMG_L_8, {65537, 1});

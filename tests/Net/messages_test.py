@@ -15,9 +15,10 @@ in 7 ThingMade item:i4 count:i1      # a comment
 
 
 class Messages(unittest.TestCase):
-    def run_tool(self, lines):
+    def run_tool(self, lines, words=""):
         with tempfile.TemporaryDirectory() as folder:
             Path(folder, "game.txt").write_text(HEAD + lines)
+            Path(folder, "words.txt").write_text(words)
             run = subprocess.run([sys.executable, TOOL, folder, folder], capture_output=True, text=True)
             made = {path.name: path.read_text() for path in Path(folder).iterdir()}
             return run.stderr, made
@@ -32,6 +33,18 @@ class Messages(unittest.TestCase):
         self.assertEqual([line.strip() for line in record[4:-2]],
                          ["MsgPlace2 at;", "MsgArray<ItemId, 3> items;", "std::array<uint32_t, 2> all;", "struct Entry",
                           "{", "ItemId item;", "float f;", "};", "MsgArray<Entry, 5> parts;", "MsgPlace place;"])
+
+    def test_makes_enumerations_of_words(self):
+        errors, made = self.run_tool("type Deed deed\nin 8 Done deed:i4\n",
+                                     "words Deed  # what is done\n3 JUMPS  # high\n\nwords Color C_\n0 RED\n")
+        self.assertEqual(errors, "")
+        self.assertIn("// What is done.\nenum class Deed : uint32_t\n{\n    JUMPS = 3,     // high\n};\n", made["Deed.h"])
+        self.assertIn("enum Color : uint32_t\n{\n    C_RED = 0,\n};\n", made["Color.h"])
+        self.assertIn('#include "Messages/Deed.h"', made["ThingMsg.h"])
+        self.assertIn("Deed deed;", made["ThingMsg.h"])
+        for words in "3 JUMPS", "words Deed\n3 JUMPS\n3 RUNS", "words Deed\n3 JUMPS\n4 JUMPS", "words Deed\nwords Deed":
+            errors, _ = self.run_tool("", words)
+            self.assertIn(f"words.txt:{len(words.splitlines())}: neither", errors)
 
     def test_finds_mistakes(self):
         for line, mistake in {

@@ -1,31 +1,35 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
+import gc
 import random
 import sys
 import tempfile
 import unittest
 import unittest.mock
+import warnings
 from pathlib import Path
 
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
+import coded
 import wire
-from companion import Companion
+from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
-from game_equipment import Equipment
-from game_guild import ALLIANCE, LEADER, PERSON, Guilds
+from game_equipment import ITEMS, UNLOCKS, Equipment
+from game_guild import LEADER, Guilds
 from game_heroes import Heroes
 from game_looks import FIRST_MERCENARY, TITLES
-from game_quests import shorten
+from game_quests import QUESTS, shorten
 from game_search import Searches
-from game_skills import EARNED_POINTS, SKILL_POINTS, Skills
+from game_skills import Skills
 from game_talk import Talk
 from game_trade import Merchants, Trade, Trades
-from inventory import EQUIPMENT, KINDS, STACK, Item
+from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
-from place import CHARACTER, Agent, Place
+from place import Agent, Place
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
 from world import CREATION, Account, Character, Guild, Map, Ticket, World
 
 
@@ -228,8 +232,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             if deed == who.leave_guild and len(guild.members) == 1:
                 continue        # it would end
             named = [] if deed == who.leave_guild else [other.name]
-            await carry_out(who, deed(step, *named, *([PERSON] if deed == who.invite_into_guild else [])))
-            await carry_out(other, other.accept_guild_invitation(step, guild.guid, PERSON))
+            await carry_out(who, deed(step, *named, *([GuildInvitationKind.MEMBER] if deed == who.invite_into_guild else [])))
+            await carry_out(other, other.accept_guild_invitation(step, guild.guid, GuildInvitationKind.MEMBER))
             self.assertEqual(list(guild.members.values()).count(LEADER), 1)
             most = max(most, len(guild.members))
             for person in people:
@@ -252,11 +256,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_strangers_see_whose_cape_one_wears(self):
         def seen(client):
             """The emblem of each cape, as far as the client knows the guild."""
-            GUILD, emblems, capes = 30, {}, []
+            emblems, capes = {}, []
             for message, *fields in client.told:
                 if message == "GuildDescribeInFull":
                     emblems[fields[0]] = fields[6:13]
-                elif message == "AgentEvent" and fields[0] == GUILD:
+                elif message == "AgentEvent" and fields[0] == AgentEventKind.GUILD:
                     capes.append(emblems.get(fields[2]))
             return capes
 
@@ -271,8 +275,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await person.found_guild(0, name, name[:4])
         guilds = [person.guild for person in people]
         for guest, guild in zip(people[1:], guilds[1:]):
-            await self.hero.invite_into_guild(1, guild.name.lower(), ALLIANCE)
-            await guest.accept_guild_invitation(1, guilds[0].guid, ALLIANCE)
+            await self.hero.invite_into_guild(1, guild.name.lower(), GuildInvitationKind.ALLIANCE)
+            await guest.accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
         for person in people:
             self.assertEqual([guid for _, guid, _, _ in person.take("AllianceAdd")[-3:]], [guild.guid for guild in guilds])
         for _ in range(2):
@@ -283,7 +287,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
 
     async def test_merchants_take_what_things_cost(self):
-        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Merchant")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
         keeper.goods = [Item(KINDS["blade"]), Item(KINDS["red dye"])]
         blade, dye = (item.id for item in keeper.goods)
         self.place.add(keeper)
@@ -316,8 +320,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK])
 
     async def test_quests_come_one_after_the_other(self):
-        for name in ("Maren", "Storekeeper"):
-            self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
+        for name in ("Maren", "Storage Keeper"):
+            self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), name))
         hero = self.hero
 
         async def say(name, expected):
@@ -331,18 +335,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         def signs():
             """Over whose heads they came and went."""
-            SIGN, NO_SIGN = 11, 12
             events = [(kind, hero.find(agent).name) for kind, agent, _ in hero.take("AgentEvent")]
-            return [[name for kind, name in events if kind == wanted] for wanted in (SIGN, NO_SIGN)]
+            return [[name for kind, name in events if kind == wanted] for wanted in (AgentEventKind.SIGN, AgentEventKind.NO_SIGN)]
 
         hero.show_signs()
         self.assertEqual(signs(), [["Maren"], []])
-        await say("Storekeeper", 1)             # has nothing to say yet
+        await say("Storage Keeper", 1)             # has nothing to say yet
         await say("Maren", 2)
-        self.assertEqual(signs(), [["Storekeeper"], ["Maren"]])
+        self.assertEqual(signs(), [["Storage Keeper"], ["Maren"]])
         await say("Maren", 1)
         self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
-        await say("Storekeeper", 2)
+        await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
         pelt = hero.own("pelt")
@@ -352,15 +355,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
-        EXPERIENCE, LEVEL = 0, 9
-        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1), (SKILL_POINTS, 1), (EARNED_POINTS, 1)])
-        NEW_LEVEL = 37
-        self.assertIn((NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
+        self.assertEqual(hero.take("PointCounterAdd"), [(PointCounter.EXPERIENCE, 1250), (PointCounter.LEVEL, 1), (PointCounter.FREE_SKILL_POINTS, 1), (PointCounter.SKILL_POINTS, 1)])
+        self.assertIn((AgentEventKind.NEW_LEVEL, hero.agent.id, 2), self.friend.take("AgentEvent"))
         for message in "AttributeFreePoints", "AttributeTotalPoints":
             self.assertEqual(hero.take(message), [(hero.agent.id, 5)])
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
         character = hero.ticket.character
         self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
+
+    def test_whatever_people_say_is_in_the_texts(self):
+        said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
+        names = {person["name"] for place in self.realm.world.maps.values()
+                 for person in (*place.walker, *place.keeper, *place.chest)}
+        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0}
+        self.assertLessEqual(said | names | things, coded.KNOWN.keys())
+        self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -368,7 +377,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(shorten(text, most), expected)
 
     async def test_crafters_collectors_and_trainers(self):
-        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
         keeper.goods, keeper.trade, keeper.wants = [Item(KINDS["blade"])], "crafter", ["iron", 2]
         self.place.add(keeper)
         mine, made = self.hero.inventory, [keeper.goods[0].id]
@@ -411,7 +420,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         away.task.cancel()
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
-        hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        hero, beast = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         beast.skills = [7, 8]
         for former in 0, 1:
             hero.offer_skills(beast)
@@ -440,11 +449,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.accept_invitation(hero.party.id)
         pet = hero.bring("Wolf", 420100, 5).agent
         for agent in hero.agent, pet, friend.agent:
-            beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+            beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
             self.place.hurt(agent, beast, 1, 0)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
-        beast = self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         hero.leave_party()                      # an arrow may land after that
         self.place.hurt(hero.agent, beast, 1, 0)
         self.assertTrue(beast.is_dead)
@@ -550,6 +559,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
 
+    async def test_second_thoughts_leave_no_deed_behind(self):
+        """A double click on what lies there: the first deed is given up before it began."""
+        hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))
+        with warnings.catch_warnings(record=True) as warned:
+            warnings.simplefilter("always")
+            for _ in range(2):
+                await hero.pick_up(lying.id, 0)
+            await self.until(hero.deed.done)
+            gc.collect()
+        self.assertEqual([str(warning.message) for warning in warned], [])
+
     async def until(self, is_so):
         async with asyncio.timeout(5):
             while not is_so():
@@ -581,6 +601,21 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
         SECOND_CHAPTER = 377
         self.assertEqual((character.appearance, character.items[0], character.map), (8 << 20 | 7, (2081, 5), SECOND_CHAPTER))
+
+
+def parts(value, met):
+    """What it consists of, down to numbers and texts. Things that were met before have a number, as they may be in a circle."""
+    if isinstance(value, dict):
+        return {key: parts(part, met) for key, part in value.items()}
+    if isinstance(value, (list, tuple)):
+        return [parts(part, met) for part in value]
+    if not hasattr(value, "__dict__"):
+        return value
+    if id(value) in met:
+        return met[id(value)]
+    met[id(value)] = len(met)
+    kept = {name: part for name, part in vars(value).items() if name not in getattr(value, "FRESH", ())}
+    return type(value).__name__, parts(kept, met)
 
 
 class Kept(unittest.TestCase):
@@ -620,9 +655,75 @@ class Kept(unittest.TestCase):
         self.assertEqual(found.quantity, 3)
         self.assertGreater(found.id, pelt.id)       # clients mix up nothing
         worn = [item.kind.name for item in newcomer.inventory.equipment.items]
-        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], EQUIPMENT))
+        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], ContainerKind.EQUIPMENT))
         self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
+
+    def test_each_thing_comes_back_as_it_was(self):
+        made = [kind.improve(list(UNLOCKS)[row % len(UNLOCKS):][:row % 4]) for row, kind in ITEMS.items()]
+        kinds = [*KINDS.values(), Item.gold(70).kind, *map(armour, range(1, 11)), *made]
+        items = [Item(kind, 1 + number % 3, number % 10) for number, kind in enumerate(kinds)]
+        items[0].upgrades, items[1].pages = [KINDS["sharp edge"], KINDS["iron pommel"]], 0b101
+        world, keeper = self.begin()
+        account = Account("keeps@example.test", "secret")
+        account.characters = [Character("Owner")]
+        inventory = account.characters[0].inventory
+        place = inventory.add(ContainerKind.STORAGE, 99, len(items))
+        for slot, item in enumerate(items):
+            inventory.put(item, place, slot)
+        world.accounts.append(account)
+        self.end(keeper)
+
+        inventory = self.begin()[0].find_account(account.name).find("Owner").inventory
+        for item, found in zip(items, inventory.containers[place.id].items, strict=True):
+            with self.subTest(item.kind.name):
+                self.assertEqual((found.kind, type(found.kind)), (item.kind, type(item.kind)))
+                self.assertEqual(found.description[2:], item.description[2:])       # all but the id
+                self.assertEqual((found.quantity, found.color, found.slot), (item.quantity, item.color, item.slot))
+
+    def test_all_that_players_have_done_comes_back(self):
+        """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
+        hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
+        guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
+        inventory, worn = Inventory(), Item(KINDS["blade"])
+        changed = [
+            (hero, dict(
+                name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
+                owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
+                bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, inventory=inventory)),
+            (account, dict(
+                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
+                offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
+                settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
+                described={"name": "renamed@example.test"})),
+            (guild, dict(
+                guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
+                members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
+                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally])),
+        ]
+        inventory.wear_or_carry(worn)
+        inventory.wear_or_carry(Item(KINDS["pouch"]))
+        inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
+        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ContainerKind.STORAGE), 4)
+        inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
+        world, keeper = self.begin()
+        for owner, values in changed:
+            self.assertEqual(values.keys(), vars(owner).keys() - set(owner.FRESH), "what it keeps has a value here")
+            for name, value in values.items():
+                self.assertNotEqual(getattr(owner, name), value, name)
+                setattr(owner, name, value)
+        world.accounts.append(account)
+        world.guilds += [guild, ally]
+        self.end(keeper)
+
+        world = self.begin()[0]
+        found = world.find_account(account.name)
+        for before, now in (account, found), (hero, found.characters[0]), (inventory, found.characters[0].inventory), (
+                guild, world.guilds[-2]):
+            for name in vars(before).keys() - set(before.FRESH):
+                with self.subTest(f"{type(before).__name__}: {name}"):
+                    self.assertEqual(parts(getattr(now, name), {}), parts(getattr(before, name), {}))
 
     def test_the_file_of_the_world_counts_where_it_was_changed(self):
         world, keeper = self.begin()
@@ -642,7 +743,11 @@ class Kept(unittest.TestCase):
         self.path.write_bytes(b"damaged")
         world, keeper = self.begin()
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
-        self.assertEqual(self.path.with_suffix(".old").read_bytes(), b"damaged")
+        self.end(keeper)
+        self.path.write_bytes(b"damaged, too")
+        self.begin()
+        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)],
+                         [b"damaged", b"damaged, too"])
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]

@@ -12,11 +12,12 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
-from authentication import AuthenticationConnection
+from authentication import TO_CREATION, AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
-from place import CHARACTER, DEAD, FOE, OWN_SIDE, PLAYER, Agent, Place
+from place import FOE, OWN_SIDE, PLAYER, Agent, Place
+from words import AgentType, CharStateFlags
 from world import Map, World
 
 
@@ -76,7 +77,7 @@ class Places(unittest.TestCase):
     def enter(self, at=(0.0, 0.0)):
         viewer = Viewer()
         self.place.look(viewer)
-        agent = Agent(self.place, CHARACTER, PLAYER | 1, at, "Test Hero", OWN_SIDE, 288.0, most_health=100)
+        agent = Agent(self.place, AgentType.CHARACTER, PLAYER | 1, at, "Test Hero", OWN_SIDE, 288.0, most_health=100)
         agent.connection = viewer
         self.place.lives.append(Player(self.place, self.place.add(agent)))
         return viewer, agent
@@ -116,14 +117,14 @@ class Places(unittest.TestCase):
 
     def test_a_bad_temper_strikes_until_somebody_falls(self):
         viewer, hero = self.enter()
-        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        wolf = Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         wolf.health = 100               # lives long enough
         self.place.lives.append(Creature(self.place, self.place.add(wolf), is_hostile=True))
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
         self.assertTrue(viewer.take("AgentFollow"))
         self.live(90)
-        self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, DEAD)])
+        self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, CharStateFlags.DEAD)])
         self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 30)
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
@@ -144,20 +145,20 @@ class Places(unittest.TestCase):
 
     def test_players_fight_wherever_they_go(self):
         _, hero = self.enter()
-        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (3000.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        wolf = Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (3000.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         self.place.lives[0].victim = self.place.add(wolf)
         self.live(30)
         self.assertTrue(wolf.is_dead)
 
     def test_players_strike_back_while_they_stand_about(self):
         _, hero = self.enter()
-        wolves = [self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (60.0, y), "Wolf", FOE, 200.0, 16.0,
+        wolves = [self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (60.0, y), "Wolf", FOE, 200.0, 16.0,
                                        100)) for y in (-40.0, 40.0)]
         self.place.lives += [Creature(self.place, wolf, is_hostile=True) for wolf in wolves]
         self.live(18)
         self.assertTrue(all(wolf.is_dead for wolf in wolves))
 
-        archer = self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (600.0, 0.0), "Archer", FOE, 200.0,
+        archer = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (600.0, 0.0), "Archer", FOE, 200.0,
                                       16.0, 100))
         self.place.hurt(archer, hero, 0.1, 0)
         self.assertIsNone(self.place.lives[0].victim)       # too far away
@@ -169,7 +170,7 @@ class Places(unittest.TestCase):
     def test_those_who_fight_somebody_stand_around_them(self):
         _, hero = self.enter()
         hero.health = 10                # lives long enough
-        wolves = [self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0,
+        wolves = [self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0,
                                        16.0, 100)) for _ in range(3)]
         self.place.lives += [Creature(self.place, wolf, is_hostile=True) for wolf in wolves]
         self.live(8)
@@ -183,7 +184,7 @@ class Places(unittest.TestCase):
     def test_bows_wound_from_afar_when_the_arrow_lands(self):
         viewer, hero = self.enter()
         hero.inventory = SimpleNamespace(seen=[Item(KINDS["longbow"])])
-        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (900.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        wolf = Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (900.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         self.place.lives[0].victim = self.place.add(wolf)
         wolf.inventory = SimpleNamespace(seen=[None, Item(KINDS["shield"])])
         self.live(1)
@@ -203,7 +204,7 @@ class Places(unittest.TestCase):
 
     def test_the_dead_drop_things_and_come_back_or_are_raised(self):
         viewer, hero = self.enter()
-        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (100.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        wolf = Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (100.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         drops = "pelt"
         self.place.lives.append(Creature(self.place, self.place.add(wolf), drops=drops))
         self.place.lives[0].victim = wolf
@@ -217,7 +218,7 @@ class Places(unittest.TestCase):
 
         reborn = next(agent for agent in self.place.agents.values() if agent.name == "Wolf")
         self.place.strike(hero, reborn, 1.5)
-        healer = Agent(self.place, CHARACTER, self.place.define(420050), (0.0, 0.0), "Healer", OWN_SIDE, 288.0, 12.0, 100)
+        healer = Agent(self.place, AgentType.CHARACTER, self.place.define(420050), (0.0, 0.0), "Healer", OWN_SIDE, 288.0, 12.0, 100)
         self.place.lives.append(Walker(self.place, self.place.add(healer), [(0.0, 0.0), (50.0, 0.0)]))
         self.live(1)
         self.assertFalse(reborn.is_dead)
@@ -238,18 +239,30 @@ class Places(unittest.TestCase):
 
 
 class Accounts(unittest.TestCase):
+    def setUp(self):
+        world = World(PROJECT / "realm/world.toml")
+        self.account = world.find_account("tester@example.test")
+        self.client, self.told = AuthenticationConnection.__new__(AuthenticationConnection), []
+        self.client.realm = SimpleNamespace(world=world, game_address=("127.0.0.4", 6112))
+        self.client.account, self.client.character = self.account, None
+        self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
+        self.client.send = lambda *message: self.told.append(message)
+        self.account.played = "Second Hero"
+        asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
+
     def test_who_played_last_is_chosen(self):
         """Clients that name nobody take the first of the list, and go into the world as them."""
-        world = World(PROJECT / "realm/world.toml")
-        account = world.find_account("tester@example.test")
-        account.played = "Second Hero"
-        client, told = AuthenticationConnection.__new__(AuthenticationConnection), []
-        client.realm, client.account, client.character = SimpleNamespace(world=world), account, None
-        client.knows_password, client.log = lambda *values: True, lambda text: None
-        client.send = lambda *message: told.append(message)
-        asyncio.run(client.log_in(1, 0, b"", account.name, "", ""))
-        self.assertEqual([message[4] for message in told if message[0] == "AuthCharacter"], ["Second Hero", "Test Hero"])
-        self.assertEqual(client.character.name, "Second Hero")
+        characters = [message[4] for message in self.told if message[0] == "AuthCharacter"]
+        self.assertEqual(characters, ["Second Hero", "Test Hero"])
+        self.assertEqual(self.client.character.name, "Second Hero")
+
+    def test_who_has_deleted_all_characters_makes_another(self):
+        """Clients then come as nobody."""
+        for name in "Test Hero", "Second Hero":
+            asyncio.run(self.client.delete_character(2, name))
+        asyncio.run(self.client.transfer(3, TO_CREATION, 0, 0, 0, 0))
+        (shown, ticket), = self.client.realm.world.tickets.items()
+        self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 
 
 if __name__ == "__main__":

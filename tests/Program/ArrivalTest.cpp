@@ -48,3 +48,37 @@ TEST_F_ON_DISPLAY(Arrival, NeedsTheProgramAlone)
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got enter")) << "the map\n" << realm.Log();
 }
+
+// Whatever window is open then.
+TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Realm realm(m_root / "", "", programs / "../content");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+    m_downloads = true;
+    {
+        ChildProcess client = Start({"-diag"});
+        ASSERT_TRUE(Sees("Running DirectX diagnostic"));
+        client.Signal(SIGTERM);
+        EXPECT_EQ(client.Wait(), 0) << Errors();
+    }
+
+    // Killed, it leaves nothing that the next start could take for an installed game.
+    std::filesystem::remove(m_root / "Ky.dat");
+    for (const int signal : {SIGKILL, SIGTERM})
+    {
+        ChildProcess client = LogIn(realm);
+        ASSERT_TRUE(Sees("Select installation folder"));
+        client.Signal(signal);
+        EXPECT_EQ(client.Wait(), signal == SIGTERM ? 0 : ChildProcess::SIGNALLED + signal) << Errors();
+        EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.dat"));
+    }
+    ChildProcess client = LogIn(realm);
+    ASSERT_TRUE(Sees("Select installation folder") && Press("Tab") && Press("Return"));     // to the tree of folders
+    ASSERT_TRUE(Sees("Folders"));
+    client.Signal(SIGTERM);
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+    EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.part"));
+}

@@ -118,3 +118,29 @@ TEST_F(UiWaitTest, AFailureIsToldBeforeTheWindowGoesOn)
     Arrives(GcRenameReply{.result = GC_CANCELLED});
     EXPECT_EQ(TakeTold(), "failed 1");
 }
+
+// Forms place screens by rounded sizes, so at many sizes their corner lies just beside the window.
+TEST_F(UiWaitTest, BoxesAreSeenWhateverTheSizeOfTheWindow)
+{
+    constexpr uint32_t BOX = 0, REFUSAL = 1;
+    constexpr float UNTIL_SHOWN = 4;
+    const FrameId screen = FrCreate(FR_ROOT, {.proc = &ASKER, .name = u"Root"});
+    FrFormApply(FR_ROOT, u"SCREEN");
+    const FrameId wait = UiWaitFor(screen, WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
+    const auto expectSeen = [](FrameId box)
+    {
+        ASSERT_TRUE(FrIsShown(box));
+        for (uint32_t width = 640; width <= 1920; width += 80)
+            for (uint32_t height = 480; height <= 1200; height += 36)
+            {
+                FrSetScreenSize({width, height});
+                FrRectResetAll();
+                FrLayoutPending();
+                EXPECT_TRUE(FrIsVisible(box)) << width << " x " << height;
+            }
+    };
+    FrTimerAdvance(UNTIL_SHOWN);
+    expectSeen(FrGetChild(wait, BOX));
+    Arrives(GcRenameReply{.result = 25, .newName = u"Mira"});
+    expectSeen(FrGetChild(wait, REFUSAL));
+}

@@ -70,6 +70,8 @@ public:
         return HANGS;
     }
 
+    void Signal(int signal) const { kill(m_id, signal); }
+
     void Kill()
     {
         const pid_t id = std::exchange(m_id, 0);

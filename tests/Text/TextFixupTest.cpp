@@ -53,6 +53,7 @@ TEST(TextFixup, French)
                {u"[le] 5[plur]", u"les 5"},
                {u"[le] [f]pomme 5[plur]", u"la pomme 5"},
                {u"[le] [m]arc, [un] [m]arc, [un] [f]épée, [un] clé", u"l'arc, un arc, une épée, un(e) clé"},
+               {u"[le] [f]épée, [le] [m]Œuf, [le] [pf]épées", u"l'épée, l'Œuf, les épées"},
                {u"[un] [pf]épées, [un] [proper][f]Alba", u"des épées, l'Alba"},
                {u"[un] [u]eau", u"eau"},
                {u"2[plur] cheval[al], 1[sing] cheval[al], 2[plur] feu[x]", u"2 chevaux, 1 cheval, 2 feux"},
@@ -98,6 +99,7 @@ TEST(TextFixup, Korean)
     Expect(LANGUAGE_KOREAN, {
                                 {u"검[이가] 나무[이가] 3[이가] 2[이가] A[이가]", u"검이 나무가 3이 2가 A이(가)"},
                                 {u"검[으로로], [을를]", u"검으로, 을"},
+                                {u"칼[으로로] 칼[을를] 1[으로로] 3[으로로]", u"칼로 칼을 1로 3으로"},
                             });
 }
 

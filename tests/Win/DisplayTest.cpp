@@ -359,6 +359,20 @@ TEST_ON_DISPLAY(Display, WindowsLearnWhatTheManagerDecides)
     DestroyWindow(window);
 }
 
+TEST_ON_DISPLAY(Display, AHiddenWindowThatIsMinimisedComesBack)
+{
+    const HWND window = OpenWindow();
+    ShowWindow(window, SW_HIDE);
+    Settle();
+    ShowWindow(window, SW_MINIMIZE);
+    Settle();
+    EXPECT_TRUE(IsIconic(window));
+    ASSERT_EQ(std::system("xdotool search --name ^Scene$ windowactivate"), 0);     // as a list of windows does
+    EXPECT_TRUE(PumpUntil([&] { return !IsIconic(window); }));
+    ASSERT_TRUE(StandsAt(window, {104, 128, 400, 300}));
+    DestroyWindow(window);
+}
+
 TEST_ON_DISPLAY(Display, ClipboardIsSharedWithOtherPrograms)
 {
     const HWND window = OpenWindow();

@@ -1,6 +1,7 @@
 #include "Win/Kernel.h"
 
 #include "Support/ChildProcess.h"
+#include "Support/TestRoot.h"
 #include "Win/File.h"
 #include "Win/Memory.h"
 
@@ -243,7 +244,21 @@ TEST(Mutexes, WithANameAreOneForAllProcesses)
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
 }
 
-// Run by the test above, in a process of its own.
+TEST(Mutexes, AreKeptElsewhereWhenSomebodyElseHasTheirFolder)
+{
+    const TestRoot root;
+    root.Write("kyrovan", "");     // which is no folder of this user
+    const char* before = getenv("XDG_RUNTIME_DIR");
+    const std::string folder = before ? before : "";
+    setenv("XDG_RUNTIME_DIR", (root / "").c_str(), 1);
+    const HANDLE mutex = CreateMutexA(nullptr, TRUE, MutexName("elsewhere").c_str());
+    EXPECT_TRUE(mutex);
+    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+    CloseHandle(mutex);
+    before ? setenv("XDG_RUNTIME_DIR", folder.c_str(), 1) : unsetenv("XDG_RUNTIME_DIR");
+}
+
+// Run by the test before, in a process of its own.
 TEST(Mutexes, DISABLED_OpensTheMutex)
 {
     const char* name = getenv("KY_TEST_MUTEX");

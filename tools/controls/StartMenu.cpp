@@ -3,6 +3,7 @@
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
@@ -70,9 +71,9 @@ public:
     {
         m_server.Enter(InstanceKind::TOWN);
         for (const uint32_t skill : {180, 186, 192})
-            GmHelpGuideNoteSkill(SkillId{skill});
+            GmContextNoteSkill(SkillId{skill});
         for (const uint32_t map : {2, 3})
-            GmHelpGuideNoteMission(MapId{map}, 0);
+            GmContextNoteMission(MapId{map}, 0);
         UiCtlDlgDress(FrCreate(Frame(), {.proc = &GmHelpGuideProc, .style = FR_STYLE_FILL}), TEXT_HELP_TITLE);
     }
 

@@ -25,6 +25,12 @@ What a field is:
     Item            the fields of  part Item ...
 
     type ItemId item items      is the type of fields of these names
+
+FOLDER/words.txt names what numbers in messages mean. Each of its lists becomes an enumeration, OUT/AgentEventKind.h, and may
+be the type of fields, too:
+
+    words AgentEventKind        or  words ChatChannel CHAT_  for an enumeration without a scope, whose names begin so
+    4 STRIKES                   a number and its name
 """
 import re
 import sys
@@ -68,6 +74,49 @@ class Message(NamedTuple):
     name: str
     fields: list
     comment: str
+
+
+class Word(NamedTuple):
+    text: str               # of its number, as it is written
+    name: str
+    comment: str
+
+    @property
+    def number(self):
+        return int(self.text, 0)
+
+
+class WordList(NamedTuple):
+    name: str
+    prefix: str
+    comment: str
+    words: list
+
+    def declare(self):
+        """The enumeration."""
+        lines = [f"// {self.comment[0].upper()}{self.comment[1:]}."] if self.comment else []
+        lines += [f"enum {'' if self.prefix else 'class '}{self.name} : uint32_t", "{"]
+        lines += [f"{INDENT}{self.prefix}{word.name} = {word.text},{INDENT + ' // ' + word.comment if word.comment else ''}"
+                  for word in self.words]
+        return [*lines, "};"]
+
+
+def read_words(path):
+    """All lists, by their names."""
+    lists, last = {}, None
+    for number, line in enumerate(path.read_text("utf-8").splitlines(), 1):
+        words, _, comment = map(str.strip, line.partition("#"))
+        match words.split():
+            case []:
+                pass
+            case ["words", name, *prefix] if name not in lists and len(prefix) < 2:
+                last = lists[name] = WordList(name, *(prefix or [""]), comment, [])
+            case [value, name] if last and re.fullmatch(r"\d+|0x[0-9A-F]+", value) and not any(
+                    name == word.name or int(value, 0) == word.number for word in last.words):
+                last.words.append(Word(value, name, comment))
+            case _:
+                sys.exit(f"{path}:{number}: neither a new list nor a new number with a new name")
+    return lists
 
 
 class Catalogue:
@@ -164,7 +213,7 @@ def write(path, lines):
         path.write_text(text, "utf-8")
 
 
-def make(source, out):
+def make(source, lists, out):
     catalogue, protocol = Catalogue(source), PROTOCOLS[source.stem]
     head = [f"// Made of data/messages/{source.name}.", "#pragma once", ""]
     records = {"in": protocol + "In", "out": protocol + "Out"}
@@ -180,7 +229,8 @@ def make(source, out):
         parts += ["", f"struct Msg{name}", "{", *catalogue.members(fields), "};"]
     write(out / f"{protocol}Parts.h", parts)
 
-    includes = [f'#include "Messages/{protocol}Names.h"', f'#include "Messages/{protocol}Parts.h"']
+    types = sorted(set(catalogue.types.values()) & lists.keys())
+    includes = [f'#include "Messages/{name}.h"' for name in (*types, protocol + "Names", protocol + "Parts")]
     families = {message.family: [*head, *includes] for message in catalogue.messages}
     formats = {direction: [] for direction in records}
     for message in catalogue.messages:
@@ -201,5 +251,10 @@ def make(source, out):
 if __name__ == "__main__":
     folder, out = map(Path, sys.argv[1:])
     out.mkdir(parents=True, exist_ok=True)
-    for path in sorted(folder.glob("*.txt")):
-        make(path, out)
+    lists = read_words(folder / "words.txt")
+    for name, words in lists.items():
+        write(out / f"{name}.h", ["// Made of data/messages/words.txt.", "#pragma once", "", "#include <cstdint>", "",
+                                  *words.declare()])
+    for name in PROTOCOLS:
+        if (folder / f"{name}.txt").exists():
+            make(folder / f"{name}.txt", lists, out)

@@ -33,19 +33,19 @@ TOOLS = {"Sword", "Axe", "Hammer", "Spear", "Bow", "Slash", "Lightning", "Wing",
 INKS = ["parchment", "parchment", "sun", "haze*1.15", "sand*1.15"]
 
 
-def describe(row, cells, signs, texts):
-    words = texts[int(cells["name"])].split()
-    color = PROFESSIONS[int(cells.get("profession", 0))]
+def describe(number, skill, signs, texts):
+    words = texts[skill.name].split()
+    color = PROFESSIONS[skill.profession]
     sign = signs.get(words[-1], "Star")
     kind = zlib.crc32(" ".join(words).encode())
     places = [place for place in PLACES if sign in TOOLS or "turn" not in place]     # others are known upright only
     ground, place = GROUNDS[kind % len(GROUNDS)], places[kind // 16 % len(places)]
     layers = [f"box 0 {color}*1.15>{color}*0.55", f"{ground} {color}*1.5/0.3", "glow 32,30,32 parchment/0.22",
-              f"Placed{row} {INKS[kind // 256 % len(INKS)]}", "hollow 3 r5 s12 shadow/0.8"]
-    if int(cells.get("flags", "0"), 0) & ELITE:
+              f"Placed{number} {INKS[kind // 256 % len(INKS)]}", "hollow 3 r5 s12 shadow/0.8"]
+    if skill.flags & ELITE:
         layers.append("halo 6 r5 s6 brass.light/0.9")
-    return (f"- Placed{row} 64x64  {place.format(sign)} + rim 1.3 shadow/0.85 + shadow 6\n"
-            f"{FIRST_ICON + row} Skill{row} 64x64 blocks  {' + '.join(layers)}\n")
+    return (f"- Placed{number} 64x64  {place.format(sign)} + rim 1.3 shadow/0.85 + shadow 6\n"
+            f"{FIRST_ICON + number} Skill{number} 64x64 blocks  {' + '.join(layers)}\n")
 
 
 def main():
@@ -57,8 +57,8 @@ def main():
     signs = {word: sign for sign, words in lines for word in words.split()}
     texts = dict(re.findall(r"^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$", (data / "texts/en.txt").read_text("utf-8"), re.MULTILINE))
     texts = {int(number): text for number, text in texts.items()}
-    skills = Table(data / "tables/Skill.txt").given
-    made = "".join(describe(row, cells, signs, texts) for row, (cells, _) in skills.items() if "name" in cells)
+    skills = Table(data / "tables/Skill.txt").read_rows()
+    made = "".join(describe(number, skill, signs, texts) for number, skill in skills.items() if skill.name is not None)
     # What stays the same isn't drawn again.
     if not out.exists() or out.read_text("utf-8") != made:
         out.write_text(made, "utf-8")

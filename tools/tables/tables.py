@@ -155,6 +155,28 @@ class Column:
             return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
         return id_literal(kind.rstrip("?"), value)
 
+    def split(self, text):
+        """The values of a list."""
+        parts = [] if text is None else re.findall(r'"(?:[^"\\]|\\.)*"|[^,]+', text)
+        return [value for part in parts for value in spread(part)]
+
+    def value(self, text, row):
+        """As Python has it: a number, also of a text or another table's row, words, None, or a list of them."""
+        text = self.default if text is None else text
+        if not self.is_list and not self.size:
+            return self.convert(text, row)
+        parts = self.split(text)
+        return [self.convert(part, row) for part in parts + [self.default] * (self.size - len(parts))]
+
+    def convert(self, text, row):
+        if self.kind == "index":
+            return row
+        if text is None or text == "none":
+            return None
+        if self.kind == "string" or self.kind.startswith("ansi/"):
+            return unquote(text)
+        return float(text) if self.kind == "float" else text_number(text) if self.kind == "text" else integer(text)
+
     def field(self, text, row, tables, pool):
         """The field's initialiser; pool takes the values of lists."""
         if text is None:
@@ -163,8 +185,7 @@ class Column:
             raise BadTable("a value is missing")
         if not self.is_list and not self.size:
             return self.literal(text, row, tables)
-        parts = [] if text is None else re.findall(r'"(?:[^"\\]|\\.)*"|[^,]+', text)
-        parts = [value for part in parts for value in spread(part)]
+        parts = self.split(text)
         if self.is_list:
             values = [self.literal(part, row, tables) for part in parts]
             if not values:
@@ -179,6 +200,24 @@ class Column:
             parts += [self.default.split(",")[0]] * (self.size - len(parts))
         values = [self.literal(part, row, tables) for part in parts]
         return "0" if all(value == "0" for value in values) else "{" + ", ".join(values) + "}"
+
+
+class Row:
+    """One that is given: row.level is what it says in that column, or the default. In a grid, `place` tells where it stands."""
+
+    def __init__(self, table, number):
+        self._columns, self._cells, self._number = table.columns, table.given[number][0], number
+        place = []
+        for size in reversed(table.grid):
+            number, last = divmod(number, size)
+            place.insert(0, last)
+        self.place = tuple(place)
+
+    def __getattr__(self, name):
+        column = next((column for column in self._columns if column.name == name), None)
+        if not column:
+            raise AttributeError(f"there is no column {name}")
+        return column.value(self._cells.get(name), self._number)
 
 
 class Table:
@@ -201,6 +240,10 @@ class Table:
         if not self.type or not self.rows or not self.columns:
             raise BadTable(f"{path}: type, rows or columns are missing")
         self.number_defaults()
+
+    def read_rows(self):
+        """Those that are given, by their numbers."""
+        return {number: Row(self, number) for number in sorted(self.given)}
 
     def number_defaults(self):
         for column in self.columns:

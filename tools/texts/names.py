@@ -1,7 +1,11 @@
 #!/usr/bin/env python3
 """Makes the C++ header with the names of texts.
 
-    names.py en.txt TextNames.h      a constant TEXT_CANCEL for the line  24<tab>CANCEL<tab>Cancel
+    names.py en.txt TextNames.h        a constant TEXT_CANCEL for the line  24<tab>CANCEL<tab>Cancel
+    names.py en.txt TextNames.h PROJECT FOLDER...
+                                       besides, FOLDER/Text/TextNames.h for each of these folders of the project, with
+                                       only those names that its sources say: so a new text compiles no others
+    names.py PROJECT                   lists the folders whose sources include the header, as CMake wants them
 
 Each constant knows the placeholders of its text, so the compiler tells where parameters don't fit.
 """
@@ -18,17 +22,46 @@ def constant(number, name, text):
     return f"constexpr TextName<{used:#x}> TEXT_{name}{{{number}}};\n"
 
 
-def main():
-    if len(sys.argv) != 3:
-        print(__doc__.strip(), file=sys.stderr)
-        return 2
-    source, out = map(Path, sys.argv[1:])
+def write(out, constants):
     header = "// Made from data/texts by tools/texts/names.py.\n#pragma once\n\n#include \"Text/TextApi.h\"\n\n"
-    header += "".join(constant(*match) for match in NAMED.findall(source.read_text("utf-8")))
+    header += "".join(constants)
     # What stays the same isn't compiled again.
     if not out.exists() or out.read_text("utf-8") != header:
         out.parent.mkdir(parents=True, exist_ok=True)
         out.write_text(header, "utf-8")
+
+
+def list_folders(project):
+    paths = (path for top in ("src", "tests", "tools", "bench") for path in (project / top).rglob("*.*"))
+    found = {path.parent.relative_to(project).as_posix() for path in paths
+             if path.suffix in (".h", ".cpp") and "#include \"Text/TextNames.h\"" in path.read_text("utf-8")}
+    print(*sorted(found), sep=";", end="")
+
+
+def write_for_folders(out, constants, project, folders):
+    said, by_headers = {}, set()
+    for folder in folders:
+        for path in (project / folder).glob("*.*"):
+            if path.suffix in (".h", ".cpp"):
+                names = set(re.findall(r"\bTEXT_([A-Z]\w*)", path.read_text("utf-8")))
+                said.setdefault(folder, set()).update(names)
+                by_headers |= names if path.suffix == ".h" else set()     # which anybody may include
+    for folder, names in said.items():
+        write(out.parent / folder / "Text" / out.name,
+              (line for name, line in constants.items() if name in names | by_headers))
+
+
+def main():
+    if len(sys.argv) < 2:
+        print(__doc__.strip(), file=sys.stderr)
+        return 2
+    if len(sys.argv) == 2:
+        return list_folders(Path(sys.argv[1]))
+    source, out = map(Path, sys.argv[1:3])
+    constants = {match[1]: constant(*match) for match in NAMED.findall(source.read_text("utf-8"))}
+    write(out, constants.values())
+    if len(sys.argv) > 3:
+        write_for_folders(out, constants, Path(sys.argv[3]), sys.argv[4:])
 
 
 if __name__ == "__main__":

@@ -1,5 +1,6 @@
 // Writes the string files of the data archive from the texts in data/texts, and names every mistake in them.
 
+#include "Composer.h"
 #include "Languages.h"
 #include "TextRecordWriter.h"
 
@@ -22,8 +23,12 @@ namespace fs = std::filesystem;
 constexpr const char* USAGE =
     R"(String files of the data archive.
 
-  texts FOLDER         look for mistakes
-  texts FOLDER OUT     write the string files of all languages to the folder OUT, named by their file ids
+  texts FOLDER                      look for mistakes
+  texts FOLDER OUT                  write the string files of all languages to the folder OUT, named by their file ids
+  texts FOLDER say LANGUAGE TEXT... print texts as the client shows them: fr '#793(#45226)' is text 793 with text 45226 in
+                                    it, and Composer.h tells the rest
+  texts FOLDER compare FILE...      look whether texts come out as a file says, which is named after its language: each
+                                    line is such a text, a tab and what shall be shown
 
 FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, or the first and last of
 several, a tab and the text. In English the texts that code shows have a name between them, here TEXT_CANCEL:
@@ -92,6 +97,14 @@ std::u16string Unescape(const std::u16string& text)
     return plain;
 }
 
+// The character before a tag, or before several; 0 at the start.
+char16_t WhatStandsBefore(std::u16string_view text, size_t tag)
+{
+    while (tag > 0 && text[tag - 1] == u']')
+        tag = text.rfind(u'[', tag - 1);
+    return tag > 0 ? text[tag - 1] : u'\0';
+}
+
 // Mistakes would show only in the game, and there perhaps only in rare texts.
 void Check(const std::u16string& text, uint32_t language)
 {
@@ -117,10 +130,11 @@ void Check(const std::u16string& text, uint32_t language)
         std::u16string_view name = std::u16string_view(text).substr(i + 1, end - i - 1);
         if (name.size() > 1 && name.back() == u'"')
             name = name.substr(0, name.find(u'"') + 1);
-        const auto knows = [&](uint32_t id)
-        { return TextFixupLookup(name, id, true) || TextFixupLookup(name, id, false); };
-        if (!knows(language) && !knows(LANGUAGE_ENGLISH))
-            throw Failure{"it has an unknown tag"};
+        // What a placeholder ends with isn't known.
+        const char16_t before = WhatStandsBefore(text, i);
+        const bool isWord = before == u'%' || TextFixupIsWord(before), isOther = before == u'%' || !isWord;
+        if (!(isWord && TextFixupLookup(name, language, true)) && !(isOther && TextFixupLookup(name, language, false)))
+            throw Failure{"it has an unknown tag, or one that can't stand there"};
     }
 }
 
@@ -234,19 +248,25 @@ std::u16string StandIn(uint32_t id)
     return u'#' + std::u16string(number.begin(), number.end()) + u" %num1% %num2% %str1% %str2% %str3%";
 }
 
+std::string MakeFile(uint32_t index, const Texts& texts, const Texts& english)
+{
+    std::string content;
+    for (uint32_t id = index * STRINGS_PER_FILE; id < (index + 1) * STRINGS_PER_FILE; ++id)
+    {
+        const auto own = texts.find(id);
+        const auto other = own == texts.end() ? english.find(id) : own;
+        content += TextWriteRecord(id >= IdNumber(TEXT_NONE) ? u""
+                                   : other == english.end()  ? StandIn(id)
+                                                             : other->second);
+    }
+    return content;
+}
+
 void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, const Texts& english)
 {
     for (uint32_t index = 0; index < STRING_FILES; ++index)
     {
-        std::string content;
-        for (uint32_t id = index * STRINGS_PER_FILE; id < (index + 1) * STRINGS_PER_FILE; ++id)
-        {
-            const auto own = texts.find(id);
-            const auto other = own == texts.end() ? english.find(id) : own;
-            content += TextWriteRecord(id >= IdNumber(TEXT_NONE) ? u""
-                                       : other == english.end()  ? StandIn(id)
-                                                                 : other->second);
-        }
+        const std::string content = MakeFile(index, texts, english);
         std::ofstream out(folder / std::to_string(IdNumber(TextFileId(language, index))), std::ios::binary);
         out.write(content.data(), static_cast<std::streamsize>(content.size()));
         if (!out.flush())
@@ -270,29 +290,91 @@ void Run(const fs::path& source, const fs::path& target)
             std::printf("%s: %zu texts\n", language.file, isOwn ? texts.size() : english.size());
     }
 }
+
+// As the client shows it; a text that can't be composed is a failure.
+std::string Compose(Composer& composer, std::string_view text)
+{
+    const auto formula = FromUtf8(text);
+    const std::u16string shown = formula ? composer.Compose(*formula) : u"";
+    if (shown.empty())
+        throw Failure{std::string(text) + " isn't a text, or an empty one"};
+    char utf8[4096];
+    StrToUtf8(utf8, shown.c_str(), std::size(utf8));
+    return utf8;
+}
+
+Composer MakeComposer(const fs::path& source, const std::string& name)
+{
+    const Language* const language =
+        std::ranges::find_if(LANGUAGES, [&](const Language& l) { return l.file && l.file == name + ".txt"; });
+    if (language == std::end(LANGUAGES))
+        throw Failure{"there is no language " + name};
+    const Texts english = Read(source / "en.txt", LANGUAGE_ENGLISH);
+    const Texts texts =
+        language->id == LANGUAGE_ENGLISH ? english : Read(source / language->file, language->id, &english);
+    return Composer(language->id, [&](uint32_t index) { return MakeFile(index, texts, english); });
+}
+
+void Say(const fs::path& source, const std::string& language, std::span<char*> texts)
+{
+    Composer composer = MakeComposer(source, language);
+    for (const char* text : texts)
+        std::printf("%s\n", Compose(composer, text).c_str());
+}
+
+// Answers how many texts differ.
+int Compare(const fs::path& source, const fs::path& path)
+{
+    std::ifstream in(path);
+    if (!in)
+        throw Failure{path.string() + " can't be read"};
+    Composer composer = MakeComposer(source, path.stem());
+    int differing = 0;
+    std::string line;
+    for (int number = 1; std::getline(in, line); ++number)
+    {
+        if (line.empty() || line.starts_with("# "))
+            continue;
+        const size_t tab = line.find('\t');
+        const std::string shown = Compose(composer, line.substr(0, tab));
+        if (tab != line.npos && shown == line.substr(tab + 1))
+            continue;
+        ++differing;
+        std::printf("%s:%d: \"%s\"\n", path.c_str(), number, shown.c_str());
+    }
+    return differing;
+}
 }
 
 int main(int argc, char** argv)
 {
+    const std::span<char*> arguments(argv, static_cast<size_t>(argc));
+    const std::string_view deed = argc > 3 ? argv[2] : "";
     const bool wantsHelp = argc == 2 && std::string_view(argv[1]) == "--help";
-    if (wantsHelp || argc < 2 || argc > 3)
+    if (wantsHelp || argc < 2 || (argc > 3 && deed != "say" && deed != "compare") || (deed == "say" && argc < 5))
     {
         std::fputs(USAGE, wantsHelp ? stdout : stderr);
         return wantsHelp ? 0 : 2;
     }
     try
     {
-        Run(argv[1], argc == 3 ? argv[2] : "");
+        int differing = 0;
+        if (deed == "say")
+            Say(argv[1], argv[3], arguments.subspan(4));
+        else if (deed == "compare")
+            for (const char* file : arguments.subspan(3))
+                differing += Compare(argv[1], file);
+        else
+            Run(argv[1], argc == 3 ? argv[2] : "");
+        return differing ? 1 : 0;
     }
     catch (const Failure& failure)
     {
         std::fprintf(stderr, "texts: %s\n", failure.text.c_str());
-        return 1;
     }
     catch (const fs::filesystem_error& failure)
     {
         std::fprintf(stderr, "texts: %s\n", failure.what());
-        return 1;
     }
-    return 0;
+    return 1;
 }

@@ -40,13 +40,8 @@ struct EdStackCopy
     uint8_t bytes[SIZE];
 };
 
-enum class EdMemory
-{
-    NONE,
-    AROUND_REGISTERS
-};
-
-void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context, EdMemory memory,
+// Registers, code and trace, but nothing of what the stack holds: passwords may stand there, and reports are sent.
+void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context,
                          const EdStackCopy* stack = nullptr);
 
 bool EdReportAppendToLog(const EdReport& report);

@@ -9,6 +9,7 @@
 #include "AgentView/AvServices.h"
 #include "Base/rtl/BitSet.h"
 #include "Events/CharEvents.h"
+#include "Messages/PointCounter.h"
 #include "Text/Rules/CharData.h"
 
 #include <cmath>
@@ -319,11 +320,6 @@ void CharCliCompassSendDrawing(uint32_t stroke, std::span<const CompassPoint> po
 
 // --- Points, flags and scores ---
 
-enum CharPointCounter : uint32_t
-{
-    COUNTER_EXPERIENCE = 0,
-    COUNTER_LEVEL = 9
-};
 constexpr uint32_t POINT_COUNTERS = 15;
 uint32_t CharCliGetPointCounter(uint32_t counter);
 uint32_t CharCliGetFactionBalance();        // 0 or 1: the side with more; 4 when they are equal

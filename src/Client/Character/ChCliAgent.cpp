@@ -306,23 +306,24 @@ void CharAgentSetState(CharAgentRecord& record, uint32_t flags)
         ArmTurn(record);
 }
 
-void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value)
+void CharAgentSetValue(CharAgentRecord& record, AgentEventKind kind, AgentId other, uint32_t value)
 {
+    using enum AgentEventKind;
     switch (kind)
     {
-    case CHAR_STRIKES:
-    case CHAR_USES_ATTACK_SKILL:
+    case STRIKES:
+    case ATTACK_SKILL:
         if (AgIsAgentActive(other))
             record.targetTime = std::max(AgGetServerTime(), TimeMs(1));
         return;
-    case CHAR_IS_LOCKED:
+    case IS_LOCKED:
         record.isLocked = value;
         if (value)
             CharAgentTurn(record, 0);
         else
             ArmTurn(record);
         return;
-    case CHAR_HIDES_PIECES:
+    case HIDES_PIECES:
         record.hiddenPieces = value;
         return;
     default:

@@ -235,47 +235,48 @@ Allegiance CharCliAgentGetRelation(AgentId agent)
 
 bool CharIsSkillTarget(uint32_t targetKind, const CharSkillTarget& target)
 {
+    using enum SkillTarget;
     const bool isDead = target.stateFlags & CHAR_DEAD;
     const bool isAlive = !isDead;
     const bool isFriendly = CharCliRelationIsNonHostile(target.relation);
     const auto is = [&](uint32_t flag) { return (target.definitionFlags & flag) != 0; };
-    switch (targetKind)
+    switch (SkillTarget{targetKind})
     {
-    case 0:
+    case NOBODY:
         return target.isOwn && isAlive;
-    case 1:
+    case ANYBODY:
         return isAlive;
-    case 2:
+    case ANYBODY_ELSE:
         return isAlive && !target.isOwn;
-    case 3:
+    case FRIEND:
         return isAlive && isFriendly;
-    case 4:
+    case OTHER_FRIEND:
         return isAlive && isFriendly && !target.isOwn;
-    case 5:
-    case 16:
+    case ENEMY:
+    case ENEMY_16:
         return isAlive && !isFriendly;
-    case 6:
+    case DEAD_PARTY_MEMBER:
         return isDead && !target.isOwn && target.isInParty;
-    case 7:
+    case OWN_PET:
         return isAlive && target.isOwnPet;
-    case 8:
-    case 10:
+    case NONE_8:
+    case NONE_10:
         return false;
-    case 9:
+    case NPC:
         return isAlive && is(CHAR_NPC);
-    case 11:
+    case DEAD_BODY:
         return isDead && !(target.stateFlags & STATE_NO_BODY) && is(CHAR_SELECTABLE_DEAD);
-    case 12:
+    case PLAYER:
         return isAlive && target.isPlayer;
-    case 13:
+    case OTHER_PLAYER:
         return isAlive && target.isPlayer && !target.isOwn;
-    case 14:
+    case ALLY_5:
         return isAlive && isFriendly && is(CHAR_ALLY_5);
-    case 15:
+    case DEAD_FRIEND:
         return isDead && isFriendly && !target.isOwn;
-    case 18:
+    case MARKED_FRIEND:
         return isAlive && isFriendly && is(CHAR_FLAG_4000);
-    case 19:
+    case MARKED:
         return isAlive && is(CHAR_FLAG_4000);
     default:
         return ED_CHECK(!"The kind of target is known") && false;

@@ -4,6 +4,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
+#include "Messages/ServiceKind.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 
@@ -241,21 +242,22 @@ struct Receiver
 
     static void On(const In::ServiceOpen& in)
     {
+        using enum ServiceKind;
         constexpr uint32_t HAS_MATERIALS = 1, HAS_EXTRA_PANE = 2;
-        switch (in.kind)
+        switch (ServiceKind{in.kind})
         {
-        case 0:
+        case STORAGE:
             return (void)GamePost(
                 StorageOpened{in.agent, (in.value & HAS_MATERIALS) != 0, (in.value & HAS_EXTRA_PANE) != 0});
-        case 1:
+        case TOURNAMENTS:
             return (void)GamePost(TournamentsOpened{in.agent});
-        case 2:
+        case FEATS:
             return (void)GamePost(FeatBoardOpened{in.agent, in.value});
-        case 3:
+        case STYLIST:
             return (void)GamePost(HairStyleOpened{});
-        case 4:
+        case MERCENARIES:
             return (void)GamePost(MercenariesOpened{});
-        case 5:
+        case LEAVING:
             return (void)GamePost(LeaveAllowed{});
         default:
             return ClientRefuse(in);
@@ -272,7 +274,8 @@ uint32_t CharCliGetPointCounter(uint32_t counter)
 
 uint32_t CharCliGetFactionBalance()
 {
-    const uint32_t first = CharCliGetPointCounter(1), second = CharCliGetPointCounter(3);
+    const uint32_t first = CharCliGetPointCounter(COUNTER_FERRYMEN);
+    const uint32_t second = CharCliGetPointCounter(COUNTER_WEAVERS);
     return first == second ? 4 : second > first;
 }
 

@@ -23,24 +23,27 @@ enum Meter : uint32_t
 // The highest number that an event can have, by its kind: some name what is in the constant tables.
 constexpr auto HIGHEST_VALUES = []
 {
+    using enum AgentEventKind;
     constexpr uint32_t KINDS = 64, ATTACK_RESULTS = 6;
     std::array<uint32_t, KINDS> highest;
     highest.fill(UINT32_MAX);
-    highest[6] = highest[7] = AURA_COUNT - 1;
-    highest[11] = NPC_MARK_COUNT - 1;
-    highest[20] = highest[21] = EFFECT_COUNT - 1;
-    highest[29] = GLOW_COUNT - 1;
-    highest[38] = ATTACK_RESULTS - 1;
-    highest[48] = highest[CHAR_USES_ATTACK_SKILL] = highest[CHAR_USES_SKILL] = SKILL_COUNT - 1;
+    const auto set = [&](uint32_t count, auto... kinds) { ((highest[static_cast<uint32_t>(kinds)] = count - 1), ...); };
+    set(AURA_COUNT, AURA, AURA_ENDS);
+    set(NPC_MARK_COUNT, SIGN);
+    set(EFFECT_COUNT, EFFECT_TOWARDS, EFFECT);
+    set(GLOW_COUNT, GLOW);
+    set(ATTACK_RESULTS, ATTACK_RESULT);
+    set(SKILL_COUNT, SKILL_USED, ATTACK_SKILL, SKILL);
     return highest;
 }();
 
 // Whether it names what there is.
-bool Fits(uint32_t kind, AgentId target, uint32_t value)
+bool Fits(AgentEventKind kind, AgentId target, uint32_t value)
 {
-    if (kind == 14 || kind == 15)
+    if (kind == AgentEventKind::WEARS || kind == AgentEventKind::COLOR)
         return IdNumber(target) < std::tuple_size_v<decltype(CharAppearance::components)>;
-    return kind >= HIGHEST_VALUES.size() || value <= HIGHEST_VALUES[kind];
+    const auto number = static_cast<uint32_t>(kind);
+    return number >= HIGHEST_VALUES.size() || value <= HIGHEST_VALUES[number];
 }
 
 // The events before it said how.
@@ -60,13 +63,15 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
 }
 
 // What counts whether or not it is seen. Most events of a fight change none of it, and don't come to Keep.
-constexpr bool IsKept(uint32_t kind)
+constexpr bool IsKept(AgentEventKind kind)
 {
-    return CharAgentKeepsValue(kind) || kind == CHAR_USES_SKILL || kind == CHAR_NEXT_CAUSE || kind == CHAR_IS_MEANT;
+    using enum AgentEventKind;
+    return CharAgentKeepsValue(kind) || kind == SKILL || kind == CAUSE || kind == IS_MEANT;
 }
-[[gnu::noinline]] void Keep(CharEvents& events, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+[[gnu::noinline]] void Keep(CharEvents& events, AgentEventKind kind, AgentId agent, AgentId target, uint32_t value)
 {
-    const bool aims = kind == CHAR_STRIKES || kind == CHAR_USES_ATTACK_SKILL || kind == CHAR_USES_SKILL;
+    using enum AgentEventKind;
+    const bool aims = kind == STRIKES || kind == ATTACK_SKILL || kind == SKILL;
     const bool turns = aims && target != AgentId{};
     if (CharAgentRecord* record = turns || CharAgentKeepsValue(kind) ? CharAgentFind(agent) : nullptr)
     {
@@ -74,148 +79,155 @@ constexpr bool IsKept(uint32_t kind)
         if (turns)
             CharAgentFace(*record, target);
     }
-    if (kind == CHAR_NEXT_CAUSE)
+    if (kind == CAUSE)
         events.value = value;
-    if (kind == CHAR_IS_MEANT)
+    if (kind == IS_MEANT)
         events.agent = agent;
 }
 
-void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId target, uint32_t value)
 {
+    using enum AgentEventKind;
     constexpr float STAGGER_SECONDS = 0.4f;
     constexpr uint32_t AT_ONCE = 0x10;
     switch (kind)
     {
-    case 0:
+    case APPEARANCE:
         data.appearance.appearance = value;
         return AvCharRebuildModel(agent);
-    case 14:
+    case WEARS:
         data.appearance.components[IdNumber(target)] = value;
         return AvCharRebuildModel(agent);
-    case 15:
+    case COLOR:
         data.appearance.componentData[IdNumber(target)] = value;
         return AvCharRebuildModel(agent);
-    case 36:
+    case LEVEL:
         data.level = value;
         return AvCharSetLevelNow(agent, value);
-    case 37:
+    case NEW_LEVEL:
         data.level = value;
         HeroSetLevelByAgent(agent, value);
         return AvCharSetLevel(agent, value);
 
     // --- What it does ---
-    case 1:
+    case BLOW_LANDS:
         return AvCharQueueSync0(agent);
-    case 2:
+    case BLOW_IS_FELT:
         return AvCharQueueSync1(agent);
-    case 3:
+    case STOPS:
         return AvCharStopAction(agent);
-    case CHAR_STRIKES:
+    case STRIKES:
         return AvCharMeleeAttack(agent, target, false);
-    case CHAR_HIDES_PIECES:
+    case HIDES_PIECES:
         return AvCharResetComposite(agent);
-    case 19:
+    case USES_SECOND_WEAPON:
         return AvCharMarkSecondWeapon(agent);
-    case 22:
+    case GESTURE:
         return PlayGesture(agent, value, 0);
-    case 28:
+    case GESTURE_AT_ONCE:
         return PlayGesture(agent, value, AT_ONCE);
-    case 23:
-    case 24:
-    case 25:
-    case 26:
-    case 27:
-        s_client->events.parameters[kind - 23] = value;
+    case GESTURE_FLAGS:
+    case GESTURE_VARIANT:
+    case GESTURE_OF_PROFESSION:
+    case GESTURE_EFFECT:
+    case GESTURE_RANK:
+        s_client->events.parameters[static_cast<uint32_t>(kind) - static_cast<uint32_t>(GESTURE_FLAGS)] = value;
         return;
-    case 39:
+    case TAKES:
         return AvCharUseGadget(agent, value);
-    case 46:
+    case SKILL_BLOW_LANDS:
         return AvCharQueueSync17(agent);
-    case 47:
+    case SKILL_BLOW_IS_FELT:
         return AvCharQueueSync18(agent);
-    case 48:
+    case SKILL_USED:
         return (void)GamePost(SkillUsed{agent, SkillId{value}});
-    case 49:
+    case SKILL_ENDS:
         return AvCharCastEnd(agent);
-    case CHAR_USES_ATTACK_SKILL:
+    case ATTACK_SKILL:
         return AvCharAttackSkill(agent, target, SkillId{value});
-    case 58:
+    case SKILL_LANDS:
         return AvCharQueueSync22(agent);
-    case 59:
+    case SKILL_CANCELLED:
         return AvCharCastCancel(agent);
-    case CHAR_USES_SKILL:
+    case SKILL:
         return AvCharActivateSkill(agent, target, SkillId{value});
 
     // --- What happens to it ---
-    case 6:
+    case AURA:
         return AvCharSetAura(agent, value, true);
-    case 7:
+    case AURA_ENDS:
         return AvCharSetAura(agent, value, false);
-    case 9:
+    case SHAKES_VIEW:
         return AvCharSignal(agent);
-    case 20:
+    case EFFECT_TOWARDS:
         return AvCharEffect(agent, target, EffectId{value});
-    case 21:
+    case EFFECT:
         return AvCharEffect(agent, agent, EffectId{value});
-    case 32:
+    case FULL_HEALTH:
         AvCharSetMeterRate(agent, METER_HEALTH, 0);
         return AvCharSetMeterField(agent, METER_HEALTH, 1);
-    case 35:
+    case STAGGERS:
         return AvCharKnockDown(agent, STAGGER_SECONDS);
-    case 38:
+    case ATTACK_RESULT:
         return AvCharAttackResult(agent, target, value);
-    case 41:
+    case MOST_ENERGY:
         return AvCharSetMeterMax(agent, METER_ENERGY, value);
-    case 42:
+    case MOST_HEALTH:
         return AvCharSetMeterMax(agent, METER_HEALTH, value);
-    case 54:
+    case NUMBER:
         return AvCharFloatValue(agent, 0, value);
 
     // --- What it is ---
-    case 11:
+    case SIGN:
         return AvCharShowBang(agent, value);
-    case 12:
+    case NO_SIGN:
         return AvCharHideBangs(agent);
-    case 29:
+    case GLOW:
         return AvCharSetEventGlow(agent, value);
-    case 30:
+    case GUILD:
         return AvCharSetGuild(agent, GuildId{value});
-    case 31:
+    case NEW_CAPE:
         return AvCharForceGuild(agent, GuildId{value});
-    case 65:
+    case TEAM_COLOR:
         return AvCharSetTeamColour(agent, value);
-    case 66:
+    case POSE:
         return AvCharSetPose(agent, value);
     default:
         return;
     }
 }
 
-void ShowValue(uint32_t& cause, uint32_t kind, AgentId agent, AgentId source, float value)
+void ShowValue(uint32_t& cause, AgentEventKind kind, AgentId agent, AgentId source, float value)
 {
+    using enum AgentEventKind;
+    constexpr uint32_t CRITICAL = 0x1, UNSEEN = 0x2;     // wounds
     switch (kind)
     {
-    case 16:
-    case 17:
-    case 18:
-        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), kind - 16);
-    case 33:
-    case 34:
-        return AvCharSetMeterField(agent, kind - 33, value);
-    case 43:
-    case 44:
-        return AvCharSetMeterRate(agent, kind - 43, value);
-    case 52:
-    case 53:
-        return AvCharMeterChange(agent, source, METER_ENERGY, value, 0, kind - 52);
-    case 55:
-    case 56:
-        return AvCharMeterChange(agent, source, METER_HEALTH, value, std::exchange(cause, 0), kind - 55);
-    case 61:
+    case WOUND:
+        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), 0);
+    case WOUND_CRITICAL:
+        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), CRITICAL);
+    case WOUND_UNSEEN:
+        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), UNSEEN);
+    case ENERGY_FRACTION:
+        return AvCharSetMeterField(agent, METER_ENERGY, value);
+    case HEALTH_FRACTION:
+        return AvCharSetMeterField(agent, METER_HEALTH, value);
+    case ENERGY_RATE:
+        return AvCharSetMeterRate(agent, METER_ENERGY, value);
+    case HEALTH_RATE:
+        return AvCharSetMeterRate(agent, METER_HEALTH, value);
+    case ENERGY_CHANGE:
+    case ENERGY_CHANGE_UNSEEN:
+        return AvCharMeterChange(agent, source, METER_ENERGY, value, 0, kind == ENERGY_CHANGE_UNSEEN);
+    case HEAL:
+    case HEAL_UNSEEN:
+        return AvCharMeterChange(agent, source, METER_HEALTH, value, std::exchange(cause, 0), kind == HEAL_UNSEEN);
+    case SKILL_SECONDS:
         return AvCharSetActivationTime(agent, value);
-    case 62:
+    case ENERGY_FORESEEN:
         return AvCharMeter0Change(agent, METER_ENERGY, value);
-    case 63:
+    case FALLS:
         return AvCharKnockDown(agent, value);
     default:
         return;
@@ -233,14 +245,14 @@ void TakeEvent(const Message& in, AgentId target)
 {
     CharCliState& client = *s_client;
     CharCliAgentData* data = client.agents.Get(in.agent);
-    if (!data || !Fits(in.kind, target, in.value))
+    if (!data || !Fits(in.eventKind, target, in.value))
         return ClientRefuse(in);
-    if (VitalsHaveKindA(in.kind))
-        VitalsApplyKindA(data->vitals, in.kind, in.value);
-    if (IsKept(in.kind))
-        Keep(client.events, in.kind, in.agent, target, in.value);
+    if (VitalsHaveKindA(in.eventKind))
+        VitalsApplyKindA(data->vitals, in.eventKind, in.value);
+    if (IsKept(in.eventKind))
+        Keep(client.events, in.eventKind, in.agent, target, in.value);
     if (IsSeen(client))
-        Show(*data, in.kind, in.agent, target, in.value);
+        Show(*data, in.eventKind, in.agent, target, in.value);
 }
 
 template <typename Message>
@@ -250,9 +262,9 @@ void TakeValue(const Message& in, AgentId source)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !std::isfinite(in.value))
         return ClientRefuse(in);
-    VitalsApplyKindB(data->vitals, in.kind, in.value);
+    VitalsApplyKindB(data->vitals, in.eventKind, in.value);
     if (IsSeen(client))
-        ShowValue(client.events.value, in.kind, in.agent, source, in.value);
+        ShowValue(client.events.value, in.eventKind, in.agent, source, in.value);
 }
 
 // --- Equipment ---

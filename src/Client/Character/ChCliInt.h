@@ -204,7 +204,7 @@ struct CharCounters
     uint32_t effects[2] = {};
     uint32_t formation = 0;
     uint32_t mapWord = 0;
-    Array<Reward> rewards;     // of all players, until they are shown
+    Array<Reward> rewards;              // of all players, until they are shown
     std::vector<CharCliHint> hints;     // that came before anybody could show them
 };
 struct CharTexts
@@ -279,23 +279,13 @@ void CharAgentForget(AgentId agent);               // all that goes with the age
 
 void CharAgentSetState(CharAgentRecord& record, uint32_t flags);
 
-// The kinds of agent events that change what is kept here. The others are only seen.
-enum CharEventKind : uint32_t
+// Most agent events are only seen; these change what is kept here.
+constexpr bool CharAgentKeepsValue(AgentEventKind kind)
 {
-    CHAR_STRIKES = 4,
-    CHAR_IS_LOCKED = 8,
-    CHAR_NEXT_CAUSE = 10,     // why its health will change
-    CHAR_HIDES_PIECES = 13,
-    CHAR_USES_ATTACK_SKILL = 50,
-    CHAR_USES_SKILL = 60,
-    CHAR_IS_MEANT = 64     // by what comes next
-};
-constexpr bool CharAgentKeepsValue(uint32_t kind)
-{
-    return kind == CHAR_STRIKES || kind == CHAR_IS_LOCKED || kind == CHAR_HIDES_PIECES ||
-           kind == CHAR_USES_ATTACK_SKILL;
+    using enum AgentEventKind;
+    return kind == STRIKES || kind == IS_LOCKED || kind == HIDES_PIECES || kind == ATTACK_SKILL;
 }
-void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value);
+void CharAgentSetValue(CharAgentRecord& record, AgentEventKind kind, AgentId other, uint32_t value);
 void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item);
 void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns to somebody
 
@@ -379,12 +369,13 @@ inline bool CharIsPlace(const PathPos& place)
 void CharAgentGone(AgentId agent);     // what is kept by its id is forgotten, but for what counts for the next one
 
 // What agent events change of health and energy: most of the first kind nothing.
-constexpr bool VitalsHaveKindA(uint32_t kind)
+constexpr bool VitalsHaveKindA(AgentEventKind kind)
 {
-    return kind == 32 || kind == 41 || kind == 42;
+    using enum AgentEventKind;
+    return kind == FULL_HEALTH || kind == MOST_ENERGY || kind == MOST_HEALTH;
 }
-void VitalsApplyKindA(CharVitals& vitals, uint32_t kind, uint32_t value);
-void VitalsApplyKindB(CharVitals& vitals, uint32_t kind, float value);
+void VitalsApplyKindA(CharVitals& vitals, AgentEventKind kind, uint32_t value);
+void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value);
 void VitalsSetPool1(CharVitals& vitals, float fraction, float rate);
 void VitalsSetFlags(CharVitals& vitals, uint32_t flags);
 

@@ -54,22 +54,23 @@ void VitalsSetPool1(CharVitals& vitals, float fraction, float rate)
     CharPoolSetRate(pool, now, rate * pool.maximum);
 }
 
-void VitalsApplyKindA(CharVitals& vitals, uint32_t kind, uint32_t value)
+void VitalsApplyKindA(CharVitals& vitals, AgentEventKind kind, uint32_t value)
 {
+    using enum AgentEventKind;
     const TimeMs now = AgGetServerTime();
     const bool isAlive = !(vitals.flags & CHAR_DEAD);
     switch (kind)
     {
-    case 32:
+    case FULL_HEALTH:
         CharPoolSetFraction(vitals.health, now, 1);
         CharPoolSetRate(vitals.health, now, 0);
         break;
-    case 41:
+    case MOST_ENERGY:
         for (CharPool& pool : vitals.energy)
             if (value)
                 CharPoolSetMax(pool, now, value, isAlive);
         break;
-    case 42:
+    case MOST_HEALTH:
         if (value)
             CharPoolSetMax(vitals.health, now, value, isAlive);
         break;
@@ -78,8 +79,9 @@ void VitalsApplyKindA(CharVitals& vitals, uint32_t kind, uint32_t value)
     }
 }
 
-void VitalsApplyKindB(CharVitals& vitals, uint32_t kind, float value)
+void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value)
 {
+    using enum AgentEventKind;
     if (!std::isfinite(value))
         return;
     const TimeMs now = AgGetServerTime();
@@ -87,24 +89,24 @@ void VitalsApplyKindB(CharVitals& vitals, uint32_t kind, float value)
     CharPool& health = vitals.health;
     switch (kind)
     {
-    case 16:
-    case 55:
+    case WOUND:
+    case HEAL:
         CharPoolAdd(health, now, CharPoolPeek(health, now), value * health.maximum, true);
         break;
-    case 33:
+    case ENERGY_FRACTION:
         SetFraction(energy, now, value);
         break;
-    case 34:
+    case HEALTH_FRACTION:
         SetFraction(health, now, value);
         break;
-    case 43:
+    case ENERGY_RATE:
         CharPoolSetRate(energy, now, value * energy.maximum);
         break;
-    case 44:
+    case HEALTH_RATE:
         CharPoolSetRate(health, now, value * health.maximum);
         break;
-    case 52:
-    case 62:
+    case ENERGY_CHANGE:
+    case ENERGY_FORESEEN:
         CharPoolAdd(energy, now, std::min(CharPoolPeek(energy, now), CharPoolPeek(vitals.energy[1], now)),
                     value * energy.maximum, true);
         break;

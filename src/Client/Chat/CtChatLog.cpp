@@ -248,18 +248,18 @@ uint32_t CtChannelPreference(uint32_t channel)
         return PR_FLAG_NONE;
     switch (channel)
     {
-    case 0:
+    case CHAT_ALLIANCE:
         return PR_FLAG_HIDE_CHANNEL_0;
-    case 1:
-    case 11:
+    case CHAT_PARTY_2:
+    case CHAT_PARTY:
         return PR_FLAG_HIDE_CHANNELS_1_AND_11;
-    case 3:
+    case CHAT_ALL:
         return PR_FLAG_HIDE_CHANNEL_3;
-    case 6:
+    case CHAT_NOTICE:
         return PR_FLAG_HIDE_CHANNEL_6;
-    case 9:
+    case CHAT_GUILD:
         return PR_FLAG_HIDE_CHANNEL_9;
-    case 12:
+    case CHAT_TRADE:
         return PR_FLAG_HIDE_CHANNEL_12;
     default:
         return PR_FLAG_NONE;

@@ -7,6 +7,7 @@
 #include "Engine/Agent/Agent.h"
 #include "Events/CinematicEvents.h"
 #include "Messages/CinematicMsg.h"
+#include "Messages/SceneCommand.h"
 #include "Sound/SndApi.h"
 
 #include <array>
@@ -26,8 +27,8 @@ struct CiWord
 };
 struct CiScriptCommand
 {
-    uint32_t command = 0;
-    uint32_t channel = 0;     // of what command 90 repeats
+    SceneCommand command{};
+    uint32_t channel = 0;     // of what AGAIN repeats
     uint32_t scene = 0;
     float time = 0;                     // within the scene; all times are seconds
     std::array<CiWord, 4> values{};     // called A to D
@@ -119,7 +120,7 @@ struct CiTimeline
 struct CiAction
 {
     float time = 0;
-    uint32_t command = 0;
+    SceneCommand command{};
     uint32_t channel = 0;
     std::array<CiWord, 3> values{};
 };

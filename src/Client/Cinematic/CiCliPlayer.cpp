@@ -47,7 +47,7 @@ Tint GetTint(uint32_t index, Tint otherwise)
                                      {0xF0FFFFFF, 4}, {0xFFFFFFFF, 4}};
     return index < std::size(TINTS) ? TINTS[index] : otherwise;
 }
-constexpr Tint BLACK = {0xFF000000, 7};
+constexpr Tint OPAQUE_BLACK = {0xFF000000, 7};
 
 float Seconds(CiWord milliseconds)
 {
@@ -90,10 +90,12 @@ uint32_t GetKeyFlags(uint32_t value, bool turns)
 }
 
 // Which actions a repeated channel does again.
-bool IsRepeatable(uint32_t command)
+bool IsRepeatable(SceneCommand command)
 {
-    constexpr uint8_t REPEATABLE[] = {1, 10, 11, 12, 34, 40, 41, 50, 51, 54, 55, 56, 57, 58, 76, 89, 90};
-    return std::ranges::binary_search(REPEATABLE, command);
+    using enum SceneCommand;
+    constexpr SceneCommand REPEATABLE[] = {WAIT, CLEAR, BLACK,      TINT,     LINE,       SAYS,  SAYS_LATER, PLAY, LOOP,
+                                           STOP, LAYER, LAYER_ENDS, LAYER_AT, LAYER_ONCE, TITLE, TERRAIN,    AGAIN};
+    return std::ranges::find(REPEATABLE, command) != std::end(REPEATABLE);
 }
 
 template <typename Proc>
@@ -204,33 +206,34 @@ void CiPlayer::StartScene(uint32_t scene)
 
 void CiPlayer::Schedule(const CiScriptCommand& command)
 {
+    using enum SceneCommand;
     const float time = m_time + command.time;
     const auto& [a, b, c, d] = command.values;
     switch (command.command)
     {
-    case 23:
-    case 24:
+    case ORBIT:
+    case ORBIT_BACK:
         m_orbits.keys.push_back(
-            {time, GetKeyFlags(d.number, true), command.command == 24, {a.Float(), b.Float(), c.Float()}});
+            {time, GetKeyFlags(d.number, true), command.command == ORBIT_BACK, {a.Float(), b.Float(), c.Float()}});
         return;
-    case 25:
-    case 26:
-        m_angles.keys.push_back({time, GetKeyFlags(b.number, false), command.command == 26, a.Float()});
+    case ANGLE:
+    case ANGLE_BACK:
+        m_angles.keys.push_back({time, GetKeyFlags(b.number, false), command.command == ANGLE_BACK, a.Float()});
         return;
-    case 29:
+    case LOOK_AT:
         m_targets.keys.push_back({time, GetKeyFlags(b.number, false), CiTargetKey::Kind::ACTOR, false, a.number});
         return;
-    case 30:
+    case LOOK_PLACE:
         m_targets.keys.push_back({time, GetKeyFlags(b.number, false), CiTargetKey::Kind::PLACE, false, a.number});
         return;
-    case 31:
+    case LOOK_OVER:
         m_targets.keys.push_back(
             {time, GetKeyFlags(b.number, false), CiTargetKey::Kind::OVER_PLACE, false, a.number, c.number});
         return;
-    case 32:
+    case LOOK_BACK:
         m_targets.keys.push_back({time, GetKeyFlags(b.number, false), CiTargetKey::Kind::BASE});
         return;
-    case 33:
+    case FOLLOW:
         m_targets.keys.push_back({time, 0, CiTargetKey::Kind::ACTOR, true, a.number});
         return;
     default:
@@ -384,98 +387,99 @@ CodedText CiPlayer::Text(CiWord word) const
 
 void CiPlayer::Do(const CiAction& action)
 {
+    using enum SceneCommand;
     const auto& [a, b, c] = action.values;
     switch (action.command)
     {
     // --- The screen ---
-    case 10:
+    case CLEAR:
         return (void)GamePost(CinematicFadeOut{Seconds(a)});
-    case 11:
-        return (void)GamePost(ScreenFade{Seconds(a), BLACK.argb, BLACK.mode});
-    case 12:
+    case BLACK:
+        return (void)GamePost(ScreenFade{Seconds(a), OPAQUE_BLACK.argb, OPAQUE_BLACK.mode});
+    case TINT:
     {
-        const Tint tint = GetTint(b.number, BLACK);
+        const Tint tint = GetTint(b.number, OPAQUE_BLACK);
         return (void)GamePost(ScreenFade{Seconds(a), tint.argb, tint.mode});
     }
-    case 20:
+    case AIR:
         return MapEnvFade(a.number, b.number, Seconds(c));
-    case 21:
+    case SHAKE:
         return (void)GamePost(CameraShake{static_cast<float>(a.number) * 0.32f, Seconds(b)});
-    case 22:
+    case SWAY:
         return (void)GamePost(CameraSway{static_cast<float>(a.number), Percent(b), Seconds(c)});
-    case 27:
+    case RISE_TO:
         if (const AgentId actor = Actor(a); actor != AgentId{})
             m_rise = AvAgentGetHeight(actor) - USUAL_HEIGHT;
         else
             LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Character token %d invalid agent", a.number);
         return;
-    case 28:
+    case RISE_BACK:
         m_rise = 0;
         return;
-    case 82:
+    case EFFECTS_IN:
         return PostProcFadeIn(Seconds(a));
-    case 83:
+    case GLOW:
         return PostProcSetLevelTarget(Percent(a));
-    case 84:
+    case TRAILS:
         return PostProcSetPairTarget(Percent(a), Percent(b));
-    case 85:
+    case EFFECTS_OUT:
         return PostProcFadeOut(Seconds(a));
-    case 86:
+    case COLOR:
         return PostProcSetTintTarget(GetTint(c.number, {}).argb, Percent(a), Percent(b));
-    case 89:
+    case TERRAIN:
         return MapSetTerrainOption(a.number);
 
     // --- Sounds ---
-    case 13:
+    case VOLUME:
         return FadeSounds(action);
-    case 14:
+    case SOUND:
         return (void)PlaySound(a, SND_CATEGORY_EFFECT, b, nullptr);
-    case 16:
+    case MUSIC:
         return (void)PlaySound(a, SND_CATEGORY_MUSIC, b, nullptr);
-    case 18:
+    case VOICE:
         return (void)PlaySound(a, SND_CATEGORY_DIALOG, b, nullptr);
-    case 15:
-    case 19:
+    case SOUND_OF:
+    case VOICE_OF:
         return PlaySoundOfActor(action);
-    case 17:
+    case SOUND_FROM:
     {
         const CiPlace* place = m_script.places.Find(a.number);
         return (void)PlaySound(b, SND_CATEGORY_EFFECT, c, place ? &place->place : nullptr);
     }
 
     // --- Texts ---
-    case 34:
+    case LINE:
         if (const CodedText text = Text(a))
             GamePost(CinematicLine{text, b.number * 1000});
         return;
-    case 40:
-    case 41:
+    case SAYS:
+    case SAYS_LATER:
         return Say(action);
-    case 76:
+    case TITLE:
         return (void)GamePost(CinematicTitle{Text(a), Text(b), c.number});
 
     // --- Actors ---
-    case 37:
+    case FADE_ACTOR:
         return AvCharFadeTo(Actor(a), c.number, std::min(Percent(b), 1.0f));
-    case 44:
+    case WEAPONS:
         return AvCharSyncWeapons(Actor(a), b.number != 0);
-    case 50:
-    case 52:
+    case PLAY:
+    case PLAY_VARIANT:
         return AvCharPlayScriptSequence(Actor(a), b.number, false, c.number);
-    case 51:
-    case 53:
+    case LOOP:
+    case LOOP_VARIANT:
         return AvCharPlayScriptSequence(Actor(a), b.number, true, c.number);
-    case 54:
+    case STOP:
         return AvCharStopScriptSequence(Actor(a));
-    case 55:
-    case 58:
-        return AvCharAddLayer(Actor(a), b.number, action.command == 58);
-    case 56:
+    case LAYER:
+    case LAYER_ONCE:
+        return AvCharAddLayer(Actor(a), b.number, action.command == LAYER_ONCE);
+    case LAYER_ENDS:
         return AvCharRemoveLayer(Actor(a), b.number);
-    case 57:
+    case LAYER_AT:
         return AvCharSetLayerPosition(Actor(a), b.number, Percent(c));
 
-    case 90:
+    case AGAIN:
         return Repeat(action);
     default:
         return;     // what only keeps the scene alive until then
@@ -534,7 +538,7 @@ HSound CiPlayer::PlaySound(CiWord file, uint32_t flags, CiWord volume, const Vec
 void CiPlayer::PlaySoundOfActor(const CiAction& action)
 {
     const auto& [token, file, volume] = action.values;
-    const bool isVoice = action.command == 19;
+    const bool isVoice = action.command == SceneCommand::VOICE_OF;
     const AgentId actor = Actor(token);
     const Vec3 place = AvAgentGetPosition(actor);
     HSound sound = PlaySound(file, isVoice ? SND_CATEGORY_DIALOG | SND_LEVEL : uint32_t{SND_CATEGORY_EFFECT}, volume,
@@ -556,7 +560,7 @@ void CiPlayer::Say(const CiAction& action)
     };
     if (const CodedText said = line(Text(text)))
         GamePost(CinematicLine{said, LINE_MS});
-    if (action.command != 41)
+    if (action.command != SceneCommand::SAYS_LATER)
         return;
     const CodedText kept = line(Text(last));
     s_lastLine = kept ? kept : u"";

@@ -49,7 +49,7 @@ void Store(CiScriptCommand& command, CiTarget target, CiWord value)
     switch (target)
     {
     case CiTarget::COMMAND:
-        command.command = value.number;
+        command.command = SceneCommand{value.number};
         return;
     case CiTarget::OPTIONAL:
         command.channel = value.number;
@@ -104,7 +104,7 @@ void Store(CiScriptCommand& command, CiTarget target, CiWord value)
 // Places aren't carried out; the other commands name them.
 bool KeepPlace(CiScript& script, const CiScriptCommand& command)
 {
-    constexpr uint32_t PLACE = 8, PLACE_ON_GROUND = 9;
+    using enum SceneCommand;
     if (command.command != PLACE && command.command != PLACE_ON_GROUND)
         return false;
     const auto& [token, x, y, z] = command.values;

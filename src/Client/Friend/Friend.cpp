@@ -155,7 +155,7 @@ void FriendListReset()
 
 void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind kind)
 {
-    if (!ED_CHECK(character && *character && name && *name && kind < FriendKind::COUNT))
+    if (!ED_CHECK(character && *character && name && *name && kind <= FriendKind::TRADED))
         return;
     if (!IsKeptHere(kind))
         GcRequestFriendByNames(character, name, FriendKindToWire(kind));
@@ -177,7 +177,7 @@ void FriendListRemove(uint32_t slot)
 void FriendListMove(uint32_t slot, FriendKind kind)
 {
     FriendEntry* entry = s_entries.Get(slot);
-    if (!entry || !ED_CHECK(kind < FriendKind::COUNT))
+    if (!entry || !ED_CHECK(kind <= FriendKind::TRADED))
         return;
     if (kind == FriendKind::IGNORED)
         entry->location = 0;

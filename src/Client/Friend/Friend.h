@@ -3,24 +3,9 @@
 #pragma once
 
 #include "Base/rtl/Types.h"
+#include "Messages/FriendKind.h"
+#include "Messages/FriendStatus.h"
 
-enum class FriendKind : uint32_t
-{
-    NONE = 0,
-    FRIEND = 1,
-    IGNORED = 2,
-    MET = 3,     // in parties
-    TRADED = 4,
-    COUNT = 5
-};
-enum class FriendStatus : uint32_t
-{
-    OFFLINE = 0,
-    ONLINE = 1,
-    BUSY = 2,
-    AWAY = 3,
-    UNKNOWN = 4
-};
 constexpr uint32_t FRIEND_NAME = 20;
 struct FriendEntry
 {

@@ -9,6 +9,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/GadgetEvents.h"
 #include "Graphics/Core/GrTex.h"
+#include "Messages/GadgetFlags.h"
 #include "Messages/GadgetMsg.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/Groups/TextPieces.h"
@@ -19,12 +20,6 @@ namespace
 {
 constexpr uint32_t KINDS_MOST = 65536;
 constexpr uint32_t KIND_HAS_NO_MODEL = 1;
-
-enum GadgetFlags : uint32_t
-{
-    GADGET_IS_OPEN = 0x1,
-    GADGET_IS_SELECTABLE = 0x20
-};
 
 struct Kind
 {

@@ -5,6 +5,7 @@
 
 #include "Base/rtl/Ids.h"
 #include "Base/rtl/Types.h"
+#include "Messages/GuildInvitationKind.h"
 #include "Text/Const/ConstMission.h"
 
 #include <array>
@@ -63,16 +64,10 @@ struct GuCliMember
     TimeMs updated = 0;     // by TimeGetMs
     uint32_t rank = 0;
 };
-enum class GuCliInvitationKind : uint32_t
-{
-    ALLIANCE = 0,
-    OTHER = 1,
-    MEMBER = 2
-};
 struct GuCliInvitation
 {
     uint32_t slot = 0;
-    GuCliInvitationKind kind{};
+    GuildInvitationKind kind{};
     GuCliGuid guild{};
     std::u16string name, tag, inviter;
     TimeMs received = 0;     // by TimeGetMs
@@ -88,7 +83,7 @@ const GuCliMember* GuCliMemberNext(uint32_t& cursor);     // null at the end; th
 uint32_t GuCliMemberCountRanks3To5();
 const GuCliInvitation* GuCliInviteGet(uint32_t slot);
 const GuCliInvitation* GuCliInviteNext(uint32_t& cursor);
-uint32_t GuCliInviteGetCount(GuCliInvitationKind kind);
+uint32_t GuCliInviteGetCount(GuildInvitationKind kind);
 const GuCliNews* GuCliEventGet(uint32_t index);
 
 // Requests carry a number that the caller chooses: GuildAnswered has it too, also when nothing was sent.
@@ -96,8 +91,8 @@ void GuCliSetLeader(const char16_t* name, uint32_t transaction);
 void GuCliDemote(const char16_t* name, uint32_t transaction);
 void GuCliPromote(const char16_t* name, uint32_t transaction);
 void GuCliExpel(const char16_t* name, uint32_t transaction);
-void GuCliInvite(const char16_t* name, GuCliInvitationKind kind, uint32_t transaction);
-void GuCliInviteTakeBack(const char16_t* name, GuCliInvitationKind kind, uint32_t transaction);
+void GuCliInvite(const char16_t* name, GuildInvitationKind kind, uint32_t transaction);
+void GuCliInviteTakeBack(const char16_t* name, GuildInvitationKind kind, uint32_t transaction);
 void GuCliInviteAccept(uint32_t slot, uint32_t transaction);
 void GuCliInviteDecline(uint32_t slot, uint32_t transaction);
 void GuCliLeave(uint32_t transaction);

@@ -46,7 +46,7 @@ struct Receiver
         if (!guild)
             return LogPrint(LOG_FAILURE, "Guild: %u Rank: %u", IdNumber(in.guild), in.rank);
         if (in.rank == MEMBER)
-            GuDropInvitations(GuCliInvitationKind::ALLIANCE, true);
+            GuDropInvitations(GuildInvitationKind::ALLIANCE, true);
         RemoveAlly(in.guid);
         std::vector<GuCliAlly>& allies = s_guild->allies;
         if (allies.size() >= ALLIES_MOST)

@@ -110,7 +110,7 @@ struct Receiver
         s_guild->own = in.guild;
         s_guild->ownGuid = in.guid;
         s_guild->ownRank = in.rank;
-        GuDropInvitations(GuCliInvitationKind::MEMBER, false);
+        GuDropInvitations(GuildInvitationKind::MEMBER, false);
         KeepPlayerName();
         s_guild->ownAlly = GuCliAlly{.guild = in.guild, .rank = ALLIANCE_LEADS, .guid = guild->second.guid};
         GamePost(OwnGuildSet{guild->second.name.c_str(), guild->second.tag.c_str(), &guild->second.emblem});

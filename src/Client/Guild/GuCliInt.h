@@ -74,7 +74,7 @@ inline const ClientModule<GuCliContext, PropSlot::GUILD> s_guild;
 
 GuGuild* GuFind(GuildId guild);     // GuildId{} is the own one; null when it isn't known
 void GuClearAllies();               // without the own guild, and with their event
-void GuDropInvitations(GuCliInvitationKind kind, bool withEvents);
+void GuDropInvitations(GuildInvitationKind kind, bool withEvents);
 
 template <typename Emblem>
 EmblemDesign GuReadEmblem(const Emblem& in)

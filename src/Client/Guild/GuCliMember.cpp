@@ -88,10 +88,10 @@ struct Receiver
 
     static void On(const In::GuildInvitation& in)
     {
-        if (in.category > static_cast<uint32_t>(GuCliInvitationKind::MEMBER))
+        if (in.category > static_cast<uint32_t>(GuildInvitationKind::MEMBER))
             return ClientRefuse(in);
         const GuCliInvitation* invitation =
-            s_guild->invitations.Add({.kind = static_cast<GuCliInvitationKind>(in.category),
+            s_guild->invitations.Add({.kind = static_cast<GuildInvitationKind>(in.category),
                                       .guild = in.guid,
                                       .name = std::u16string(in.name),
                                       .tag = std::u16string(in.tag).substr(0, GUILD_TAG),
@@ -135,7 +135,7 @@ void AnswerInvitation(uint32_t slot, uint32_t transaction)
 }
 }
 
-void GuDropInvitations(GuCliInvitationKind kind, bool withEvents)
+void GuDropInvitations(GuildInvitationKind kind, bool withEvents)
 {
     uint32_t cursor = 0;
     while (const GuCliInvitation* invitation = s_guild->invitations.Next(cursor))
@@ -168,7 +168,7 @@ const GuCliInvitation* GuCliInviteNext(uint32_t& cursor)
     return s_guild->invitations.Next(cursor);
 }
 
-uint32_t GuCliInviteGetCount(GuCliInvitationKind kind)
+uint32_t GuCliInviteGetCount(GuildInvitationKind kind)
 {
     return s_guild->invitations.Count([&](const GuCliInvitation& invitation) { return invitation.kind == kind; });
 }
@@ -198,13 +198,13 @@ void GuCliExpel(const char16_t* name, uint32_t transaction)
     GuSend(GUILD_RANK_OFFICER, Out::GuildExpel{.transaction = transaction, .name = name});
 }
 
-void GuCliInvite(const char16_t* name, GuCliInvitationKind kind, uint32_t transaction)
+void GuCliInvite(const char16_t* name, GuildInvitationKind kind, uint32_t transaction)
 {
-    GuSend(kind == GuCliInvitationKind::ALLIANCE ? GUILD_RANK_LEADER : GUILD_RANK_OFFICER,
+    GuSend(kind == GuildInvitationKind::ALLIANCE ? GUILD_RANK_LEADER : GUILD_RANK_OFFICER,
            Out::GuildInvite{.transaction = transaction, .name = name, .category = static_cast<uint32_t>(kind)});
 }
 
-void GuCliInviteTakeBack(const char16_t* name, GuCliInvitationKind kind, uint32_t transaction)
+void GuCliInviteTakeBack(const char16_t* name, GuildInvitationKind kind, uint32_t transaction)
 {
     GuSend(GUILD_RANK_OFFICER, Out::GuildInvitationTakeBack{
                                    .transaction = transaction, .category = static_cast<uint32_t>(kind), .name = name});

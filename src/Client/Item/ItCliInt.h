@@ -12,6 +12,7 @@
 #include "Client/ClientModule.h"
 #include "Client/Item/ItCli.h"
 #include "Engine/Agent/Agent.h"
+#include "Messages/ContainerKind.h"
 #include "Messages/ItemMsg.h"
 #include "Text/Rules/ItemTimer.h"
 
@@ -118,14 +119,6 @@ private:
 
 // --- Containers and inventories ---
 
-enum class ItCliContainerKind : uint32_t
-{
-    BAG = 1,
-    EQUIPMENT = 2,
-    AUXILIARY = 3,
-    STORAGE = 4,
-    MATERIALS = 5
-};
 constexpr uint32_t BAGS_WORN = 5;     // at the first positions
 constexpr uint32_t POSITION_MATERIALS = 5;
 constexpr uint32_t POSITION_AUXILIARY = 6;
@@ -138,7 +131,7 @@ constexpr uint32_t HANDS = 2;     // the first slots of the equipment: the main 
 struct ItCliBag
 {
     ContainerId id{};
-    ItCliContainerKind kind{};
+    ContainerKind kind{};
     uint32_t position = BAG_NONE;     // BAG_NONE for equipment too
     AgentId owner{};
     ItemId bagItem{};     // that is worn as this bag, or none

@@ -52,11 +52,11 @@ void DropMapFile(FileId file)
             FileArchiveDelete(nullptr, id);
 }
 
-// Whether the place can be one.
+// Whether there can be such a map, and such a place.
 template <typename Message>
 bool LoadMap(const Message& in, bool acknowledge)
 {
-    if (!std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y))
+    if (MsCliGetMapId() == MISSION_NONE || !std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y))
         return false;
     const MsCliMapJoin join = {MsCliGetMapId(), in.mapFile, in.place,
                                static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load};

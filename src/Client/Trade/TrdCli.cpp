@@ -3,6 +3,7 @@
 #include "Client/ClientModule.h"
 #include "Events/TradeEvents.h"
 #include "Messages/TradeMsg.h"
+#include "Messages/TradeResult.h"
 
 namespace
 {
@@ -29,14 +30,6 @@ struct TradeState
     Offer own, partner;
 };
 const ClientModule<TradeState, PropSlot::TRADE> s_trade;
-
-enum Result : uint32_t
-{
-    RESULT_DONE = 0,
-    RESULT_REFUSED = 1,
-    RESULT_ENDED = 2,
-    RESULT_LOCKED = 3
-};
 
 TrdCliItem* FindItem(Array<TrdCliItem>& items, ItemId id)
 {
@@ -121,18 +114,19 @@ struct Receiver
 
     static void On(const In::TradeResult& in)
     {
-        if (!(s_trade->flags & TRADE_OPEN) || in.result > RESULT_LOCKED)
+        const TradeResult result{in.result};
+        if (!(s_trade->flags & TRADE_OPEN) || result > TradeResult::LOCKED)
             return;
-        const bool isCancelled = in.result == RESULT_DONE && s_trade->pending.message == Out::TradeCancel::ID;
-        if (in.result == RESULT_ENDED || isCancelled)
+        const bool isCancelled = result == TradeResult::DONE && s_trade->pending.message == Out::TradeCancel::ID;
+        if (result == TradeResult::ENDED || isCancelled)
             return Finish<TradeEnded>();
-        if (in.result == RESULT_LOCKED)
+        if (result == TradeResult::LOCKED)
         {
             GamePost(TradeLocked{});
             return;
         }
         const Request request = std::exchange(s_trade->pending, {});
-        if (in.result == RESULT_DONE)
+        if (result == TradeResult::DONE)
         {
             OnDone(request);
             GamePost(TradeDone{request.message});

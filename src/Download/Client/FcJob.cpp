@@ -7,6 +7,8 @@
 #include "Download/Client/FcVersion.h"
 #include "Platform/Exe/ExeFile.h"
 
+#include <algorithm>
+#include <atomic>
 #include <utility>
 
 namespace
@@ -16,6 +18,20 @@ constexpr uint8_t STREAM_FILE = 0;
 // The disk never gets full: an archive whose write fails commits nothing more in that run.
 constexpr uint64_t RESERVE_BYTES = 16 << 20;
 constexpr uint64_t TIMES_THE_SIZE = 3;
+
+// How much what servers have sent in this run may grow by when it is unpacked: a few bytes can say that they are much.
+// Real content packs far less well, and each byte that arrives gives more room.
+constexpr uint64_t ALWAYS_GROWS = 64 << 20, GROWTH = 32;
+std::atomic<uint64_t> s_sent = 0, s_grown = 0;
+
+bool TakeGrowth(uint64_t sent, uint64_t grown)
+{
+    const uint64_t most = ALWAYS_GROWS + GROWTH * (s_sent += sent);
+    if (s_grown + grown > most)
+        return false;
+    s_grown += grown;
+    return true;
+}
 
 struct PersistedEnd
 {
@@ -150,6 +166,8 @@ FcStep FcJob::Unpack()
         return FcStep::READING;
 
     const FileContent older(std::move(m_input));
+    if (!TakeGrowth(m_content.body.size(), m_content.size - std::min<uint64_t>(older.Bytes().size(), m_content.size)))
+        return Damaged("much more would come of it than was sent");
     std::vector<uint8_t> plain(m_content.size);
     // What an earlier run has stored may have come whole, although there is an older version.
     if (!UnpackAgainst(older.Bytes(), plain) && (older.Bytes().empty() || !UnpackAgainst({}, plain)))

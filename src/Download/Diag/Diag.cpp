@@ -106,8 +106,11 @@ void RunUnattended(const char16_t* logPath)
 {
     DiagRun run(logPath);
     DiagStartTests(run, 0);
-    if (run.thread)
-        WaitForSingleObject(run.thread, INFINITE);
+    constexpr DWORD ROUND_MS = 100;
+    while (run.thread && !GetSystemMetrics(SM_SHUTTINGDOWN) &&
+           WaitForSingleObject(run.thread, ROUND_MS) == WAIT_TIMEOUT)
+    {
+    }
 }
 
 [[maybe_unused]] const bool s_isKnownBelow = []
@@ -132,8 +135,7 @@ void DiagRunDialog(const char16_t* logPath)
     bool showsResults;
     {
         DiagDialog dialog(logPath);
-        DlgRun(dialog);
-        showsResults = dialog.HasResults();
+        showsResults = DlgRun(dialog) && dialog.HasResults();
     }
     if (game)
         ShowWindow(game, showsResults ? SW_MINIMIZE : SW_SHOWNORMAL);

@@ -9,6 +9,7 @@
 #include "Download/Dn/DnInt.h"
 #include "Download/Dn/DnSplash.h"
 #include "Download/Dn/DnTrack.h"
+#include "Platform/Main/MainInst.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsSingleInstance.h"
 #include "Platform/Os/OsStr.h"
@@ -179,7 +180,7 @@ bool DnCheckInstance()
         return DnArchiveOpen(false), false;
     const OsInstance instance = OsSingleInstanceCheck(title);
     if (instance == OsInstance::ONLY)
-        return DnArchiveOpen(true);
+        return DnArchiveOpen(true, s_state.isEnabled && !MainIsInstalledCopy());
     if (instance == OsInstance::UNREACHABLE)
         DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
     return DnArchiveOpen(false), false;
@@ -189,8 +190,6 @@ bool DnStart(const MainDownloadOptions& options)
 {
     if (!s_state.isEnabled)
         return true;
-    if (options.isOtherCopy)
-        DnArchiveDropNew();
     FcStart(DnArchiveGet(), options.useFullNames);
     DnSetMode(DnMode::START);
     return DnSplashRun(options);

@@ -24,8 +24,7 @@ struct State
 {
     HArchive archive = nullptr;
     uint32_t opens = 0;
-    bool isNew = false;
-    bool dropsNew = false;
+    std::u16string passing;     // its path, when it goes at its end
     std::unique_ptr<DnWindow> repair;
 };
 State s_state;
@@ -200,7 +199,7 @@ private:
         constexpr TimeMs UPDATE_MS = 500;
         const TimeMs now = ExeTimeGetMs();
         if (!m_window)
-            return true;
+            return !GetSystemMetrics(SM_SHUTTINGDOWN);
         if (now - m_updated >= UPDATE_MS)
         {
             m_updated = now;
@@ -225,7 +224,7 @@ private:
 };
 }     // namespace
 
-bool DnArchiveOpen(bool really)
+bool DnArchiveOpen(bool really, bool isForInstall)
 {
     constexpr uint32_t NO_ARCHIVE_TEXT = 10;
     ++s_state.opens;
@@ -234,7 +233,11 @@ bool DnArchiveOpen(bool really)
     char16_t path[PATH_SIZE] = u"";
     if (MainGetArchivePath(path))
     {
-        s_state.isNew = !PathIsFile(path);
+        if (isForInstall && !PathIsFile(path))
+        {
+            PathSetExt(path, path, u".part", PATH_SIZE);
+            s_state.passing = path;
+        }
         s_state.archive = OpenPatiently(path);
     }
     if (!s_state.archive)
@@ -253,15 +256,9 @@ void DnArchiveClose()
         return;
     DnArchiveSetWriteThrough(true);
     HandleClose(std::exchange(s_state.archive, nullptr));
-    char16_t path[PATH_SIZE];
-    if (s_state.isNew && s_state.dropsNew && MainGetArchivePath(path))
-        FileDelete(path);
+    if (!s_state.passing.empty())
+        FileDelete(s_state.passing.c_str());
     s_state = {};
-}
-
-void DnArchiveDropNew()
-{
-    s_state.dropsNew = true;
 }
 
 HArchive DnArchiveGet()

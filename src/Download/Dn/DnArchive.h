@@ -5,9 +5,11 @@
 #include "Base/rtl/File.h"
 
 // Opens are counted. Without `really` it is only counted; false when it can't be opened, of which the player was told.
-bool DnArchiveOpen(bool really);
+//
+// A program that installs another needs an archive only while it runs. When there is none, it gets one that goes at its end,
+// with a name of its own: what a killed process leaves would make the next one believe that the game is installed here.
+bool DnArchiveOpen(bool really, bool isForInstall = false);
 void DnArchiveClose();
-void DnArchiveDropNew();     // at its end, if this process has made it: no program stays here that would use it
 HArchive DnArchiveGet();     // null while it isn't open
 
 // Off: its tables are written when this is called again only.

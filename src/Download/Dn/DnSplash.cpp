@@ -345,7 +345,10 @@ public:
         {
             FcArchiveProcess();
             DnTrackSave();
-            Step();
+            if (GetSystemMetrics(SM_SHUTTINGDOWN))
+                End(false);
+            else
+                Step();
             ExeSleep(ROUND_MS);
         }
         DnTrackStop();

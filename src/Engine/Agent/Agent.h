@@ -7,6 +7,7 @@
 
 #include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
+#include "Messages/AgentType.h"
 #include "Text/Rules/AgTimer.h"
 
 #include <cmath>
@@ -17,15 +18,6 @@ class MsgConn;
 
 constexpr uint32_t AGENT_IDS_END = 65536;     // many messages carry ids in 16 bits; no agent has a higher one
 
-enum class AgentType : uint32_t
-{
-    NONE = 0,     // no agent
-    CHARACTER = 1,
-    GADGET = 2,
-    GADGET_OF_PARTY = 3,
-    ITEM = 4,     // that lies on the ground
-    ACTOR = 5     // in a cinematic
-};
 constexpr uint32_t AGENT_TYPES_END = 9;
 
 // What a character is: an entry of the definitions that the server sends, or a player. Characters spawn with theirs.

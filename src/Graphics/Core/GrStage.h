@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrMatStage.h"
 
 #include <array>
 

@@ -23,23 +23,6 @@ inline ImgView ImgViewOfLevel(const ImgView& image, uint32_t level)
     return {image.levels + level, image.palette, image.format, ImgLevelSize(image.size, level), 1, pitches};
 }
 
-struct ImgPoint
-{
-    uint32_t x;
-    uint32_t y;
-    bool operator==(const ImgPoint&) const = default;
-};
-
-// x1 and y1 lie just outside.
-struct ImgRect
-{
-    uint32_t x0;
-    uint32_t y0;
-    uint32_t x1;
-    uint32_t y1;
-    bool operator==(const ImgRect&) const = default;
-};
-
 // How a source meets what the destination holds: a sum of these bits. Parts of a pixel can only be kept where the
 // destination's format stores them apart.
 enum ImgBltMode : uint32_t

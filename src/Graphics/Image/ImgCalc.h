@@ -8,6 +8,9 @@
 // No image that the client reads or makes has a larger side.
 constexpr uint32_t IMG_SIDE_LIMIT = 16384;
 
+// Nor has one that comes from a file more pixels: a small file can say any size.
+constexpr uint64_t IMG_FILE_PIXELS_LIMIT = 4096 * 4096;
+
 constexpr ImgSize ImgLevelSize(ImgSize size, uint32_t level)
 {
     const uint32_t width = level < 32 ? size.width >> level : 0;

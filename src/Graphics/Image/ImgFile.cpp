@@ -12,7 +12,8 @@ static_assert(std::size(BLOCK_CODES) == IMG_FORMAT_COUNT - IMG_DXT1);
 bool ImgCheckSize(ImgPixelFormat format, ImgSize size, size_t fileBytes, uint64_t ratio)
 {
     constexpr uint64_t ALWAYS_ALLOWED = 1 << 20;
-    if (!size.width || !size.height || size.width > IMG_SIDE_LIMIT || size.height > IMG_SIDE_LIMIT)
+    if (!size.width || !size.height || size.width > IMG_SIDE_LIMIT || size.height > IMG_SIDE_LIMIT ||
+        uint64_t{size.width} * size.height > IMG_FILE_PIXELS_LIMIT)
         return false;
     return ImgCalcLevelBytes(format, size, 0) <= ALWAYS_ALLOWED + ratio * fileBytes;
 }

@@ -4,7 +4,7 @@
 // Luminance sits where red does. An ARGB 8888 pixel is A << 24 | R << 16 | G << 8 | B.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Graphics/Image/ImgRect.h"
 
 enum ImgPixelFormat : uint32_t
 {
@@ -48,14 +48,6 @@ enum ImgFmtFlags : uint32_t
     IMG_FMT_INTENSITY = 0x100,     // one value channel
     IMG_FMT_NORMAL_MAP = 0x200,
     IMG_FMT_SIGNED_PAIR = 0x400
-};
-
-// The size of an image or of a block, in pixels.
-struct ImgSize
-{
-    uint32_t width;
-    uint32_t height;
-    bool operator==(const ImgSize&) const = default;
 };
 
 // Which bits of a pixel hold which channel; 0 for a channel that the format lacks.

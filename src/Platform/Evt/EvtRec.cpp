@@ -3,7 +3,9 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
-#include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsFile.h"
+#include "Platform/Os/OsPath.h"
+#include "Win/File.h"
 
 #include <algorithm>
 #include <array>
@@ -92,15 +94,10 @@ void EvtRec::HideSecret(std::span<uint8_t> start) const
 
 bool EvtRec::Save(const char16_t* path) const
 {
-    SECURITY_DESCRIPTOR descriptor;
-    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
-    SetSecurityDescriptorDacl(&descriptor, TRUE, WinAccessList(WinAccess::OWNER_ONLY), FALSE);
-    SECURITY_ATTRIBUTES ownerOnly{sizeof ownerOnly, &descriptor, FALSE};
-    const HANDLE file =
-        OsAnsiCreateFile(path, GENERIC_WRITE, 0, &ownerOnly, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
+    PathDeleteFile(path);     // a link would lead elsewhere
+    const HANDLE file = OsFileCreatePrivate(path);
     if (file == INVALID_HANDLE_VALUE)
         return false;
-    SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &descriptor);     // of a file that was there before
     const uint32_t header[] = {EVT_REC_MAGIC, AppGetBuild()};
     DWORD written = 0;
     bool ok = WriteFile(file, header, sizeof header, &written, nullptr) && written == sizeof header;

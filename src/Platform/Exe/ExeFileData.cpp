@@ -225,6 +225,8 @@ ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path,
         openFlags |= EXE_IO_OPEN_READ_ONLY;
     if (access & EXE_FILE_WRITE)
         openFlags |= EXE_IO_OPEN_WRITE;
+    if (kind == ExeFileObject::Kind::ARCHIVE)
+        openFlags |= EXE_IO_OPEN_VITAL;     // all other files can be done without
     opened.io = ExeIoOpen(path, OnIoDone, error, openFlags, 0, &opened.size, &opened.time);
     if (!opened.io)
         return nullptr;

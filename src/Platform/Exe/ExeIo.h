@@ -52,6 +52,7 @@ enum ExeIoOpenFlags : uint32_t
     EXE_IO_OPEN_WRITE = 1,         // must be writable; made when missing
     EXE_IO_OPEN_EXISTING = 4,      // is never made
     EXE_IO_OPEN_READ_ONLY = 8,     // no attempt to write
+    EXE_IO_OPEN_VITAL = 16,        // the process ends when the disk is too full for it
 };
 
 enum ExeIoFlags : uint32_t

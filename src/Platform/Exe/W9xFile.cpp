@@ -16,7 +16,10 @@
 class W9xFileRec final : public HandleObject
 {
 public:
-    W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param) : handle(handle), done(done), param(param) {}
+    W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param, bool isVital)
+        : handle(handle), done(done), param(param), isVital(isVital)
+    {
+    }
     ~W9xFileRec() override
     {
         if (m_users)
@@ -36,6 +39,7 @@ public:
     const HANDLE handle;
     const ExeIoDoneProc done;
     const uintptr_t param;
+    const bool isVital;
     std::atomic<ExeFileError> writeError = EXE_FILE_OK;     // the first one since the last flush
 
 private:
@@ -96,7 +100,7 @@ ExeFileError W9xFileWriteAt(W9xFileRec& file, const void* buffer, uint64_t offse
         DWORD written = 0;
         const bool ok = WriteFile(file.handle, bytes + done, length - done, &written, &place);
         const DWORD reason = ok ? ERROR_SUCCESS : GetLastError();
-        if (reason == ERROR_DISK_FULL)
+        if (reason == ERROR_DISK_FULL && file.isVital)
             EndOnFullDisk();
         if (!ok || written == 0)
         {
@@ -134,7 +138,7 @@ ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
 
 // The record of a file just opened, which it closes when it is no disk file or can't tell its size.
 W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, ExeFileError* error, uint64_t* size,
-                       uint64_t* time)
+                       uint64_t* time, bool isVital = false)
 {
     LARGE_INTEGER length = {};
     if (GetFileType(handle) != FILE_TYPE_DISK)
@@ -148,7 +152,7 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
         FILETIME written{};
         if (time && GetFileTime(handle, nullptr, nullptr, &written))
             *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;
-        auto* file = new W9xFileRec(handle, done, fileParam);
+        auto* file = new W9xFileRec(handle, done, fileParam, isVital);
         file->AddRef();
         return file;
     }
@@ -233,7 +237,7 @@ W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* 
         return nullptr;
     }
 
-    return MakeRecord(handle, done, fileParam, error, size, time);
+    return MakeRecord(handle, done, fileParam, error, size, time, openFlags & EXE_IO_OPEN_VITAL);
 }
 
 W9xFileRec* W9xFileCreate(const char16_t* path, ExeIoDoneProc done, const W9xFileCreateArgs& args)

@@ -136,7 +136,9 @@ void OsPatchLock()
     if (s_mutex)
         return;
     s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
-    if (!ED_CHECK(s_mutex) || GetLastError() != ERROR_ALREADY_EXISTS)
+    if (!s_mutex)     // it starts all the same: two that are patched at once are rare
+        LogPrint(LOG_FAILURE, "OsPatch: no folder for locks can be had [%u]", GetLastError());
+    if (!s_mutex || GetLastError() != ERROR_ALREADY_EXISTS)
         return;
     if (WaitForSingleObject(s_mutex, INFINITE) != WAIT_ABANDONED)
         return;
@@ -147,7 +149,7 @@ void OsPatchLock()
         CloseHandle(s_mutex);
         Sleep(MUTEX_STEP_MS);
         s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
-    } while (ED_CHECK(s_mutex) && GetLastError() == ERROR_ALREADY_EXISTS);
+    } while (s_mutex && GetLastError() == ERROR_ALREADY_EXISTS);
 }
 
 void OsPatchUnlock()

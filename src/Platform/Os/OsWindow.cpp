@@ -134,6 +134,9 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
         if (s_state.current == window)
             s_state.current = 0;
         break;
+    case WM_ENDSESSION:     // whoever runs a dialog sees that it has gone, as if it had been closed
+        DestroyWindow(window);
+        return 0;
     case WM_PAINT:
         Paint(window);
         handled = true;

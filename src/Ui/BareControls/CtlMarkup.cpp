@@ -84,9 +84,10 @@ private:
 
 void Layouter::Run()
 {
+    const char16_t* const end = m_in.text + StrLenW(m_in.text);     // once: texts may have many tags
     for (const char16_t* at = m_in.text; *at;)
     {
-        std::u16string_view text(at);
+        std::u16string_view text(at, end);
         if (*at == u'<')
         {
             Tag tag;
@@ -96,7 +97,7 @@ void Layouter::Run()
                 Handle(tag);
                 continue;
             }
-            text = std::u16string_view(at).substr(0, tag.Number(Tag::VALUE, 0xFFFFFFFF));
+            text = std::u16string_view(at, end).substr(0, tag.Number(Tag::VALUE, 0xFFFFFFFF));
         }
         else
             text = text.substr(0, text.find(u'<'));

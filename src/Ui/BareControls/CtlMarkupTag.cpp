@@ -197,10 +197,12 @@ const char16_t* ReadNumber(const char16_t* text, uint32_t& value, bool warnsOfSe
         value = ReadHex(at, DIGITS);
         return at;
     }
-    for (value = 0; IsDigit(*at); ++at)
-        value = value * 10 + static_cast<uint32_t>(*at - u'0');
+    uint64_t number = 0;     // never what is left of a larger one
+    for (; IsDigit(*at); ++at)
+        number = std::min(number * 10 + static_cast<uint32_t>(*at - u'0'), uint64_t{UINT32_MAX});
     if (at == text)
         return nullptr;
+    value = static_cast<uint32_t>(number);
     if (warnsOfSeparators && (*at == u',' || *at == u'.'))
         CtlMarkupReport(u"CtlTextMl::ConvertParamUnsigned() WARNING: An unexpected digit separator was found inside of "
                         u"text for an unsigned integer. If this is because of a numerical substitution being made "
@@ -212,7 +214,7 @@ const char16_t* ReadNumber(const char16_t* text, uint32_t& value, bool warnsOfSe
 
 const char16_t* ReadPair(const char16_t* text, Vec2& pair)
 {
-    constexpr uint32_t COUNT = 2;
+    constexpr uint32_t COUNT = 2, MOST = 4096;     // more than any screen shows
     float values[COUNT] = {};
     if (*text != u'(')
     {
@@ -243,6 +245,13 @@ const char16_t* ReadPair(const char16_t* text, Vec2& pair)
         at = ReadNumber(SkipBlanks(at), value, false);
         if (!at)
             return nullptr;
+        if (value > MOST)
+        {
+            CtlMarkupReport(u"CtlTextMl::ConvertParamCoordinateFloat() ERROR: A dimension is larger than %u. Context: "
+                            u"\"%s\".",
+                            MOST, text);
+            return nullptr;
+        }
         values[i] = static_cast<float>(value);
     }
     pair = {values[0], values[1]};

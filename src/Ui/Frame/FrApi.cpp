@@ -536,9 +536,9 @@ void FrKeptParam::Keep(const FrParam& parameter)
     }
     if (parameter.m_record && ED_CHECK(parameter.m_size))
         m_record.Append(std::span(static_cast<const std::byte*>(parameter.m_record), parameter.m_size));
-    m_parameter.m_record = m_record.Data();
-    if (m_record.IsEmpty())
-        m_parameter.m_type = nullptr;
+    const bool hasRecord = !m_record.IsEmpty();     // its room may stay from another one
+    m_parameter.m_record = hasRecord ? m_record.Data() : nullptr;
+    m_parameter.m_type = hasRecord ? parameter.m_type : nullptr;
 }
 
 // --- The lowest class of many controls ---

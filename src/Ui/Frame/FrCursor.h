@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Graphics/Core/GrHandle.h"
-#include "Graphics/Image/ImgBlt.h"
+#include "Graphics/Image/ImgRect.h"
 #include "Ui/Frame/FrClass.h"
 
 enum class FrCursor : uint32_t

@@ -1,5 +1,6 @@
 #include "Base/rtl/Math.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Ui/Frame/FrInt.h"
 

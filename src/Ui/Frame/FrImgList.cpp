@@ -1,6 +1,7 @@
 #include "Ui/Frame/FrImgList.h"
 
 #include "Base/Error/Check.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTex.h"
 #include "Ui/Frame/FrMesh.h"
 

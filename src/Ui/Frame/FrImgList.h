@@ -4,7 +4,7 @@
 // texture and its material. A cell can have a second layer, which the material lays over the first.
 #pragma once
 
-#include "Graphics/Image/ImgBlt.h"
+#include "Graphics/Image/ImgFmt.h"
 #include "Ui/Frame/FrModel.h"
 
 using HFrameImageList = HandleTo<class FrImageList>*;

@@ -7,7 +7,7 @@
 
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrFvfFormat.h"
-#include "Graphics/Image/ImgBlt.h"
+#include "Graphics/Image/ImgRect.h"
 
 #include <array>
 

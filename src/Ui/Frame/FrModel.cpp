@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrGeo.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Ui/Frame/FrMesh.h"

@@ -5,8 +5,9 @@
 #pragma once
 
 #include "Base/rtl/RtlMath.h"
-#include "Graphics/Core/GrMat.h"
-#include "Graphics/Image/ImgBlt.h"
+#include "Graphics/Core/GrHandle.h"
+#include "Graphics/Core/GrLayer.h"
+#include "Graphics/Image/ImgRect.h"
 
 // A texture by its name, and how it is laid over what lies below. Sizes are powers of two.
 struct FrTexture

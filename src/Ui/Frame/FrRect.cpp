@@ -253,6 +253,7 @@ Rect FrGetVisibleRect(FrameId id)
 namespace
 {
 constexpr float ANY_ROOM = 100000;
+constexpr float MOST_ROOM = 1000000;     // where places are still told apart: what needs more is cut off
 
 FrArea Filled(FrArea area, FrArea with)
 {
@@ -295,7 +296,9 @@ FrArea FrMeasure(FrameId id, FrArea limit)
         needed = Filled(needed, Smaller(FrFormGetDefSize(*frame), limit));
     if (!frame->hasEnded && !IsComplete(needed))
         needed = Filled(needed, FrLayoutMeasure(*frame, limit));
-    return frame->hasEnded ? FrArea{} : FrArea{needed.width + border.width, needed.height + border.height};
+    if (frame->hasEnded)
+        return {};
+    return Smaller({needed.width + border.width, needed.height + border.height}, {MOST_ROOM, MOST_ROOM});
 }
 
 namespace
@@ -441,10 +444,12 @@ Rect KeptOnScreen(const Rect& rect)
     return RectClip(rect + Rect{x, y, x, y}, {0, 0, screen.width, screen.height});
 }
 
-// A frame without size is inside, too: its children may be larger. But nothing is inside of an empty one.
+// A frame without size shows nothing itself, so it hides no children either, wherever it is: each of them is inside or not.
+// But nothing is inside of an empty one.
 bool IsInside(const Rect& rect, const Rect& clip)
 {
-    return clip.x0 < clip.x1 && clip.y0 < clip.y1 && RectIsValid(RectClip(rect, clip));
+    const bool hasSize = rect.x0 < rect.x1 && rect.y0 < rect.y1;
+    return clip.x0 < clip.x1 && clip.y0 < clip.y1 && (!hasSize || RectIsValid(RectClip(rect, clip)));
 }
 
 // A window's children are seen wherever the window is, even beyond its parent.

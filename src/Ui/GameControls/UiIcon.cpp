@@ -1,6 +1,7 @@
 #include "Ui/GameControls/UiIcon.h"
 
 #include "Events/ControlEvents.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTex.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/GcApi.h"

@@ -1,5 +1,6 @@
 #include "Ui/GameControls/UiMissionImage.h"
 
+#include "Base/rtl/File.h"
 #include "Download/Dn/DnApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"

@@ -2,6 +2,7 @@
 
 #include "Client/Guild/GuCli.h"
 #include "Events/GuildEvents.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"

@@ -425,7 +425,7 @@ void Root::ChangePlaying(const PlayingChanged& in)
 
 void Root::ShowPlayTime()
 {
-    constexpr uint32_t CHANNEL = 2, NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr uint32_t NOTICE_MINUTES = 60, LONG_MINUTES = 120;
     FrTimerSet(Frame(), PLAY_TIME_TIMER, PLAY_TIME_SECONDS);
     UiContext& context = UiContextGet();
     const uint32_t now = TimeGetMinutes();
@@ -435,9 +435,9 @@ void Root::ShowPlayTime()
     const uint32_t played = now - context.playStart;
     const CodedText span = ConstTimeFormatDuration(played * 60);
     if (played > LONG_MINUTES)
-        CommCliShowText(CHANNEL, {TEXT_TAKE_A_BREAK, Str1(span)});
+        CommCliShowText(CHAT_PLAY_TIME, {TEXT_TAKE_A_BREAK, Str1(span)});
     else
-        CommCliShowText(CHANNEL, {TEXT_PLAYED_FOR, Str1(span)});
+        CommCliShowText(CHAT_PLAY_TIME, {TEXT_PLAYED_FOR, Str1(span)});
 }
 
 void Root::ShowAgeMark()

@@ -49,6 +49,15 @@ bool FindPath(char16_t (&path)[PATH_SIZE])
     return true;
 }
 
+// What has no room on the disk leaves no part of it.
+bool SaveFile(const char16_t* path, const ImgView& image)
+{
+    const bool isSaved = GrImageSaveFile(path, image);
+    if (!isSaved)
+        PathDeleteFile(path);
+    return isSaved;
+}
+
 bool Save(char16_t (&path)[PATH_SIZE])
 {
     const ImgSize size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
@@ -58,7 +67,7 @@ bool Save(char16_t (&path)[PATH_SIZE])
     uint8_t* pixels = bytes.data();
     GrDeviceCaptureBackBuffer(nullptr, IMG_XRGB_8888, {size.width, size.height}, pixels);
     const ImgView image = {&pixels, nullptr, IMG_XRGB_8888, size, 1};
-    if (!ParamGetSwitch(ParamSlot::BMP) && GrImageSaveFile(path, image))
+    if (!ParamGetSwitch(ParamSlot::BMP) && SaveFile(path, image))
         return true;
 
     std::vector<uint8_t> plainBytes(size_t{ImgCalcPitch(IMG_RGB_888, size.width)} * size.height);
@@ -66,7 +75,7 @@ bool Save(char16_t (&path)[PATH_SIZE])
     const ImgView plain = {&plainPixels, nullptr, IMG_RGB_888, size, 1};
     GrImageBlt(plain, image, 1);
     PathSetExt(path, path, u".bmp", PATH_SIZE);
-    return GrImageSaveFile(path, plain);
+    return SaveFile(path, plain);
 }
 }
 
@@ -85,11 +94,10 @@ void UiScreenshotEnd()
 {
     if (!ED_CHECK(s_pending))
         return;
-    char16_t path[PATH_SIZE];
-    if (!FindPath(path))
-        CommCliShowText(CHAT_GAME, TEXT_PICTURE_NOT_SAVED);
-    else if (Save(path))
+    if (char16_t path[PATH_SIZE]; FindPath(path) && Save(path))
         CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
+    else
+        CommCliShowText(CHAT_GAME, TEXT_PICTURE_NOT_SAVED);
 
     if (s_pending->hidesInterface)
         FrShowInterface(true);

@@ -51,6 +51,7 @@ Outcome Crash(Body&& body)
     const auto folder = std::filesystem::temp_directory_path() / ("crash" + std::to_string(getpid()));
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
+    std::ofstream(folder / "Dramhold.log");     // everybody may read it
     const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();
     if (child == 0)
@@ -72,6 +73,7 @@ Outcome Crash(Body&& body)
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     Outcome outcome = {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), seconds,
                        ReadFile(folder / "Dramhold.log")};
+    EXPECT_EQ(std::filesystem::status(folder / "Dramhold.log").permissions(), std::filesystem::perms(0600));
     const std::string dump = ReadFile(folder / "Crash.dmp");
     EXPECT_GT(dump.size(), 1000u);
     EXPECT_EQ(dump.find(std::string("PATH=") + getenv("PATH")), dump.npos) << "the environment is nobody's business";
@@ -195,7 +197,7 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
             size_t at = 0;
             for (const char* part :
                  {c.says, "App: Ky.exe\r\n", "*--> System <--*\r\nName: ", "*--> Thread ", "rax=", "*--> Code <--*\r\n",
-                  "*--> Trace <--*\r\nPc:", "*--> Stack <--*\r\n", "*--> LogQueue <--*\r\n(1) the last thing said\r\n",
+                  "*--> Trace <--*\r\nPc:", "*--> LogQueue <--*\r\n(1) the last thing said\r\n",
                   "*--> Open files <--*\r\nKy.dat\r\n"})
             {
                 const size_t found = outcome.report.find(part, at);
@@ -203,6 +205,19 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
                 at = found == std::string::npos ? at : found;
             }
         }
+}
+
+TEST(Crash, TheReportHasNothingOfWhatTheStackHolds)
+{
+    const Outcome outcome = Crash(
+        []
+        {
+            volatile char typed[] = "a password that was typed";
+            FailCheck();
+            g_sink = typed[0];
+        });
+    EXPECT_NE(outcome.report.find("*--> Trace <--*"), std::string::npos);
+    EXPECT_EQ(outcome.report.find("password"), std::string::npos);
 }
 
 TEST(Crash, ALongLogLosesItsOldestLinesAndNothingElse)

@@ -20,11 +20,13 @@ protected:
 class ChCliVitals : public ClientRun
 {
 protected:
+    using enum AgentEventKind;
+
     float Energy(uint32_t pool = 0) const { return CharPoolPeek(vitals.energy[pool], AgGetServerTime()); }
     float Health() const { return CharPoolPeek(vitals.health, AgGetServerTime()); }
     void SetEnergy(float fraction, float other)
     {
-        VitalsApplyKindB(vitals, 33, fraction);
+        VitalsApplyKindB(vitals, ENERGY_FRACTION, fraction);
         VitalsSetPool1(vitals, other, 0);
     }
 
@@ -99,47 +101,48 @@ TEST_F(ChCliBuff, CanLastLonger)
 TEST_F(ChCliVitals, StartFullAndGrowWithTheirMaximum)
 {
     EXPECT_EQ(Energy(), 1);
-    VitalsApplyKindA(vitals, 41, 100);
+    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
     SetEnergy(0.5f, 0.25f);
-    VitalsApplyKindA(vitals, 41, 120);
+    VitalsApplyKindA(vitals, MOST_ENERGY, 120);
     EXPECT_EQ(Energy(), 70);
     EXPECT_EQ(Energy(1), 45);
-    VitalsApplyKindA(vitals, 42, 30);
-    VitalsApplyKindB(vitals, 44, 0.1f);
-    VitalsApplyKindB(vitals, 34, 0.5f);
+    VitalsApplyKindA(vitals, MOST_HEALTH, 30);
+    VitalsApplyKindB(vitals, HEALTH_RATE, 0.1f);
+    VitalsApplyKindB(vitals, HEALTH_FRACTION, 0.5f);
     m_serverClock.Advance(2000);
     EXPECT_FLOAT_EQ(Health(), 15 + 2 * 3);
-    VitalsApplyKindB(vitals, 16, -0.5f);
+    VitalsApplyKindB(vitals, WOUND, -0.5f);
     EXPECT_FLOAT_EQ(Health(), 6);
-    VitalsApplyKindA(vitals, 32, 0);
+    VitalsApplyKindA(vitals, FULL_HEALTH, 0);
     EXPECT_EQ(Health(), 30);
 }
 
 TEST_F(ChCliVitals, ChangesOfEnergyStartFromTheLowerPool)
 {
-    VitalsApplyKindA(vitals, 41, 100);
+    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
     SetEnergy(0.8f, 0.6f);
-    VitalsApplyKindB(vitals, 52, 0.1f);
+    VitalsApplyKindB(vitals, ENERGY_CHANGE, 0.1f);
     EXPECT_FLOAT_EQ(Energy(), 70);
 }
 
 TEST_F(ChCliVitals, TheDeadHaveNone)
 {
-    VitalsApplyKindA(vitals, 41, 100);
-    VitalsApplyKindB(vitals, 43, 0.1f);
+    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
+    VitalsApplyKindB(vitals, ENERGY_RATE, 0.1f);
     VitalsSetFlags(vitals, CHAR_DEAD);
     m_serverClock.Advance(5000);
     EXPECT_EQ(Energy(), 0);
     EXPECT_EQ(Health(), 0);
-    VitalsApplyKindA(vitals, 41, 150);
+    VitalsApplyKindA(vitals, MOST_ENERGY, 150);
     EXPECT_EQ(Energy(), 0);
 
     // Servers may say anything.
-    VitalsApplyKindA(vitals, 41, 0);
-    for (const uint32_t kind : {16u, 33u, 34u, 43u, 44u, 52u, 62u})
+    VitalsApplyKindA(vitals, MOST_ENERGY, 0);
+    for (const AgentEventKind kind :
+         {WOUND, ENERGY_FRACTION, HEALTH_FRACTION, ENERGY_RATE, HEALTH_RATE, ENERGY_CHANGE, ENERGY_FORESEEN})
         for (const float value : {NAN, INFINITY, -INFINITY})
             VitalsApplyKindB(vitals, kind, value);
-    VitalsApplyKindB(vitals, 33, 2);
+    VitalsApplyKindB(vitals, ENERGY_FRACTION, 2);
     VitalsSetPool1(vitals, NAN, 1);
     EXPECT_EQ(Energy(), 0);
     EXPECT_EQ(vitals.energy[0].maximum, 150);

@@ -27,10 +27,15 @@ protected:
     }
     ~ChCliEvent() override { AgRemoveAllAgents(true); }
 
-    void Event(uint32_t kind, uint32_t value) { Receive(In::AgentEvent{.kind = kind, .agent = AGENT, .value = value}); }
-    void Value(uint32_t kind, float value)
+    using enum AgentEventKind;
+
+    void Event(AgentEventKind kind, uint32_t value)
     {
-        Receive(In::AgentValueWithTarget{.kind = kind, .agent = AGENT, .target = SOURCE, .value = value});
+        Receive(In::AgentEvent{.eventKind = kind, .agent = AGENT, .value = value});
+    }
+    void Value(AgentEventKind kind, float value)
+    {
+        Receive(In::AgentValueWithTarget{.eventKind = kind, .agent = AGENT, .target = SOURCE, .value = value});
     }
     void Wear(uint32_t slot, ItemId item) { Receive(In::EquipmentSet{.agent = AGENT, .slot = slot, .item = item}); }
 };
@@ -38,9 +43,9 @@ protected:
 
 TEST_F(ChCliEvent, HealthAndLevelAreKeptAndShown)
 {
-    Event(36, 12);
-    Event(42, 200);
-    Value(34, 0.5f);
+    Event(LEVEL, 12);
+    Event(MOST_HEALTH, 200);
+    Value(HEALTH_FRACTION, 0.5f);
     EXPECT_EQ(AvCharGetLevel(AGENT), 12u);
     EXPECT_EQ(CharCliCharacterGetDefinitionValue(AGENT), 12u);
     EXPECT_EQ(AvCharGetHealth(AGENT).maximum, 200u);
@@ -54,8 +59,8 @@ TEST_F(ChCliEvent, HealthAndLevelAreKeptAndShown)
     // While nobody is to see it, it counts all the same.
     Events();
     Receive(In::ControlFlags{.flags = CHAR_CONTROL_NO_VIEW});
-    Event(48, 7);
-    Event(42, 300);
+    Event(SKILL_USED, 7);
+    Event(MOST_HEALTH, 300);
     EXPECT_EQ(Events(), "");
     EXPECT_EQ(AvCharGetHealth(AGENT).maximum, 200u);
     EXPECT_EQ(s_client->agents.Find(AGENT)->vitals.health.maximum, 300);
@@ -128,10 +133,10 @@ TEST_F(ChCliEvent, AFightTakesNoMemory)
     EXPECT_EQ(CountSteadyAllocations(
                   [&]
                   {
-                      Event(48, 7);
-                      Event(4, 0);
-                      Value(16, -0.01f);
-                      Value(55, 0.01f);
+                      Event(SKILL_USED, 7);
+                      Event(STRIKES, 0);
+                      Value(WOUND, -0.01f);
+                      Value(HEAL, 0.01f);
                       Receive(In::AgentStateFlags{.agent = AGENT, .flags = CHAR_DEAD});
                       Receive(In::AgentStateFlags{.agent = AGENT});
                   }),
@@ -155,7 +160,7 @@ TEST_F(ChCliEvent, HeroesComeAndGo)
     Receive(In::HeroActivate{.hero = HERO, .agent = AGENT});
     Receive(In::CommanderMode{.agent = AGENT, .mode = 2});
     Receive(In::CommanderTarget{.agent = AGENT, .target = SOURCE});
-    Event(37, 15);
+    Event(NEW_LEVEL, 15);
     EXPECT_EQ(Events(), "HeroActivated HeroModeChanged HeroTargetChanged AgentLevelChanged");
     const HeroActive* active = CharCliHeroFindByAgent(AGENT);
     ASSERT_TRUE(active);

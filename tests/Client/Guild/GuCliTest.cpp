@@ -112,7 +112,7 @@ TEST_F(GuCli, RequestsNeedTheirRank)
     GuCliInviteAccept(1, 70);
     EXPECT_EQ(Sent<Out::GuildInvitationAccept>().guid, THIRD_GUID);
     Ally(LEADER, LEADER_GUID, MEMBER);
-    EXPECT_EQ(GuCliInviteGetCount(GuCliInvitationKind::ALLIANCE), 0u) << "an alliance has begun";
+    EXPECT_EQ(GuCliInviteGetCount(GuildInvitationKind::ALLIANCE), 0u) << "an alliance has begun";
     GuCliInviteAccept(1, 71);
     EXPECT_EQ(Events<GuildAnswered>().back().result, 17u);
 

@@ -71,11 +71,16 @@ TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
 TEST_F(MsCliApi, NoPlayerStandsNowhere)
 {
     Events();
-    Receive(In::MapReload{.place = PathPos{std::numeric_limits<float>::quiet_NaN(), 0, 0}});
+    Receive(In::MapReload{});
+    Receive(In::MapReload{.mapFile = FileId{410000}});
     Receive(In::MapJoin{.instance = {.map = MISSION_NONE}});
     Receive(In::InstanceInfo{.instance = {.map = TOWN, .kind = 7}});
     EXPECT_EQ(Events(), "");
     EXPECT_EQ(MsCliGetMapId(), MISSION_NONE);
+
+    Enter(1);
+    Receive(In::MapReload{.place = PathPos{std::numeric_limits<float>::quiet_NaN(), 0, 0}});
+    EXPECT_EQ(Events(), "");
     EXPECT_FALSE(IsAnythingSent());
 }
 

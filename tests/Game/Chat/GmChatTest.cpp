@@ -249,7 +249,7 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     GamePost(ChatLine{CHAT_ERROR, CodedText(TEXT_OK)});
     GamePost(ChatLine{99, CodedText(TEXT_OK)});
     Settle();
-    EXPECT_EQ(read(), "Mira is here. | <a=1>Mira [Bees]</a>: <quote=2>hi | Mira [Bees]");
+    EXPECT_EQ(read(), "Mira is online. | <a=1>Mira [Bees]</a>: <quote=2>hi | Mira [Bees]");
     for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"no code"})
     {
         GamePost(ChatLine{CHAT_GAME, text});
@@ -260,7 +260,7 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     Settle();
     PrSetFlag(PR_FLAG_HIDE_CHANNEL_9, 1);
     Settle();
-    EXPECT_EQ(read(), "Mira is here.");
+    EXPECT_EQ(read(), "Mira is online.");
 }
 
 // Two servers tell of the same person.
@@ -276,5 +276,5 @@ TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
     GmPersonUpdate(1);
     GmPersonUpdate(1);
     Settle();
-    EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is here. | Bram has gone.");
+    EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is online. | Bram has gone offline.");
 }

@@ -48,10 +48,10 @@ TEST_F(GmFriendsListTest, PeopleStandWhereTheyBelong)
     SetFriend(FRIEND, u"ana");
     SetStatus(u"Odo", ONLINE);
     SetStatus(u"ana", ONLINE);
-    EXPECT_EQ(ReadGroup(0), "Friends who are here | ana | Odo") << "sorted without their case";
+    EXPECT_EQ(ReadGroup(0), "Friends online | ana | Odo") << "sorted without their case";
     SetStatus(u"Odo", OFFLINE);
-    EXPECT_EQ(ReadGroup(0), "Friends who are here | ana");
-    EXPECT_EQ(ReadGroup(1), "Friends who are away | Odo");
+    EXPECT_EQ(ReadGroup(0), "Friends online | ana");
+    EXPECT_EQ(ReadGroup(1), "Friends offline | Odo");
     SetFriend(IGNORED, u"Odo");
     EXPECT_EQ(ReadGroup(1), "") << "nobody is left";
     EXPECT_EQ(ReadGroup(2), "Ignored | Odo");

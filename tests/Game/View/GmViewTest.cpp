@@ -61,7 +61,7 @@ protected:
     void MoveTo(AgentId agent)
     {
         Vec3 point = agent == AgentId{} ? Vec3{PLACE.x + 200, PLACE.y, 0} : AvAgentGetPosition(agent) - Vec3{0, 0, 20};
-        GmWorldAim();
+        GmCamAim();
         GrTransTransformPoints(GR_TRANS_VIEW, false, {&point, 1});
         GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&point, 1});
         Move((point.x / point.z + 1) / 2 * SIDE, (point.y / point.z + 1) / 2 * SIDE);

@@ -2,6 +2,7 @@
 
 #include "Platform/Exe/ExeThread.h"
 #include "Support/CheckRecorder.h"
+#include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Window.h"
@@ -285,4 +286,27 @@ TEST_ON_DISPLAY(Dlg, HearsOfDiscs)
     ASSERT_EQ(mount("none", (root / "").c_str(), "tmpfs", 0, nullptr), 0);
     EXPECT_TRUE(hears(dialog.arrivals + 1));
     ASSERT_EQ(umount((root / "").c_str()), 0);
+}
+
+// Also those that open while the program ends.
+TEST(Dlg, IsClosedWhenTheSessionEnds)
+{
+    ChildProcess program(
+        []
+        {
+            SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
+            TestDialog first;
+            std::thread(
+                []
+                {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                    kill(getpid(), SIGTERM);
+                })
+                .detach();
+            EXPECT_FALSE(DlgRun(first));
+            TestDialog second;
+            EXPECT_FALSE(DlgRun(second));
+            return 0;
+        });
+    EXPECT_EQ(program.Wait(), 0);
 }

@@ -348,7 +348,8 @@ void Listen(bool record)
 TEST_F(Evt, AReplayDoesTheSameAgain)
 {
     TestRoot root;
-    root.Write("record", "of an earlier run");
+    root.Write("notes", "of the user");
+    std::filesystem::create_symlink("notes", root / "record");
     std::thread poster;
     Run(
         [&poster](const EvtInfo& info, const void* payload)
@@ -369,6 +370,7 @@ TEST_F(Evt, AReplayDoesTheSameAgain)
 
     using std::filesystem::perms;
     EXPECT_EQ(std::filesystem::status(root / "record").permissions(), perms::owner_read | perms::owner_write);
+    EXPECT_EQ(root.Read("notes"), "of the user") << "nobody leads a recording elsewhere";
     const std::string file = root.Read("record");
     EXPECT_EQ(file.find(StartPayload().substr(4, 4)), file.npos);
     EXPECT_EQ(file.find('o' + std::string(1, '\0') + 'l'), file.npos);     // what stood behind the password

@@ -318,6 +318,24 @@ TEST_F(ExeFile, KeepsTheOldContentWhenASafeWriteFails)
     close(sealed);
 }
 
+// Only the archive's end is the client's.
+TEST_F(ExeFile, AFullDiskOnlyRefusesOtherFiles)
+{
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{1000, before.rlim_max};
+    ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_WRITE, &error);
+    ASSERT_TRUE(file);
+    setrlimit(RLIMIT_FSIZE, &full);
+    const std::string text = SomeText(2000, 1);
+    EXPECT_FALSE(ExeFileWritePath(file, text.data(), static_cast<uint32_t>(text.size()), false));
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_TRUE(ExeFileWritePath(file, text.data(), static_cast<uint32_t>(text.size()), false));
+    ExeFileClosePath(file);
+    EXPECT_EQ(root.Read("notes"), text);
+}
+
 TEST_F(ExeFile, WritesFilesWhileAMessageWaits)
 {
     EXPECT_TRUE(PassesOnBareDisplay("*DISABLED_WritesBesideAnArchiveThatFailed"));

@@ -6,6 +6,8 @@ import unittest
 from pathlib import Path
 
 TOOL = Path(__file__).parents[3] / "tools/tables/tables.py"
+sys.path.append(str(TOOL.parent))
+from tables import Table
 
 HEAD = """type Thing
 rows 2x5
@@ -42,6 +44,17 @@ class Tables(unittest.TestCase):
         self.assertEqual(rows[7], "    {.id = 7, .level = 9, .next = 10, .parts = {1, 2, 0}, .names = {THING_NAMES + 0, 2}},")
         self.assertEqual(rows[9], "    {.id = 9, .level = 1, .next = 10},")
         self.assertIn(".next = 1, .label = ", rows[0])
+
+    def test_rows_are_read_by_their_columns(self):
+        with tempfile.TemporaryDirectory() as folder:
+            path = Path(folder, "Thing.txt")
+            path.write_text(HEAD + '1:2..3 3+ parts=7,8 names=5,none\n0:4 - next=1 label="b\\n"\n', "utf-8")
+            rows = Table(path).read_rows()
+        self.assertEqual([(number, row.place, row.id, row.level, row.next) for number, row in rows.items()],
+                         [(4, (0, 4), 4, 1, 1), (7, (1, 2), 7, 3, None), (8, (1, 3), 8, 4, None)])
+        self.assertEqual((rows[7].parts, rows[7].names, rows[4].names, rows[4].label), ([7, 8, 0], [5, None], [], "b\n"))
+        with self.assertRaises(AttributeError):
+            rows[4].color
 
     def test_defaults_may_count_with_the_rows_that_are_given(self):
         _, errors, lines = self.run_tool("column icon file 700+\n1:2 9\n1:3 9 icon=3\n")

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
+#include "Messages/SceneCommand.h"
 #include "Support/CheckRecorder.h"
 #include "Text/Rules/CiCommand.h"
 #include "Text/Rules/MsnScore.h"
@@ -99,20 +100,20 @@ TEST_F(MsnScore, TimersCountUpAndDown)
 TEST(CiCommand, ListsTheArgumentsOfEachCommand)
 {
     using enum CiEncoding;
-    const auto list = [](uint32_t command)
+    const auto list = [](SceneCommand command)
     {
-        const auto arguments = CiCommandGet(command);
+        const auto arguments = CiCommandGet(static_cast<uint32_t>(command));
         return std::vector(arguments.begin(), arguments.end());
     };
     std::vector<CiArgument> prefix = {
         {CiTarget::COMMAND, BYTE}, {CiTarget::OPTIONAL, BYTE}, {CiTarget::SLOT_1, BYTE}, {CiTarget::TIME, DWORD}};
-    EXPECT_EQ(list(28), prefix);
+    EXPECT_EQ(list(SceneCommand::RISE_BACK), prefix);
     prefix.insert(prefix.end(), {{CiTarget::A, STRING}, {CiTarget::B, STRING}, {CiTarget::C, WORD}});
-    EXPECT_EQ(list(76), prefix);
-    EXPECT_EQ(list(9), (std::vector<CiArgument>{{CiTarget::COMMAND, BYTE},
-                                                {CiTarget::A_19, BYTE},
-                                                {CiTarget::B_FLOAT, DWORD},
-                                                {CiTarget::C_FLOAT, DWORD}}));
+    EXPECT_EQ(list(SceneCommand::TITLE), prefix);
+    EXPECT_EQ(list(SceneCommand::PLACE_ON_GROUND), (std::vector<CiArgument>{{CiTarget::COMMAND, BYTE},
+                                                                            {CiTarget::A_19, BYTE},
+                                                                            {CiTarget::B_FLOAT, DWORD},
+                                                                            {CiTarget::C_FLOAT, DWORD}}));
     size_t commands = 0;
     for (uint32_t i = 0; i < CI_COMMANDS; ++i)
         commands += !CiCommandGet(i).empty();

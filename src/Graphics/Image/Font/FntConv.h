@@ -1,7 +1,7 @@
 // Turns coverages into coloured pixels of a texture, with the effects of the text.
 #pragma once
 
-#include "Graphics/Image/ImgBlt.h"
+#include "Graphics/Image/ImgRect.h"
 
 enum FntEffects : uint32_t
 {

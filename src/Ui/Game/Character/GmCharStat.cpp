@@ -9,15 +9,14 @@
 
 namespace
 {
-constexpr uint32_t FREE_SKILL_POINTS = 13, SKILL_POINTS = 14;
-
 CodedText GetLevelTip(const uint32_t&)
 {
     return TEXT_LEVEL_HELP;
 }
 CodedText GetPointsTip(const uint32_t&)
 {
-    const uint32_t all = CharCliGetPointCounter(SKILL_POINTS), free = CharCliGetPointCounter(FREE_SKILL_POINTS);
+    const uint32_t all = CharCliGetPointCounter(COUNTER_SKILL_POINTS),
+                   free = CharCliGetPointCounter(COUNTER_FREE_SKILL_POINTS);
     return {TEXT_SKILL_POINTS_SPENT, Num1(all - std::min(free, all)), Num2(all)};
 }
 
@@ -32,13 +31,13 @@ public:
         const FrameId value = FrCreate(Frame(), {.proc = &UiCtlStatProc, .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
         if (m_stat == COUNTER_LEVEL)
             UiTipSetLive<&GetLevelTip>(value, m_stat);
-        else if (m_stat == FREE_SKILL_POINTS)
+        else if (m_stat == COUNTER_FREE_SKILL_POINTS)
             UiTipSetLive<&GetPointsTip, PointCounterChanged>(value, m_stat);
         else
             LogPrint(LOG_FAILURE, "GmCharStat has no name for stat %u.", m_stat);
-        FrSendMessage(value, UiCtlStatNameMsg{m_stat == COUNTER_LEVEL       ? TEXT_LEVEL_TITLE
-                                              : m_stat == FREE_SKILL_POINTS ? TEXT_SKILL_POINTS
-                                                                            : TEXT_UNNAMED});
+        FrSendMessage(value, UiCtlStatNameMsg{m_stat == COUNTER_LEVEL               ? TEXT_LEVEL_TITLE
+                                              : m_stat == COUNTER_FREE_SKILL_POINTS ? TEXT_SKILL_POINTS
+                                                                                    : TEXT_UNNAMED});
         Refresh();
     }
     void Refresh()

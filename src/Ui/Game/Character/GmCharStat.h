@@ -3,4 +3,4 @@
 
 #include "Ui/Frame/Frame.h"
 
-extern const FrClass GmCharStatProc;     // the parameter is a CharPointCounter
+extern const FrClass GmCharStatProc;     // the parameter is a PointCounter

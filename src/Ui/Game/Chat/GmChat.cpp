@@ -487,18 +487,17 @@ bool Chat::Obey(const std::u16string& message) const
 
 void Chat::Insert(const ChatTextWanted& in)
 {
-    constexpr uint32_t REFUSED = 7;
     OpenAs(GmChatMode::OPEN);
     const std::u16string text = GetText(MESSAGE) + in.text;
     if (text.size() > GmChatLineGetLimit(m_tab, GetText(NAME)))
-        return CommCliShowText(REFUSED, TEXT_MESSAGE_IS_TOO_LONG);
+        return CommCliShowText(CHAT_ERROR, TEXT_MESSAGE_IS_TOO_LONG);
     Write(text);
 }
 
 // Marks what players here couldn't read, or what can't be sent at all.
 void Chat::Check(GmChatTab tab)
 {
-    constexpr uint32_t OPEN_TO_STRANGERS = 1 << 3 | 1 << 11 | 1 << 12;
+    constexpr uint32_t OPEN_TO_STRANGERS = 1 << CHAT_ALL | 1 << CHAT_PARTY | 1 << CHAT_TRADE;
     const std::u16string typed = GetText(MESSAGE);
     const bool allowsAll =
         !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliGetFlag4() || MsCliGetChatRule();

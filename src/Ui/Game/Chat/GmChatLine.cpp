@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/TokenTable.h"
+#include "Messages/ChatChannel.h"
 
 #include <iterator>
 
@@ -14,7 +15,8 @@ struct Tab
     uint32_t channel;
     char16_t prefix;
 };
-constexpr Tab TABS[] = {{3, u'!'}, {0, u'%'}, {9, u'@'}, {11, u'#'}, {12, u'$'}, {14, u'"'}};
+constexpr Tab TABS[] = {{CHAT_ALL, u'!'},   {CHAT_ALLIANCE, u'%'}, {CHAT_GUILD, u'@'},
+                        {CHAT_PARTY, u'#'}, {CHAT_TRADE, u'$'},    {CHAT_WHISPER, u'"'}};
 static_assert(std::size(TABS) == size_t(GmChatTab::COUNT));
 
 const Tab& GetTab(GmChatTab tab)

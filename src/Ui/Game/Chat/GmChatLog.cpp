@@ -65,12 +65,11 @@ CodedText Write(const SenderLine& in)
 }
 CodedText Write(const PlayerLine& in)
 {
-    constexpr uint32_t SPARE = 1, TEAM = 11;
     const auto name = Str1(TextOf(CharCliPlayerGetName(in.player)));
     const auto text = Str2(TextOf(in.text));
-    if (in.channel == TEAM && MsCliGetFlag4())
+    if (in.channel == CHAT_PARTY && MsCliGetFlag4())
         return {TEXT_CHAT_LINE_OF_TEAM, name, text};
-    return in.channel == SPARE ? CodedText{TEXT_CHAT_LINE_2, name, text} : CodedText{TEXT_CHAT_LINE, name, text};
+    return in.channel == CHAT_PARTY_2 ? CodedText{TEXT_CHAT_LINE_2, name, text} : CodedText{TEXT_CHAT_LINE, name, text};
 }
 
 // Channels come from servers, and the view shows errors elsewhere.
@@ -169,7 +168,7 @@ private:
         return WIDE >> language & 1;
     }
 
-    uint32_t m_channel = 3;
+    uint32_t m_channel = CHAT_ALL;
     std::u16string m_sender;
     std::vector<GmChatLink> m_links;
 };

@@ -86,7 +86,6 @@ std::u16string WriteLink(const GmChatLink& link, const GmChatMarkupRules& rules)
 
 GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules& rules)
 {
-    constexpr uint32_t ALL = 3, TEAM = 11, TRADE = 12;
     const size_t quote = line.find(QUOTE);
     GmChatMarkup out;
     out.text = WriteHead(line.substr(0, quote), rules.filter, out.sender);
@@ -94,12 +93,12 @@ GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules
         return out;
 
     const std::u16string_view said = line.substr(quote + QUOTE.size());
-    const std::u16string typed = rules.channel == TEAM ? JoinPieces(said) : std::u16string(said);
+    const std::u16string typed = rules.channel == CHAT_PARTY ? JoinPieces(said) : std::u16string(said);
     const auto write = [&](size_t from, size_t end)
     { out.text += Literal(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
 
     size_t at = 0;
-    const bool hasLinks = rules.channel != ALL && rules.channel != TRADE;
+    const bool hasLinks = rules.channel != CHAT_ALL && rules.channel != CHAT_TRADE;
     for (Template found; hasLinks && FindTemplate(typed, at, found); at = found.end)
     {
         const AcctTemplateKind kind =

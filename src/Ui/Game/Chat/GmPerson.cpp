@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Client/Chat/CommCli.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <algorithm>
 #include <string>
@@ -19,6 +20,7 @@ struct Notice
     float left = MOMENT;
 };
 std::vector<Notice> s_notices;
+const GmForgets s_forgets(GmPersonClear);
 
 bool IsSame(const std::u16string& a, const std::u16string& b)
 {

@@ -7,7 +7,7 @@
 
 namespace
 {
-using Kind = GuCliInvitationKind;
+using Kind = GuildInvitationKind;
 
 // As names of people are written.
 std::u16string Person(const GuSubject& subject)

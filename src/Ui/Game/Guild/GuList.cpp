@@ -49,9 +49,9 @@ void GuListInvitations(FrameId list)
     while (const GuCliInvitation* invitation = GuCliInviteNext(cursor))
     {
         const char16_t *name = invitation->name.c_str(), *inviter = invitation->inviter.c_str();
-        if (invitation->kind == GuCliInvitationKind::ALLIANCE)
+        if (invitation->kind == GuildInvitationKind::ALLIANCE)
             rows.Add(invitation->slot, {{TEXT_ALLIANCE_INVITATION, Lit1(name)}});
-        else if (invitation->kind == GuCliInvitationKind::MEMBER)
+        else if (invitation->kind == GuildInvitationKind::MEMBER)
             rows.Add(invitation->slot, {{TEXT_GUILD_INVITATION, Lit1(inviter), Lit2(name)}});
     }
 }

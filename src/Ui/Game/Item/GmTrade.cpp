@@ -38,7 +38,6 @@ enum : uint32_t
     VIEW
 };
 constexpr uint32_t BUTTON = CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT = CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED;
-constexpr uint32_t NEWS = 10;     // of the chat
 
 constexpr FrChild PROMPT_CHILDREN[] = {
     {PROMPT, u"TxtPrompt", &CtlTextProc, FR_STYLE_ARRANGED},
@@ -180,20 +179,20 @@ public:
         FrDestroy(Child(SURE));
         Update();
     }
-    void HearNoRoom() { CommCliShowText(NEWS, {TEXT_NO_ROOM_FOR_OFFER, Lit1(Name())}); }
+    void HearNoRoom() { CommCliShowText(CHAT_GAME, {TEXT_NO_ROOM_FOR_OFFER, Lit1(Name())}); }
     void HearEnded()
     {
         constexpr FileId ENDED{134907};
         End(ENDED);
-        CommCliShowText(NEWS, TEXT_TRADE_WAS_CANCELLED);
+        CommCliShowText(CHAT_GAME, TEXT_TRADE_WAS_CANCELLED);
     }
     void HearCompleted()
     {
         constexpr FileId COMPLETED{134909};
         if (const CodedText given = List(TrdCliGetPartnerOffer()))
-            CommCliShowText(NEWS, {TEXT_TRADE_GIVES_YOU, Lit1(Name()), Str2(given)});
+            CommCliShowText(CHAT_GAME, {TEXT_TRADE_GIVES_YOU, Lit1(Name()), Str2(given)});
         if (const CodedText given = List(TrdCliGetOwnOffer()))
-            CommCliShowText(NEWS, {TEXT_TRADE_YOU_GIVE, Lit1(Name()), Str2(given)});
+            CommCliShowText(CHAT_GAME, {TEXT_TRADE_YOU_GIVE, Lit1(Name()), Str2(given)});
         End(COMPLETED);
     }
 

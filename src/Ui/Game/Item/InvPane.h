@@ -3,20 +3,13 @@
 
 #include "Events/ItemEvents.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 // The parameter is the bag's position.
 extern const FrClass InvBagProc;
 extern const FrClass InvElementBagProc;     // materials: a line for each kind
 
 constexpr uint32_t INV_PANE_PLAIN = 0x400;     // a style: without a title
-
-// The bags that a window can show.
-constexpr uint32_t INV_CARRIED_BAGS = 5, INV_BAG_MATERIALS = 5, INV_BAG_AUXILIARY = 6, INV_BAG_FIRST_STORED = 7;
-constexpr uint32_t INV_STORED_BAGS = 9;
-constexpr bool InvIsStorage(uint32_t bag)
-{
-    return bag == INV_BAG_MATERIALS || (bag >= INV_BAG_FIRST_STORED && bag < INV_BAG_FIRST_STORED + INV_STORED_BAGS);
-}
 
 FR_MESSAGE(64, InvPanePutMsg, ItemId item; bool splits;);     // the item, where there is room
 

@@ -7,6 +7,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
 #include "Ui/Game/Shared/Item/GmTipPair.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
@@ -303,14 +304,3 @@ constexpr FrRow<InvSalvage> ROWS[] = {
 }
 
 constinit const FrClass InvSalvageProc = {.rows = ROWS, .base = &CtlDefProc};
-
-InvSalvageable InvSalvageJudge(ItemId item)
-{
-    constexpr uint32_t KEEPS_ITS_MATERIAL = 0x1100;
-    constexpr uint32_t HAS_PARTS = ITEM_UPGRADE_PREFIX | ITEM_UPGRADE_SUFFIX | ITEM_UPGRADE_INSCRIPTION;
-    const uint32_t flags = ItCliItemGetData(item).flags;
-    return {.givesMaterials = ItCliItemGetValue(item) != ITEM_KIND_NONE && !(flags & KEEPS_ITS_MATERIAL),
-            .hasParts = (flags & HAS_PARTS) != 0,
-            .isRare = (flags & (ITEM_RARE | ITEM_UNCOMMON)) != 0,
-            .isCustomized = (flags & ITEM_CUSTOMIZED) != 0};
-}

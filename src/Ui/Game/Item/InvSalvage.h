@@ -7,16 +7,6 @@
 
 extern const FrClass InvSalvageProc;
 
-// What salvage can do to an item.
-struct InvSalvageable
-{
-    bool givesMaterials = false;
-    bool hasParts = false;     // that have improved it
-    bool isRare = false;
-    bool isCustomized = false;     // to its owner, and lost by anything but materials
-};
-InvSalvageable InvSalvageJudge(ItemId item);
-
 struct InvSalvageParam
 {
     ItemId item{};                          // as the server names it

@@ -11,6 +11,7 @@
 #include "Ui/Game/Look/GmOwnLook.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
@@ -290,14 +291,3 @@ constexpr FrRow<Dye> ROWS[] = {
 }
 
 constinit const FrClass GmDyeProc = {.rows = ROWS, .base = &CtlDefProc};
-
-bool GmDyeTakes(ItemId item)
-{
-    constexpr uint32_t KEEPS_COLOR = 0x200;     // of the item's flags
-    if (item == ItemId{} || !ItCliItemExists(item))
-        return false;
-    const ItCliItemData& data = ItCliItemGetData(item);
-    return !(data.flags & KEEPS_COLOR) && data.type != ITEM_TYPE_DYE &&
-           ItCliItemTypeGetSlot(data.type) < EQUIPMENT_SLOT_NONE &&
-           GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)) == CharCliPlayerGetAgent();
-}

@@ -9,5 +9,3 @@ struct GmDyeParam
 {
     ItemId dye{}, target{};     // either may be none
 };
-
-bool GmDyeTakes(ItemId item);     // whether it can be coloured

@@ -8,8 +8,8 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Map/MpChart.h"
 #include "Ui/Game/Map/MpPlace.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
-#include "Ui/Game/View/GmView.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiWait.h"
 

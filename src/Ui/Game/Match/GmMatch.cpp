@@ -5,7 +5,7 @@
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Doll/GmDoll.h"
-#include "Ui/Game/View/GmView.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 

@@ -13,6 +13,7 @@
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Map/GmMapKind.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
@@ -25,33 +26,6 @@
 
 namespace
 {
-// --- What was met lately, the latest first ---
-
-struct Visit
-{
-    MapId map;
-    uint32_t instanceKind;
-    bool operator==(const Visit&) const = default;
-};
-struct History
-{
-    std::vector<Visit> missions;
-    std::vector<SkillId> skills;
-};
-std::optional<History> s_history;
-
-// False when it was the latest already.
-template <typename Value>
-bool Note(std::vector<Value>& values, size_t most, const Value& value)
-{
-    if (!values.empty() && values.front() == value)
-        return false;
-    std::erase(values, value);
-    values.insert(values.begin(), value);
-    values.resize(std::min(values.size(), most));
-    return true;
-}
-
 // --- The groups ---
 
 enum Topic : uint32_t
@@ -127,7 +101,7 @@ private:
         FrSendMessage(entry, UiCtlWebLinkTextMsg{title});
         FrSendMessage(entry, subject);
     }
-    void AddMission(const Visit& visit);
+    void AddMission(const GmMapVisit& visit);
     void AddSkill(SkillId skill) { Add(ConstSkillGet(skill).name, UiCtlWebLinkSkillMsg{skill}); }
 
     uint32_t m_topic = GENERAL;
@@ -189,11 +163,11 @@ void Group::AddGuilds()
 
 void Group::AddMissions()
 {
-    for (const Visit& visit : s_history ? s_history->missions : std::vector<Visit>())
+    for (const GmMapVisit& visit : GmContextGet().missions)
         AddMission(visit);
 }
 
-void Group::AddMission(const Visit& visit)
+void Group::AddMission(const GmMapVisit& visit)
 {
     const bool isInstance = visit.instanceKind == static_cast<uint32_t>(InstanceKind::FIELD);
     if (visit.map == MISSION_NONE)
@@ -220,7 +194,7 @@ void Group::AddNewSkills()
                 return true;
         return false;
     };
-    for (const SkillId skill : s_history ? s_history->skills : std::vector<SkillId>())
+    for (const SkillId skill : GmContextGet().skills)
         if (m_entries < MOST && !isOnBar(skill))
             AddSkill(skill);
 }
@@ -398,36 +372,3 @@ constexpr FrRow<HelpGuide> ROWS[] = {
 }
 
 constinit const FrClass GmHelpGuideProc = {.rows = ROWS, .base = &CtlDefProc};
-
-// --- What was met lately ---
-
-void GmHelpGuideHistoryCreate()
-{
-    if (ED_CHECK(!s_history))
-        s_history.emplace();
-}
-
-void GmHelpGuideHistoryClear()
-{
-    if (s_history)
-        *s_history = {};
-}
-
-void GmHelpGuideHistoryDestroy()
-{
-    s_history.reset();
-}
-
-void GmHelpGuideNoteMission(MapId map, uint32_t instanceKind)
-{
-    constexpr size_t MOST = 5;
-    if (s_history && ED_CHECK(map < MISSION_NONE) && Note(s_history->missions, MOST, {map, instanceKind}))
-        GamePost(RecentMissions{});
-}
-
-void GmHelpGuideNoteSkill(SkillId skill)
-{
-    constexpr size_t MOST = 18;
-    if (s_history && ED_CHECK(skill < SKILL_NONE) && Note(s_history->skills, MOST, skill))
-        GamePost(RecentSkills{});
-}

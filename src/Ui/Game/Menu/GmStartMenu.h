@@ -3,9 +3,7 @@
 #pragma once
 
 #include "Platform/Pref/PrApi.h"
-#include "Ui/Game/View/GmView.h"
-
-constexpr uint32_t GM_START_ENTRIES = 17;
+#include "Ui/Game/Shared/Window/GmChild.h"
 
 // Those that open no window of the player's.
 enum GmStartEntry : uint32_t

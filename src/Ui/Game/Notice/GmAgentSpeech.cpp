@@ -2,6 +2,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Events/ChatEvents.h"
+#include "Messages/ChatChannel.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Doll/GmAgentDoll.h"
@@ -26,10 +27,9 @@ public:
     }
     void Tell()
     {
-        constexpr uint32_t SPEECH = 11;
         constexpr FileId SOUND{175322};
         UiPlaySound(SOUND);
-        FrBroadcast(SpeakerLine{SPEECH, m_text.c_str(), m_name.c_str(), m_agent, true});
+        FrBroadcast(SpeakerLine{CHAT_PARTY, m_text.c_str(), m_name.c_str(), m_agent, true});
     }
 
 private:

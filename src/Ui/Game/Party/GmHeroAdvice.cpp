@@ -21,9 +21,8 @@ CodedText KeyOf(uint32_t action)
 
 void Say(const HeroActive& hero, CodedText text)
 {
-    constexpr uint32_t SPEECH = 11;
     if (const CodedText name = CharCliAgentFindName(hero.agent))
-        CommCliShowText(SPEECH, {TEXT_CHAT_LINE, Str1(name), Str2(text)});
+        CommCliShowText(CHAT_PARTY, {TEXT_CHAT_LINE, Str1(name), Str2(text)});
 }
 }
 

@@ -6,7 +6,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Map/GmMapKind.h"
-#include "Ui/Game/View/GmView.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <cmath>

@@ -244,7 +244,6 @@ FrameId DeckSkills::AddNotice(uint32_t child, const FrClass* proc, TextId text)
 
 void DeckSkills::Create()
 {
-    constexpr uint32_t NEWS = 10;
     FrSetDrawOrder(FrCreate(Frame(), {.id = TAB, .proc = &TAB_PROC}), 1);
     FrCreate(
         Frame(),
@@ -255,7 +254,7 @@ void DeckSkills::Create()
     if (ConstSealedDeckIsSealedMap(MsCliGetMapId()))
         m_pool = {PrGetNumber(PR_NUMBER_SEALED_SEED), PrGetNumber(PR_NUMBER_SEALED_COUNT)};
     if (m_pool.seed)
-        CommCliShowText(NEWS, TEXT_NEW_SEALED_DECK);
+        CommCliShowText(CHAT_GAME, TEXT_NEW_SEALED_DECK);
     if (MsCliGetInstanceKind() != InstanceKind::TOWN)
     {
         const TextId reason = MsCliIsMapType5() ? TextId(TEXT_SKILLS_NOT_HERE) : TextId(TEXT_SKILLS_ONLY_IN_TOWNS);

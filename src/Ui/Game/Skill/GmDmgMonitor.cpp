@@ -7,9 +7,9 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Shared/Skill/GmTipSkill.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -164,7 +164,7 @@ void DmgMonitor::Hear(const HealthLost& in)
 {
     if (in.skill == SkillId{} || in.skill >= SKILL_NONE)
         return;
-    GmHelpGuideNoteSkill(in.skill);
+    GmContextNoteSkill(in.skill);
     Hits* hits = FindLine(in.skill);
     if (!hits)
         return;

@@ -4,7 +4,7 @@
 #include "Events/GameShow.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Ui/Game/View/GmView.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 
 #include <algorithm>
 #include <bit>

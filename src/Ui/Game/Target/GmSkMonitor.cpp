@@ -6,8 +6,8 @@
 #include "Events/AgentEvents.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Frame/Frame.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkProgress.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 
 #include <algorithm>
@@ -179,7 +179,7 @@ void SkMonitor::Add(const Use& use)
     m_uses.erase(m_uses.begin(), std::ranges::find_if_not(m_uses, &Use::IsOver));     // the oldest ones
     m_uses.push_back(use);
     if (use.agent == AvSelectGetActive())
-        GmHelpGuideNoteSkill(use.skill);
+        GmContextNoteSkill(use.skill);
     if (use.agent == m_agent)
         FrSendMessage(m_shown, SkMonitorShowMsg{use});
 }

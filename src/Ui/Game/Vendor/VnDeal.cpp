@@ -2,8 +2,8 @@
 
 #include "Client/Item/ItCli.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Item/GmGold.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 #include <algorithm>
 
@@ -68,11 +68,11 @@ VnCost FindMaking(ItemId item)
 }
 }
 
-VnCost VnFindCost(VnDeal deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price)
+VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price)
 {
-    if (deal == VnDeal::COLLECT)
+    if (deal == DealKind::COLLECT)
         return FindExchange(wanted);
-    if (deal == VnDeal::CRAFT)
+    if (deal == DealKind::CRAFT)
         return FindMaking(item);
     if (VnIsPriceAsked(deal) && !price)
         return {.isPossible = false};

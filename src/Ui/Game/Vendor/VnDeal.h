@@ -2,30 +2,19 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/DealKind.h"
 #include "Text/TextApi.h"
 
 #include <optional>
 #include <vector>
 
-// What the server knows deals by.
-enum class VnDeal : uint32_t
+constexpr bool VnIsSale(DealKind deal)
 {
-    NONE = 0,
-    BUY = 1,
-    COLLECT = 2,     // for things that the merchant looks for
-    CRAFT = 3,       // for materials and gold
-    SELL = 11,
-    TRADE_BUY = 12,     // the price is asked
-    TRADE_SELL = 13
-};
-
-constexpr bool VnIsSale(VnDeal deal)
-{
-    return deal == VnDeal::SELL || deal == VnDeal::TRADE_SELL;
+    return deal == DealKind::SELL || deal == DealKind::TRADE_SELL;
 }
-constexpr bool VnIsPriceAsked(VnDeal deal)
+constexpr bool VnIsPriceAsked(DealKind deal)
 {
-    return deal == VnDeal::TRADE_BUY || deal == VnDeal::TRADE_SELL;
+    return deal == DealKind::TRADE_BUY || deal == DealKind::TRADE_SELL;
 }
 
 // What a collector wants for each piece, in one word: the key that such items share, and in the highest byte how many.
@@ -49,4 +38,4 @@ struct VnCost
 
 // For the whole of an own item, or for one piece of the merchant's. `wanted` is what a collector takes for it, `price` what
 // a trader has answered.
-VnCost VnFindCost(VnDeal deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price);
+VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price);

@@ -21,15 +21,15 @@ struct PageRow
     uint32_t kind;     // of the merchant
     const FrClass* proc;
     TextId tab;
-    VnDeal deal{};
+    DealKind deal{};
 };
 constexpr PageRow PAGES[] = {
-    {1, &VnGoodsProc, TEXT_BUY, VnDeal::BUY},
-    {1, &VnGoodsProc, TEXT_SELL, VnDeal::SELL},
-    {2, &VnGoodsProc, TEXT_EXCHANGE, VnDeal::COLLECT},
-    {3, &VnGoodsProc, TEXT_HAVE_MADE, VnDeal::CRAFT},
-    {12, &VnGoodsProc, TEXT_BUY, VnDeal::TRADE_BUY},
-    {12, &VnGoodsProc, TEXT_SELL, VnDeal::TRADE_SELL},
+    {1, &VnGoodsProc, TEXT_BUY, DealKind::BUY},
+    {1, &VnGoodsProc, TEXT_SELL, DealKind::SELL},
+    {2, &VnGoodsProc, TEXT_EXCHANGE, DealKind::COLLECT},
+    {3, &VnGoodsProc, TEXT_HAVE_MADE, DealKind::CRAFT},
+    {12, &VnGoodsProc, TEXT_BUY, DealKind::TRADE_BUY},
+    {12, &VnGoodsProc, TEXT_SELL, DealKind::TRADE_SELL},
     {TRAINER, &VnSkillsProc, TEXT_LEARN},
     {FOUNDING, &GuFoundProc, TEXT_FOUND_GUILD},
     {CAPE, &GuCapeProc, TEXT_CAPE},

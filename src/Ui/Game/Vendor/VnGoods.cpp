@@ -9,8 +9,8 @@
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlView.h"
-#include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Item/GmGold.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Vendor/VnDeal.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -29,7 +29,6 @@ enum : uint32_t
     COST,      // of the chosen one
     LIST
 };
-constexpr uint32_t NEWS = 10;                            // of the chat
 constexpr uint32_t HEADERS = ~0u - INV_CARRIED_BAGS;     // ids of the bags' headers, above all items
 
 // Whether the group of a bag's things is open.
@@ -76,7 +75,7 @@ public:
     {
         if (!std::exchange(m_isBusy, false))
             return (void)(m_asked = {});     // nobody gives a price for it
-        CommCliShowText(NEWS, TEXT_DEAL_REFUSED);
+        CommCliShowText(CHAT_GAME, TEXT_DEAL_REFUSED);
         m_price.reset();
         ShowCost();
     }
@@ -113,7 +112,7 @@ private:
         return item != ItemId{} ? VnFindCost(m_deal, item, m_wanted, m_price) : VnCost{.isPossible = false};
     }
 
-    VnDeal m_deal{};
+    DealKind m_deal{};
     std::vector<ItemId> m_goods;
     VnWanted m_wanted{};
     ItemId m_asked{};                    // whose price is under way
@@ -123,11 +122,11 @@ private:
 
 void VnGoods::Create(const FrCreateMsg& in)
 {
-    m_deal = static_cast<VnDeal>(in.Number());
-    const TextId button = VnIsSale(m_deal)            ? TEXT_SELL
-                          : m_deal == VnDeal::COLLECT ? TEXT_EXCHANGE
-                          : m_deal == VnDeal::CRAFT   ? TEXT_HAVE_MADE
-                                                      : TEXT_BUY;
+    m_deal = static_cast<DealKind>(in.Number());
+    const TextId button = VnIsSale(m_deal)              ? TEXT_SELL
+                          : m_deal == DealKind::COLLECT ? TEXT_EXCHANGE
+                          : m_deal == DealKind::CRAFT   ? TEXT_HAVE_MADE
+                                                        : TEXT_BUY;
     FrCreate(Frame(),
              {.id = DEAL, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = button});
     FrCreate(Frame(), {.id = GOLD, .proc = &GmGoldProc, .style = GM_GOLD_CARRIED | GM_GOLD_LEFT | FR_STYLE_ARRANGED});
@@ -207,7 +206,7 @@ void VnGoods::Refresh()
         FrSetUserValue(frame, place++);
         if (row.isHeader)
             FrSendMessage(frame, UiCtlGroupHeaderOpenMsg{PrGetFlag(BAG_IS_OPEN[bag]) != 0});
-        else if (!VnIsPriceAsked(m_deal) && m_deal != VnDeal::COLLECT)
+        else if (!VnIsPriceAsked(m_deal) && m_deal != DealKind::COLLECT)
             FrSendMessage(frame, VnItemPriceMsg{ItCliFormatMoney(GetCost(ItemId{row.id}).gold, false)});
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
@@ -254,7 +253,7 @@ void VnGoods::Deal()
     FrEnable(Child(DEAL), false);
     if (VnIsSale(m_deal))
         CharCliMerchantTransact({.kind = uint32_t(m_deal), .given = item, .gold = cost.gold});
-    else if (m_deal == VnDeal::COLLECT || m_deal == VnDeal::CRAFT)
+    else if (m_deal == DealKind::COLLECT || m_deal == DealKind::CRAFT)
         CharCliMerchantTransact({.kind = uint32_t(m_deal),
                                  .value = cost.gold,
                                  .given = cost.given,

@@ -672,7 +672,7 @@ void GmControl::ClickWorld(const FrMouse& in)
         return;
     GmWindowClosePersons();
     FrSetKeyFocus({});
-    GmWorldAim();
+    GmCamAim();
     const Vec2 point = {in.x, in.y};
     if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
     {

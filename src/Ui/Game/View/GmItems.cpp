@@ -27,6 +27,7 @@
 #include "Ui/Game/Item/InvUpgrade.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -314,12 +315,12 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 // What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
-    constexpr uint32_t REFUSALS = 7, MATERIALS_ONLY = 3;
+    constexpr uint32_t MATERIALS_ONLY = 3;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, GM_TIP_ITEM_FULL);
     if (!can.givesMaterials && !can.hasParts)
     {
-        CommCliShowText(REFUSALS, TEXT_ITEM_NOT_USED_HERE);
+        CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);
         return ItCliSalvageCancel();
     }
     if (ItCliItemGetMod606(m_salvage.kit) == MATERIALS_ONLY && can.isRare)

@@ -12,10 +12,10 @@
 #include "Events/GuildEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/ChatChannel.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/GmMatch.h"
 #include "Ui/Game/Menu/Credits.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
@@ -26,6 +26,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -134,7 +135,6 @@ public:
     // Where the player has hidden such notices, the chat has the line.
     void HearPerson(const NpcSpeech& in)
     {
-        constexpr uint32_t SPEECH = 11;
         const GmChild queue = in.placement ? GmChild::SPEECH : GmChild::SPEECH_2;
         if (!in.text || !*in.text)
             return;
@@ -144,7 +144,7 @@ public:
                                            .style = in.placement ? 0 : GM_AGENT_SPEECH_RIGHT,
                                            .parameter = in});
         else
-            GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
+            GamePost(SpeakerLine{.channel = CHAT_PARTY, .text = in.text, .name = in.name, .agent = in.agent});
     }
     template <typename Event>
     void ShowUnlock(const Event& in)
@@ -256,7 +256,7 @@ void GmPopups::Create(const FrCreateMsg& in)
     const ConstMission& mission = ConstMissionGet(map);
     m_waitsForGuild = mission.kind == MISSION_GUILD_HALL || mission.locationTags;
     ShowMapName();
-    GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
+    GmContextNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }
 
 constexpr FrRow<GmPopups> ROWS[] = {

@@ -230,14 +230,13 @@ void GmTools::NameProp()
 template <typename Event>
 void GmTools::TellSkill(const Event& in)
 {
-    constexpr uint32_t CHANNEL = 5;
     constexpr const char16_t* DEEDS[] = {u" canceled ", u" executed ", u" used ", u" was interrupted while using ",
                                          u" is warming up "};     // in the order of the events
     if (in.skill >= SKILL_NONE || ConstSkillGet(in.skill).name == TEXT_NONE)
         return;
     const CodedText name = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED;
     const CodedText deed = TextConcat(name, {TEXT_STRING, Lit1(DEEDS[Event::CODE - SkillNoted::CODE])});
-    GamePost(ChatLine{CHANNEL, TextConcat(deed, ConstSkillGet(in.skill).name)});
+    GamePost(ChatLine{CHAT_TOOLS, TextConcat(deed, ConstSkillGet(in.skill).name)});
 }
 
 constexpr FrRow<GmTools> ROWS[] = {

@@ -161,8 +161,7 @@ public:
     // --- Lines ---
     void Hear(const ChatLine& in)
     {
-        constexpr uint32_t REFUSALS = 7;
-        if (in.channel == REFUSALS && in.text)
+        if (in.channel == CHAT_ERROR && in.text)
             ShowRefusal(CodedText(in.text));
     }
     void FadeRefusal(const FrTimerMsg& in)
@@ -317,32 +316,31 @@ void GmView::ShowRefusal(CodedText text)
 
 void GmView::HearInvitation(const GuildInvitationAdded& in)
 {
-    constexpr uint32_t NEWS = 10;
     const GuCliInvitation& invitation = *in.invitation;
     const auto inviter = Lit1(invitation.inviter.c_str());
     const auto guild = Lit2(invitation.name.c_str());
     switch (invitation.kind)
     {
-    case GuCliInvitationKind::ALLIANCE:
-        return CommCliShowText(NEWS, {TEXT_ALLIANCE_INVITATION, Lit1(invitation.name.c_str())});
-    case GuCliInvitationKind::OTHER:
-        return CommCliShowText(NEWS, {TEXT_GUEST_INVITATION, inviter, guild});
-    case GuCliInvitationKind::MEMBER:
-        return CommCliShowText(NEWS, {TEXT_GUILD_INVITATION, inviter, guild});
+    case GuildInvitationKind::ALLIANCE:
+        return CommCliShowText(CHAT_GAME, {TEXT_ALLIANCE_INVITATION, Lit1(invitation.name.c_str())});
+    case GuildInvitationKind::OTHER:
+        return CommCliShowText(CHAT_GAME, {TEXT_GUEST_INVITATION, inviter, guild});
+    case GuildInvitationKind::MEMBER:
+        return CommCliShowText(CHAT_GAME, {TEXT_GUILD_INVITATION, inviter, guild});
     }
 }
 
 // What waits for the player since before.
 void GmView::CountInvitations()
 {
-    const auto tell = [](GuCliInvitationKind kind, auto text)
+    const auto tell = [](GuildInvitationKind kind, auto text)
     {
         if (const uint32_t count = GuCliInviteGetCount(kind))
             CommCliShowText(CHAT_GAME, {text, Num1(count)});
     };
-    tell(GuCliInvitationKind::MEMBER, TEXT_GUILD_INVITATIONS);
-    tell(GuCliInvitationKind::ALLIANCE, TEXT_ALLIANCE_INVITATIONS);
-    tell(GuCliInvitationKind::OTHER, TEXT_GUEST_INVITATIONS);
+    tell(GuildInvitationKind::MEMBER, TEXT_GUILD_INVITATIONS);
+    tell(GuildInvitationKind::ALLIANCE, TEXT_ALLIANCE_INVITATIONS);
+    tell(GuildInvitationKind::OTHER, TEXT_GUEST_INVITATIONS);
 }
 
 void GmView::HearFeature(const FeatureChanged& in)
@@ -414,10 +412,9 @@ void GmView::OpenPet(const PetCommanderOpen& in)
 
 void GmView::ChangeHeroMode(const HeroModeChanged& in)
 {
-    constexpr uint32_t SPEECH = 11;
     constexpr TextId MODES[] = {TEXT_HERO_SAYS_FIGHT, TEXT_HERO_SAYS_GUARD, TEXT_HERO_SAYS_AVOID};
     if (in.hero->mode < std::size(MODES))
-        CommCliShowText(SPEECH,
+        CommCliShowText(CHAT_PARTY,
                         {TEXT_CHAT_LINE, Str1(CharCliAgentGetName(in.hero->agent)), Str2(MODES[in.hero->mode])});
 }
 

@@ -22,14 +22,10 @@
 #include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/GameControls/UiFrameQueue.h"
 
-#include <array>
 #include <vector>
 
 namespace
 {
-constexpr uint32_t CHILDREN = uint32_t(GmChild::FIRST_START_BUTTON) + GM_START_ENTRIES;
-std::array<uint8_t, CHILDREN> s_hidden{};     // a bit for each reason
-
 bool IsWanted(const GmHudRow& row)
 {
     const bool isObserving = MsCliGetFlag4();
@@ -40,18 +36,6 @@ bool IsWanted(const GmHudRow& row)
 PrWindow PlaceOf(const GmHudRow& row)
 {
     return MsCliGetFlag4() ? row.observerPlace : row.place;
-}
-
-void ApplyShown(FrameId view, uint32_t child)
-{
-    FrShow(FrGetChild(view, child), !s_hidden[child]);
-}
-
-void SetShown(FrameId view, uint32_t child, GmHiddenBy reason, bool isShown)
-{
-    const auto bit = static_cast<uint8_t>(1 << uint32_t(reason));
-    s_hidden[child] = static_cast<uint8_t>(isShown ? s_hidden[child] & ~bit : s_hidden[child] | bit);
-    ApplyShown(view, child);
 }
 
 // Where the player last put it. A direction in which it can't be resized is left to the window.
@@ -77,7 +61,7 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
     if (!FrIsValid(frame) || place == PR_WINDOW_NONE)
         return;
     ApplyPlace(frame, place, true, true);     // by default that of the form
-    SetShown(view, uint32_t(row.child), GmHiddenBy::PLACEMENT, row.isAlwaysShown || PrIsWindowVisible(place));
+    GmViewShow(row.child, row.isAlwaysShown || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
 }
 
 // Its title, and the key that opens it.
@@ -103,7 +87,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
                         .name = row.name});
     if (!FrIsValid(frame))
         return {};
-    ApplyShown(view, child);
+    FrShow(frame, !GmViewIsHidden(GmChild(child)));
     UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
     Label(frame, row);
     FrFormApply(view, u"GmView-Dialog");
@@ -124,7 +108,6 @@ class GmWindows : public CtlInstance
 public:
     void Create()
     {
-        s_hidden = {};
         for (const GmHudRow& row : GmHudGetRows())
         {
             if (!IsWanted(row))
@@ -302,8 +285,6 @@ void GmWindowRestorePlace(FrameId window, PrWindow place)
         ApplyPlace(window, place, true, false);
 }
 
-// --- The player's windows ---
-
 FrameId GmWindowFind(GmWindow window)
 {
     return FrGetChild(GmViewGetFrame(), GmChildId(window));
@@ -359,28 +340,4 @@ void GmWindowToggle(GmWindow window)
         GmWindowClose(window);
     else
         GmWindowOpen(window);
-}
-
-// --- The other children ---
-
-FrameId GmViewFind(GmChild child)
-{
-    return FrGetChild(GmViewGetFrame(), uint32_t(child));
-}
-
-void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason)
-{
-    if (ED_CHECK(uint32_t(child) < CHILDREN))
-        SetShown(GmViewGetFrame(), uint32_t(child), reason, isShown);
-}
-
-void GmViewShowFrom(GmChild first, bool isShown, GmHiddenBy reason)
-{
-    for (uint32_t child = uint32_t(first); child < CHILDREN; ++child)
-        GmViewShow(GmChild(child), isShown, reason);
-}
-
-bool GmViewIsHidden(GmChild child, GmHiddenBy reason)
-{
-    return ED_CHECK(uint32_t(child) < CHILDREN) && s_hidden[uint32_t(child)] >> uint32_t(reason) & 1;
 }

@@ -2,7 +2,6 @@
 
 #include "AgentView/AvApi.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
@@ -14,46 +13,18 @@
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
-#include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Tag/AtTags.h"
-#include "Ui/Game/View/GmView.h"
 
-#include <cmath>
 #include <optional>
 
 namespace
 {
-constexpr float FAR = 48000;     // beyond the sky
-
-FrameId s_frame{};
-
-// --- The camera in the transform stacks ---
-
-// The corners of what is seen. None lies a million units away unless eye and target nearly meet.
-bool IsSound(const std::array<Vec3, 8>& corners)
-{
-    constexpr float MOST = 1000000;
-    return std::ranges::all_of(
-        corners, [](const Vec3& corner)
-        { return std::abs(corner.x) <= MOST && std::abs(corner.y) <= MOST && std::abs(corner.z) <= MOST; });
-}
-
-void LogView(const GmCamView& view, const std::array<Vec3, 8>& corners)
-{
-    LogPrint(LOG_FAILURE, "Invalid frustum:");
-    LogPrint(LOG_FAILURE, "Fov = %f", view.angle);
-    LogPrint(LOG_FAILURE, "Position = %f, %f, %f", view.eye.x, view.eye.y, view.eye.z);
-    LogPrint(LOG_FAILURE, "Target = %f, %f, %f", view.target.x, view.target.y, view.target.z);
-    LogPrint(LOG_FAILURE, "Fov = %f", view.angle);
-    for (uint32_t i = 0; i < corners.size(); ++i)
-        LogPrint(LOG_FAILURE, "Point %u: %f, %f, %f", i, corners[i].x, corners[i].y, corners[i].z);
-}
-
 // --- Who is under the mouse ---
 
 enum PickFilter : uint32_t     // classes of agents
@@ -142,7 +113,7 @@ public:
     void Create()
     {
         constexpr uint32_t AGENTS_IN_WATER = 0x20000;     // of the map's flags
-        s_frame = Frame();
+        GmViewSetFrame(Frame());
         FrSetInterfaceFrame(Frame(), false);
         GmCamReset();
         const bool isObserving = MsCliGetFlag4();
@@ -174,7 +145,7 @@ public:
     void Update(const FrUpdateMsg& in)
     {
         const GmCamView& view = GmCamUpdate(in.seconds);
-        GmWorldAim();
+        GmCamAim();
         AvSetCamera(view.eye, view.target);
         AtUpdate(in.seconds);
         FollowInterface();
@@ -183,7 +154,7 @@ public:
     {
         constexpr uint32_t PICKED_EVERY = 4;     // frames
         const GmCamView& view = GmCamGetView();
-        GmWorldAim();
+        GmCamAim();
         GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
         PostProcUpdate(in.seconds);
         ModelAdvanceTime(in.seconds);
@@ -298,23 +269,3 @@ constexpr FrRow<GmWorld> ROWS[] = {
 }
 
 constinit const FrClass GmWorldProc = {.rows = ROWS, .style = FR_STYLE_VIEWPORT};
-
-void GmWorldAim()
-{
-    const GmCamView& view = GmCamGetView();
-    GrTransLoadIdentity(GR_TRANS_VIEW);
-    GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, {0, 0, -1});     // z grows downward
-    FrSetViewProjection(GmViewGetFrame(), view.angle, FAR);
-    std::array<Vec3, 8> corners;
-    for (uint32_t i = 0; i < corners.size(); ++i)
-        corners[i] = GrTransUnproject(i >= 4, i & 2 ? 1.0f : -1.0f, i & 1 ? 1.0f : -1.0f);
-    if (IsSound(corners))
-        return;
-    LogView(view, corners);
-    GrTransLoadIdentity(GR_TRANS_VIEW);
-}
-
-FrameId GmViewGetFrame()
-{
-    return FrIsValid(s_frame) ? s_frame : FrameId{};
-}

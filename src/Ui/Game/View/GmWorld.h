@@ -6,6 +6,3 @@
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmWorldProc;
-
-// Puts the camera into the transform stacks: before anything is projected or picked.
-void GmWorldAim();

@@ -43,7 +43,8 @@ enum : uint32_t
     TITLE,
     CHILDREN,
     PLAY_WAIT = 16,
-    NAME_REFUSED
+    NAME_REFUSED,
+    CREATE_WAIT
 };
 
 constexpr uint32_t ALL =
@@ -108,6 +109,11 @@ public:
         FrNotifyParent(Frame(), CrCancelled{});
     }
     void Submit();
+    void GiveUp()
+    {
+        FrDestroy(Child(CREATE_WAIT));
+        Cancel();
+    }
     void ChooseAnotherName() { EnableAll(true); }
 
     // --- The game server ---
@@ -201,12 +207,15 @@ void CharCreate::Submit()
     UiPlaySound(UI_SOUND_CLICK);
     const std::u16string name = Name();
     EnableAll(false);
+    FrDestroy(Child(CREATE_WAIT));
+    FrCreate(Frame(), {.id = CREATE_WAIT, .proc = &DlgNetCancelProc});
     MsCliSendCreateCharacter(name.c_str(), block);
 }
 
 // The character exists from now on, and has its place.
 void CharCreate::OnCreated(const CharacterCreated& in)
 {
+    FrDestroy(Child(CREATE_WAIT));
     const std::u16string name = in.name;
     PrSetString(PR_STRING_SECURITY_CHARACTER, name.c_str());
     if (const int32_t slot = FrSendMessage(CrContextGetPregame(), UiPregameNewSlotMsg{}).slot; slot >= 0)
@@ -219,6 +228,8 @@ void CharCreate::OnCreated(const CharacterCreated& in)
     if (in.summary.size() <= sizeof GcCharacterSummary::data)
         m_created.summary.assign(in.summary.begin(), in.summary.end());
     GcRequestStoreCharacterData(name.c_str(), in.key, m_created.summary);     // and so the account's list has it
+    if (m_isCancelled)
+        return;
     GamePost(PlayingChanged{false, 0});
     m_isPlayAsked = true;
     UiWaitFor(Frame(), PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);
@@ -227,6 +238,7 @@ void CharCreate::OnCreated(const CharacterCreated& in)
 
 void CharCreate::OnRefused(const CreationRefused& in)
 {
+    FrDestroy(Child(CREATE_WAIT));
     FrDestroy(Child(NAME_REFUSED));
     UiErrorCreateNameDialog(Frame(), NAME_REFUSED, in.result, Name().c_str());
 }
@@ -243,6 +255,7 @@ constexpr FrRow<CharCreate> ROWS[] = {
     FrFrom<PREVIOUS, CtlClicked, &CharCreate::GoBack>,
     FrFrom<CANCEL, CtlClicked, &CharCreate::Cancel>,
     FrFrom<CREATE, CtlClicked, &CharCreate::Submit>,
+    FrFrom<CREATE_WAIT, UiWaitGivenUp, &CharCreate::GiveUp>,
     FrFrom<NAME_REFUSED, UiErrorClosed, &CharCreate::ChooseAnotherName>,
     FrFrom<NAME_REFUSED, UiErrorRetried, &CharCreate::Submit>,
     // the game server

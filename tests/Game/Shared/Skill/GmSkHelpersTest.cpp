@@ -38,11 +38,10 @@ TEST_F(GmSkHelpersTest, ValuesDependOnTheRank)
 {
     constexpr SkillId POSTURE{170};
     EXPECT_EQ(Say(GmSkDescribeAtRank(POSTURE, 15)),
-              "Posture. You block 60 of 100 attacks for 12 seconds. (Attribute: Blades)");
-    EXPECT_EQ(
-        Say(GmSkDescribeRange(POSTURE, false)),
-        "Posture. For <c=#8fff8f>5...11</c> seconds, you block <c=#8fff8f>24...53</c> of 100 attacks. (Attribute: "
-        "Blades)");
+              "Posture. You block 60% of attacks for 12 seconds. (Attribute: Blades)");
+    EXPECT_EQ(Say(GmSkDescribeRange(POSTURE, false)),
+              "Posture. For <c=#8fff8f>5...11</c> seconds, you block <c=#8fff8f>24...53</c>% of attacks. (Attribute: "
+              "Blades)");
 }
 
 // A skill without a word for its type is logged.

@@ -29,13 +29,13 @@ AgentId ChooseTarget(uint32_t targetKind, AgentId own)
 
 void GmSkUseOwnSlot(uint32_t slot)
 {
-    constexpr uint32_t NOBODY = 0;
     const AgentId own = CharCliPlayerGetAgent();
     const SkillId skill = own != AgentId{} ? CharCliSkillBarGetSlot(own, slot).skill : SkillId{};
     if (skill == SkillId{})
         return;
-    const uint32_t targetKind = ConstSkillGet(skill).targetKind;
-    const AgentId target = targetKind == NOBODY ? AgentId{} : ChooseTarget(targetKind, own);
+    const uint8_t targetKind = ConstSkillGet(skill).targetKind;
+    const bool hasTarget = SkillTarget{targetKind} != SkillTarget::NOBODY;
+    const AgentId target = hasTarget ? ChooseTarget(targetKind, own) : AgentId{};
     CharCliPlayerUseSkill(own, slot, target, GmIsActionKeyHeld());
 }
 

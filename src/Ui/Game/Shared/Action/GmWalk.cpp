@@ -11,7 +11,6 @@
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Shared/Action/GmWalker.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
-#include "Ui/Game/View/GmWorld.h"
 
 namespace
 {
@@ -42,7 +41,7 @@ public:
     }
     std::optional<PathPos> GroundAt(const Vec2& screen) const override
     {
-        GmWorldAim();
+        GmCamAim();
         const Vec3 eye = GrTransUnproject(false, screen.x, screen.y);
         const auto hit = MapIntersectSegment(eye, Vec3NormalizeTo(GrTransUnproject(true, screen.x, screen.y) - eye));
         struct Ground

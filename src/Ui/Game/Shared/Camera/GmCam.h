@@ -42,6 +42,7 @@ void GmCamForgetAgent(AgentId agent);
 const GmCamView& GmCamUpdate(float seconds);
 const GmCamView& GmCamGetView();
 Vec3 GmCamGetViewDirection(bool looksBack = false);     // of the view as it is, or always ahead
+void GmCamAim();     // puts the view into the transform stacks: before anything is projected or picked
 
 // How a map is seen before anybody stands on it.
 const GmCamView& GmCamLoadView(const Vec2& place, float heading);

@@ -362,8 +362,7 @@ void PrintPlace(const GmCamState& state)
                u"TargetPos: (%.0f, %.0f, %.0f)    CameraPos: (%.0f, %0.f, %0.f)    Angle: (%.0f, %.0f)    "
                u"ViewDistance: (%.0f)    Fov: (%.0f)",
                target.x, target.y, target.z, eye.x, eye.y, eye.z, yaw, pitch, distance, state.angle * DEGREES);
-    constexpr uint32_t CHANNEL = 10;
-    CommCliShowText(CHANNEL, {TEXT_STRING, Lit1(line)});
+    CommCliShowText(CHAT_GAME, {TEXT_STRING, Lit1(line)});
 }
 }
 

@@ -3,8 +3,8 @@
 #include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Shared/Effect/GmEffectIcon.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmSide.h"
 
 #include <algorithm>
@@ -175,7 +175,7 @@ void Effects::AddIcon(uint32_t id)
     constexpr uint32_t SEAL = 8;     // a type
     if (const SkillId skill{id - GM_EFFECT_SKILL};
         id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SEAL)
-        GmHelpGuideNoteSkill(skill);
+        GmContextNoteSkill(skill);
     FrSetUserValue(icon, GROUP_NONE);
     SetTipPlace(icon);
     Raise(id);

@@ -5,8 +5,7 @@
 #include "Events/WindowEvents.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrCursor.h"
-#include "Ui/Game/Item/InvSalvage.h"
-#include "Ui/Game/Look/GmDye.h"
+#include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
 #include "Ui/Shell/UiApi.h"
 

@@ -8,6 +8,7 @@
 #include "Events/ItemEvents.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrGeo.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Materials/Skill.inc"
 #include "Text/Const/ConstSkill.h"

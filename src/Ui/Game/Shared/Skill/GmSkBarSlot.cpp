@@ -56,13 +56,14 @@ uint32_t FindAllowed(AgentId agent, SkillId dropped, SkillId skill)
 // Those that can't stand beside it go.
 void MakeRoom(AgentId agent, SkillId dropped, uint32_t slot, const SkillId (&bar)[SKILL_BAR_SLOTS])
 {
-    constexpr uint32_t NEWS = 10, MOST_OF_KIND = 3;
+    constexpr uint32_t MOST_OF_KIND = 3;
     for (uint32_t rest = ConstSkillGetBarConflicts(dropped, slot, bar); rest; rest &= rest - 1)
     {
         const auto other = static_cast<uint32_t>(std::countr_zero(rest));
         CharCliSkillBarEditSlot(agent, other, {}, 0);
         if (bar[other] != SkillId{} && ConstSkillGet(bar[other]).flags & SKILL_THREE_ON_BAR)
-            CommCliShowText(NEWS, {TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(ConstSkillGet(bar[other]).name)});
+            CommCliShowText(CHAT_GAME,
+                            {TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(ConstSkillGet(bar[other]).name)});
     }
 }
 

@@ -1,10 +1,12 @@
 #include "Ui/Game/Shared/Window/GmContext.h"
 
 #include "Base/Error/Check.h"
-#include "Ui/Game/Chat/GmPerson.h"
-#include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Events/WindowEvents.h"
+#include "Text/Const/ConstMission.h"
+#include "Text/Const/ConstSkill.h"
 #include "Ui/Shell/UiContext.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace
@@ -16,6 +18,30 @@ std::optional<GmContext> s_context;
     g_uiContextServices = {GmContextCreate, GmContextIdentityChanged, GmContextDestroy};
     return true;
 }();
+
+std::vector<void (*)()>& Forgetting()
+{
+    static std::vector<void (*)()> procs;
+    return procs;
+}
+
+void ForgetAll()
+{
+    for (void (*const forget)() : Forgetting())
+        forget();
+}
+
+// False when it was the latest already.
+template <typename Value>
+bool Note(std::vector<Value>& values, size_t most, const Value& value)
+{
+    if (!values.empty() && values.front() == value)
+        return false;
+    std::erase(values, value);
+    values.insert(values.begin(), value);
+    values.resize(std::min(values.size(), most));
+    return true;
+}
 }
 
 GmContext& GmContextGet()
@@ -25,24 +51,39 @@ GmContext& GmContextGet()
     return *s_context;
 }
 
+void GmContextNoteMission(MapId map, uint32_t instanceKind)
+{
+    constexpr size_t MOST = 5;
+    if (s_context && ED_CHECK(map < MISSION_NONE) && Note(s_context->missions, MOST, {map, instanceKind}))
+        GamePost(RecentMissions{});
+}
+
+void GmContextNoteSkill(SkillId skill)
+{
+    constexpr size_t MOST = 18;
+    if (s_context && ED_CHECK(skill < SKILL_NONE) && Note(s_context->skills, MOST, skill))
+        GamePost(RecentSkills{});
+}
+
+GmForgets::GmForgets(void (*forget)())
+{
+    Forgetting().push_back(forget);
+}
+
 void GmContextCreate()
 {
-    if (!ED_CHECK(!s_context))
-        return;
-    s_context.emplace();
-    GmHelpGuideHistoryCreate();
+    if (ED_CHECK(!s_context))
+        s_context.emplace();
 }
 
 void GmContextIdentityChanged()
 {
-    GmPersonClear();
+    ForgetAll();
     GmContextGet() = {};
-    GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
-    GmPersonClear();
+    ForgetAll();
     s_context.reset();
-    GmHelpGuideHistoryDestroy();
 }
