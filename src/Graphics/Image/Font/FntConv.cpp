@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Log.h"
+#include "Graphics/Image/ImgCalc.h"
 #include "Graphics/Image/ImgFamily.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include "Ui/Game/Shared/Window/GmArriving.h"
 
+#include "Base/rtl/File.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Window/GmCell.h"
 
