@@ -2,6 +2,7 @@
 #include "Shader/ShaderInterpreter.h"
 #include "Win/Direct3D/Direct3DFixture.h"
 #include "Win/Direct3D/GlContext.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 
 #include <random>
 
