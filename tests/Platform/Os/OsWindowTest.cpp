@@ -70,7 +70,7 @@ TEST(OsWindow, GivesItsOwnerInputAndIdleTime)
     EXPECT_EQ(window.input[0], OsInputKind::TIMER);
     OsWindowStopTimer(&window);
     OsWindowClose(&window);
-    EXPECT_EQ(OsWindowGetCurrent(), 0u);
+    EXPECT_FALSE(OsWindowGetCurrent());
 }
 
 TEST(OsWindow, DrawsLinesWhereTheyBelong)
@@ -119,7 +119,7 @@ TEST(OsWindow, IsNotDestroyedWhileItPaints)
     window.draw = [&] { OsWindowDestroy(&window); };
     OsWindowRepaint(&window);
     EXPECT_EQ(checks.Take(), 1u);
-    EXPECT_NE(OsWindowGetCurrent(), 0u);
+    EXPECT_TRUE(OsWindowGetCurrent());
 }
 
 TEST_ON_DISPLAY(OsWindow, ShowsOnTheDisplayWhatItsOwnerPainted)
