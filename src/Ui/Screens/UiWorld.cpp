@@ -71,6 +71,7 @@ bool UiWorldOpen(FileId file)
 bool UiWorldOpen(const MsCliMapJoin& join)
 {
     constexpr uint32_t FADE_MS = 500;
+    constexpr int32_t MUSIC_FIELD = 0, MUSIC_TOWN = 1;     // fights change the first one
     SndStopAll(FADE_MS);
     const FileId file = join.mapFile != FILE_ID_NONE ? join.mapFile : ConstMissionGet(join.map).file;
     if (file == FILE_ID_NONE)
@@ -79,6 +80,7 @@ bool UiWorldOpen(const MsCliMapJoin& join)
         return false;
     MapSetId(join.map);
     SndMusicSetContext(static_cast<int32_t>(IdNumber(join.map)));
+    SndMusicSetState(MsCliGetInstanceKind() == InstanceKind::TOWN ? MUSIC_TOWN : MUSIC_FIELD, 0);
     WarmUp(GmCamLoadView({join.place.x, join.place.y}, join.angle));
     return true;
 }
