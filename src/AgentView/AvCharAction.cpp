@@ -50,7 +50,7 @@ constexpr float LEAST_CAST = 0.1f;     // shorter ones aren't seen
 constexpr float SHORT_CAST = 0.667f, LONG_CAST = 1.5f;
 
 // --- Weapons ---
-constexpr uint8_t WEAPON_15 = 15, WEAPON_27 = 27, WEAPON_35 = 35, WEAPON_36 = 36;
+constexpr uint8_t WEAPON_CLUB = 2, WEAPON_15 = 15, WEAPON_27 = 27, WEAPON_35 = 35, WEAPON_36 = 36;
 constexpr uint32_t OFF_HAND_MODE_SHIFT = 24, OFF_HAND_MODE_MASK = 0x7F, MODE_STREAKS = 2;
 constexpr uint8_t RELEASE = 2;
 constexpr EffectId EFFECT_THROWN_WEAPON{143};
@@ -168,8 +168,10 @@ struct Runner
 
     void operator()(const ActMelee& action) const
     {
+        // Clubs are held as blades are, but come from above.
+        const bool isVariant = action.isVariant || view.mainWeaponType == WEAPON_CLUB;
         const AnimKind kind = action.isSecondWeapon              ? ANIM_ATTACK_SECOND
-                              : action.isVariant                 ? ANIM_ATTACK_VARIANT
+                              : isVariant                        ? ANIM_ATTACK_VARIANT
                               : view.animFlags & ANIM_WAS_ATTACK ? ANIM_ATTACK_AGAIN
                                                                  : ANIM_ATTACK;
         const BlowStreak look = GetBlowStreak(view);

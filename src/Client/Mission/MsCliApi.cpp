@@ -222,7 +222,7 @@ uint32_t MsCliGetRedirectKind(MapId map, bool isEnteredToPlay)
 bool MsCliGetChatRule()
 {
     return MsnIsMixedRegion(static_cast<int32_t>(GcGetDistrictRegion()), static_cast<uint32_t>(MsCliGetInstanceKind()),
-                            MsCliGetMapKindField(), MsCliGetMapFlags());
+                            MsCliGetMapKind(), MsCliGetMapFlags());
 }
 
 bool MsCliIsSpecialRegion()

@@ -281,7 +281,7 @@ void AskToEnter(Result result, const Message& message)
 bool IsAvailable(const PyCliBattle& battle)
 {
     const bool isKnown = MsCliTournGet(battle.tournament);
-    const bool takesPart = isKnown && MsCliTournGetTeamValue(battle.tournament);
+    const bool takesPart = isKnown && MsCliTournTakesPart(battle.tournament);
     switch (battle.kind)
     {
     case 6:

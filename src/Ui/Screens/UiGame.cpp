@@ -100,7 +100,7 @@ void NameAccount(const char16_t* account)
 // After a visit, for the list of districts in which the next one begins.
 void RememberDistrict()
 {
-    const uint32_t kind = MsCliGetMapKindField();
+    const uint32_t kind = MsCliGetMapKind();
     if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == MISSION_GUILD_HALL || kind == MISSION_MARKET)
         return;
     const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
