@@ -83,6 +83,8 @@ BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parame
     }
     const uint64_t slot = FindReturnSlot(*frame, memory);
     frame->returnAddress = slot ? memory.Word(slot) : 0;
+    for (size_t i = 0; i < std::size(frame->arguments); ++i)
+        frame->arguments[i] = slot ? memory.Word(slot + (i + 1) * WORD_SIZE) : 0;
     return TRUE;
 }
 

@@ -41,7 +41,10 @@ BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parame
         frame->registers = CallerOf(frame->registers, read, parameter);
     if (!frame->registers.Rip)
         return FALSE;
-    frame->returnAddress = CallerOf(frame->registers, read, parameter).Rip;
+    const CONTEXT caller = CallerOf(frame->registers, read, parameter);
+    frame->returnAddress = caller.Rip;
+    if (!caller.Rip || !read(parameter, caller.Rsp, frame->arguments, sizeof frame->arguments))
+        std::fill_n(frame->arguments, std::size(frame->arguments), 0);
     return TRUE;
 }
 
