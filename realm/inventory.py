@@ -146,8 +146,8 @@ class Item(Kept):
             flags |= upgrade.flags & UPGRADE_FLAGS
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0, 0, flags,
-                price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0,
+                0, flags, price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)

@@ -39,6 +39,13 @@ enum Timer : uint32_t
 constexpr float POLL_SECONDS = 1;
 constexpr FileId LOOP{134812};     // the sound behind the screen
 
+void PlayBehind(FileId file, uint32_t category)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    SndPlay(name, category | SND_FORGET);
+}
+
 // --- What a character wears ---
 
 bool IsSeen(const CharSummary& summary, const CharSummaryItem& item)
@@ -244,7 +251,7 @@ void UiPregame::Create(const FrCreateMsg& in)
     FrSetDrawOrder(Child(STATUS), 1);
     FrFormApply(Frame(), u"UiPregame");
     DnRequestFiles(std::array{LOOP}, DN_TRACKED | DN_HIGH);
-    UiPlaySound(OPENING);
+    PlayBehind(OPENING, SND_CATEGORY_EFFECT);
     FrTimerSet(Frame(), BACKGROUND, 0);
 }
 
@@ -495,7 +502,7 @@ void UiPregame::Wait(const FrTimerMsg& in)
         const Owned<HFile> file(FileOpenId(LOOP, FILE_ACCESS_READ));
         if (!file)
             return FrTimerSet(Frame(), BACKGROUND, POLL_SECONDS);
-        return UiPlaySound(LOOP);
+        return PlayBehind(LOOP, SND_CATEGORY_MUSIC);
     }
     bool isWaiting = false;
     for (Slot& slot : m_slots)
