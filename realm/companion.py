@@ -126,7 +126,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
 class Follower(Player):
     """Walks behind whoever leads the party, and helps in fights. Goes home once nobody is left to follow."""
-    leaves = 0
+    leaves, uses_skills = 0, True
 
     def live(self):
         leader = self.agent.connection.party.leader

@@ -5,7 +5,7 @@ from dataclasses import dataclass, replace
 from coded import without_tags
 from connection import answers, expect
 from game_items import Items
-from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
+from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
 
 ROW = 630                   # a modifier
@@ -28,8 +28,14 @@ class MatchKind(Kind):
                        words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
 
 
+def find_power(type):
+    """That of the first one of its type in items.toml."""
+    like = next((kind for kind in KINDS.values() if kind.type == type), None)
+    return {'damage': like.damage, 'armor': like.armor} if like else {}
+
+
 ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
-                           words=tuple(row.modifiers))
+                           words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
 

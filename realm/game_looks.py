@@ -1,18 +1,15 @@
 """What a character has come to: experience, titles, effects of skills, and how it looks."""
 
-import asyncio
 import itertools
 
 import coded
 from connection import answers, command, expect
+from deeds import find_skill
 from person import Person
+from place import count_health
 from shared import read_table
 from world import Hero, count_levels
 from words import AgentEventKind as Event, PointCounter, ServiceKind
-
-# Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
-LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
-           if row.type in (4, 5, 6, 15, 16, 20, 22, 24) and row.valueA[0]}
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 SHOWS_NEXT = 2
@@ -49,8 +46,6 @@ def count_reached(title):
 
 
 class Looks(Person):
-    buffs = itertools.count(1)
-
     def show_progress(self):
         character = self.ticket.character
         self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0,
@@ -72,7 +67,9 @@ class Looks(Person):
                 self.send('PointCounterAdd', PointCounter.LEVEL, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
-                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
+                self.agent.most_health = count_health(character.level)
+                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level),
+                                ('AgentEvent', Event.MOST_HEALTH, self.agent.id, self.agent.most_health))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
@@ -118,22 +115,14 @@ class Looks(Person):
 
     # ---------------------------------------------------------------------------------------------- effects
 
-    def affect(self, target, skill, seconds):
-        """Everybody sees it, and sees it end."""
-        buff = next(self.buffs)
-        self.place.tell(('BuffTargetAddTimed', target.id, skill, 5, buff, float(seconds)))
-        asyncio.get_running_loop().call_later(seconds, self.end_effect, self.place, target, buff)
-
-    @staticmethod
-    def end_effect(place, target, buff):
-        if target.id in place.agents:
-            place.tell(('BuffTargetRemove', target.id, buff))
-
     @command('effect')
     def affect_self(self, skill, seconds=30):
         """SKILL [SECONDS], on oneself"""
-        self.affect(self.agent, int(skill), float(seconds))
-        return f'skill {skill} lasts {seconds} seconds'
+        skill = find_skill(int(skill))
+        rank = self.agent.rank(skill)
+        changes = skill.find_changes(skill.deeds, rank)
+        self.place.tell(*self.place.begin_effect(self.agent, self.agent, skill, rank, changes, float(seconds)))
+        return f'skill {skill.id} lasts {seconds} seconds'
 
     # ---------------------------------------------------------------------------------------------- looks
 

@@ -53,7 +53,7 @@ class Matches(Searches):
             party.describe(self)
         self.send('PartyObserving')
         self.place.match.show(self)
-        followed, first_report = parties[0].leader.agent.id, 2
+        followed, first_report = (self.place.match.followed or parties[0].leader.agent).id, 2
         self.send('AgentReport', followed, first_report)        # the client shows the map from then on
         self.send('ObserverFollowAgent', followed, 0)
         self.send('TransferKeep')

@@ -11,6 +11,8 @@ import random
 import time
 
 import coded
+from deeds import find_skill
+from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags
 
@@ -19,20 +21,21 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
-SHOT, FLIGHT = 900, 1000        # how far bows and staffs reach, and how far it flies in a second
-BOW, STAFF = 5, 26              # types of items
-SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
+SHOT = 900                      # how far bows and staffs reach
+BOW, ROD, STAFF, JAVELIN = 5, 22, 26, 36        # types of items
+SHOTS = {BOW: 1, ROD: 2, STAFF: 2, JAVELIN: 143}        # effects: an arrow, what staffs send, and the weapon itself
+FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
+FANGS = 3, 23                   # and those of creatures
+HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
+SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
-SPARED = 20000                  # milliseconds, of who has just risen
-CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
 GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
-SKILL_CHANGES = 0.2             # of the whole health
 
 
 def tag(letters):
@@ -53,13 +56,17 @@ GESTURES = {
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
 
 
+def count_health(level):
+    return HEALTH + MORE_HEALTH * (level - 1)
+
+
 class Agent:
-    MOST_ENERGY, REST = 20, 0.05        # the second is the part of it that comes back each second
+    MOST_ENERGY, REST = 30, 0.03        # the second is the part of it that comes back each second
 
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
-        self.speed, self.radius, self.factor, self.manner = speed, radius, 1.0, FORWARD
+        self.usual_speed, self.speed, self.radius, self.factor, self.manner = speed, speed, radius, 1.0, FORWARD
         self.motion, self.goal_plane = Motion(at, PLANE), PLANE
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
@@ -68,8 +75,12 @@ class Agent:
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
-        self.spared_until = 0           # on the place's clock, by bad tempers
-        self.struck_at = place.clock
+        self.spared_until = 0           # on the place's clock: nobody hurts it
+        self.struck_at = self.rested_at = self.lived_until = place.clock
+        self.lies_until = 0             # thrown to the ground
+        self.effects, self.use = [], None               # of skills, and the one that it uses
+        self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
+        self.more = 0                   # points that the next blow takes
         self.item = None                # that is lying there
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
@@ -100,13 +111,16 @@ class Agent:
     def is_walking(self):
         return bool(self.corners) or self.motion.arrival > self.place.clock
 
+    @property
+    def rested_energy(self):
+        return min(self.energy + self.REST * (self.place.clock - self.energy_at) / 1000, 1)
+
     def spend(self, energy):
         """False when there isn't as much."""
-        clock = self.place.clock
-        rested = min(self.energy + self.REST * (clock - self.energy_at) / 1000, 1)
+        rested = self.rested_energy
         if energy > rested * self.MOST_ENERGY:
             return False
-        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, clock
+        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, self.place.clock
         return True
 
     def describe_energy(self):
@@ -114,52 +128,108 @@ class Agent:
         return [('AgentValue', Event.ENERGY_FRACTION, self.id, self.energy),
                 ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, self.energy, self.REST)]
 
+    # ---------------------------------------------------------------------------------------------- fights
+
+    @property
+    def player(self):
+        """Who plays it, or to whom it belongs."""
+        return self.connection or self.master
+
+    def send(self, *message):
+        if self.player:
+            self.player.send(*message)
+
+    def send_together(self, messages):
+        for message in messages:
+            self.send(*message)
+
+    @property
+    def level(self):
+        return self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
+
+    def helps(self, other):
+        return other.most_health and not other.is_dead and other.tag == self.tag
+
+    def harms(self, other):
+        return other.most_health and not other.is_dead and other.tag not in (self.tag, PEACEFUL)
+
+    @property
+    def pets(self):
+        return [pet.agent for pet in self.player.pets] if self.player else []
+
+    @property
+    def company(self):
+        """Its party, as far as it is here."""
+        if not self.player or not self.player.party:
+            return [self]
+        return [agent for agent in self.place.agents.values() if agent.player and agent.player.party is self.player.party]
+
+    def total(self, change):
+        """Of what skills have done to it for a while."""
+        return sum(effect.changes.get(change, 0) for effect in self.effects)
+
+    @property
+    def weapon(self):
+        return self.inventory.seen[0] if self.inventory else None
+
     @property
     def shot(self):
         """The effect that its weapon sends; none from one that strikes."""
-        weapon = self.inventory.seen[0] if self.inventory else None
-        return SHOTS.get(weapon.kind.type) if weapon else None
+        return SHOTS.get(self.weapon.kind.type) if self.weapon else None
 
     def add_up(self, *ranges):
         """What items do for it: more with each level, up to 20."""
-        level = self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
-        return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
+        return sum(least + self.level * (most - least) // 20 for least, most in filter(None, ranges))
 
     @property
     def blow(self):
-        """The part of somebody's health that its weapon takes; 0 without one."""
-        weapon = self.inventory.seen[0] if self.inventory else None
-        return self.add_up(weapon.kind.damage) if weapon else 0
+        """The points that it takes."""
+        has_hands = self.connection or self.inventory
+        return self.add_up(self.weapon and self.weapon.kind.damage or (FISTS if has_hands else FANGS))
 
     @property
     def armor(self):
-        """The part of a blow that what it holds keeps off."""
-        return self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        """The part of a blow that is kept off."""
+        worn = self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        return (worn + self.total('armor')) / 100
+
+    @property
+    def interval(self):
+        """Milliseconds between two blows."""
+        return INTERVAL / (1 + self.total('pace') / 100)
+
+    @property
+    def attack_timing(self):
+        return 'AgentAttackTiming', self.id, INTERVAL / 1000, self.interval / INTERVAL
+
+    @property
+    def bar(self):
+        """The skills that it can use, and their copies."""
+        return self.connection.ticket.character.bar if self.connection else [(skill, 0) for skill in self.skills]
+
+    def rank(self, skill):
+        """In the skill's attribute. Heroes have none."""
+        if self.connection:
+            return self.connection.ticket.character.ranks.get(skill.attribute, 0)
+        return 0 if self.master else self.level // 2
+
+    def charge(self, amount):
+        """Adrenaline, for all skills that need it and have rested."""
+        for used in self.bar:
+            if used[0] and used not in self.resting and (most := find_skill(used[0]).adrenaline):
+                self.charges[used] = min(self.charges.get(used, 0) + amount, most)
+        self.send('AdrenalineGain', self.id, amount)
+
+    def discharge(self, used):
+        """That skill, and the others by one hit."""
+        self.charges = {other: 0 if other == used else max(charge - HIT, 0) for other, charge in self.charges.items()}
+        self.send('AdrenalineSpend', self.id, *used)
 
     def reach(self, other):
         return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
 
 
-class Shot:
-    """Flies to where somebody stands, and finds them."""
-    agent = victim = None           # it is nobody, and fights nobody
-
-    def __init__(self, place, shooter, aim, part):
-        seconds = distance(shooter.at, aim.at) / FLIGHT
-        self.place, self.shooter, self.aim, self.part, self.number = place, shooter, aim, part, next(place.shots)
-        self.lands = place.clock + seconds * 1000
-        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, shooter.shot, self.number, 0))
-
-    def live(self):
-        place = self.place
-        if place.clock < self.lands:
-            return
-        place.lives.remove(self)
-        if self.aim.id in place.agents and not self.aim.is_dead:
-            place.wound(self.shooter, self.aim, self.part, ('ProjectileAwait', self.shooter.id, self.number, 0))
-
-
-class Place:
+class Place(Fights):
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
@@ -296,7 +366,7 @@ class Place:
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:
-            messages.append(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
+            messages += [('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health), agent.attack_timing]
             if agent.health < 1:
                 messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
             if agent.is_dead:
@@ -311,6 +381,15 @@ class Place:
         worn = agent.inventory.seen
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
+
+    def summon(self, user, model, level, health):
+        """Somebody on the user's side, who is with the party."""
+        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.at), '', user.tag, most_health=health)
+        agent.master = user.player
+        self.add(agent)
+        if agent.master and agent.master.party:
+            agent.send('MinionAdd', agent.id, agent.master.party.id, agent.spawn_value)
+        return agent
 
     def lay(self, at, item, source=None):
         """An item on the ground; somebody may have dropped it."""
@@ -334,12 +413,13 @@ class Place:
                 return spot
         return tuple(middle)
 
-    def find_room(self, middle, space=60.0):
-        """The nearest place to another where nobody stands in the way, on rings around it."""
+    def find_room(self, middle, who=None, space=60.0):
+        """The nearest place to another where nobody else stands or is about to, on rings around it."""
+        taken = [agent.end for agent in self.agents.values() if agent is not who]
         ways = [(0, 0), *((ring * space, math.tau * part / (6 * ring)) for ring in range(1, 6) for part in range(6 * ring))]
         for way, angle in ways:
             spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
-            if (not self.paths or self.paths.holds((*spot, PLANE))) and not self.near(spot, space / 2, lambda other: True):
+            if (not self.paths or self.paths.holds((*spot, PLANE))) and all(distance(spot, end) > space / 2 for end in taken):
                 return spot
         return tuple(middle)
 
@@ -399,6 +479,14 @@ class Place:
         if agent.is_walking:
             self.set_out(agent, [agent.spot], None, agent.factor, agent.manner)
 
+    def change_speed(self, agent):
+        """As skills have it, also on the way."""
+        agent.speed = agent.usual_speed * min(max(1 + agent.total('speed') / 100, SLOWEST), FASTEST)
+        self.tell(('AgentSpeed', agent.id, agent.speed))
+        if agent.is_walking:
+            corners = [(*agent.motion.goal, agent.goal_plane), *agent.corners]
+            self.set_out(agent, corners, self.agents.get(agent.target), agent.factor, agent.manner)
+
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
 
@@ -406,69 +494,6 @@ class Place:
         sequence, before = GESTURES[name]
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
                   ('AgentEvent', Event.GESTURE, agent.id, sequence))
-
-    def start_blow(self, agent, victim):
-        self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
-
-    def stop_fight(self, agent):
-        self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
-
-    def strike(self, agent, victim, part):
-        """The blow lands, or something is shot, which does later."""
-        if agent.shot:
-            self.lives.append(Shot(self, agent, victim, part))
-        else:
-            self.hurt(agent, victim, part, Event.BLOW_LANDS)
-
-    def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
-
-    def wound(self, agent, victim, part, *cause):
-        """The messages before tie it to what is seen of it."""
-        part *= 1 - victim.armor
-        victim.health, victim.struck_at = victim.health - part, self.clock
-        messages = [*cause, ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
-        if victim.is_dead:
-            messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
-            self.stop(victim)
-        self.tell(*messages)
-        for life in self.lives:
-            if life.agent is victim is not agent:
-                life.struck(agent)
-        winner = agent.connection or agent.master
-        if victim.is_dead and winner and not victim.connection:
-            victim.winner = winner
-            winner.win()
-
-    def use_skill(self, agent, target, skill):
-        self.stop(agent)
-        self.tell(('AgentEventWithTarget', Event.SKILL, agent.id, target.id, skill))
-
-    def cancel_skill(self, agent):
-        self.tell(('AgentEvent', Event.SKILL_CANCELLED, agent.id, 0))
-
-    def end_skill(self, agent, target, harms):
-        """Foes lose health, all others gain some."""
-        if harms and target.most_health and not target.is_dead:
-            return self.hurt(agent, target, SKILL_CHANGES, Event.SKILL_ENDS)
-        gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
-        target.health += gain
-        healed = [('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)] if gain else []
-        self.tell(('AgentEvent', Event.SKILL_ENDS, agent.id, 0), *healed)
-
-    def rest(self, agent):
-        gain = min(RECOVERS, 1 - agent.health)
-        if gain > 0 and self.clock >= agent.struck_at + CALM:
-            agent.health += gain
-            self.tell(('AgentValueWithTarget', Event.HEAL, agent.id, agent.id, gain))
-
-    def raise_up(self, agent, healer, part=0.5):
-        agent.health, agent.spared_until = part, self.clock + SPARED
-        if agent.connection:
-            agent.connection.rise()
-        agent.energy, agent.energy_at = part, self.clock
-        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, part),
-                  *agent.describe_energy())
 
     def open(self, chest):
         """Answers what is in it. It shuts by itself, and stays empty for a while."""

@@ -367,7 +367,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
         names = {person["name"] for place in self.realm.world.maps.values()
                  for person in (*place.walker, *place.keeper, *place.chest)}
-        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0}
+        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
         self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
@@ -450,12 +450,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         pet = hero.bring("Wolf", 420100, 5).agent
         for agent in hero.agent, pet, friend.agent:
             beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
-            self.place.hurt(agent, beast, 1, 0)
+            self.place.hurt(agent, beast, 100)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
         beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         hero.leave_party()                      # an arrow may land after that
-        self.place.hurt(hero.agent, beast, 1, 0)
+        self.place.hurt(hero.agent, beast, 100)
         self.assertTrue(beast.is_dead)
 
     async def test_mercenaries_come_along_until_they_are_deleted(self):

@@ -42,7 +42,7 @@ void UseKit(FrameId slot, ItemId item)
         SALVAGES_PARTS = 6,
         OPENS = 7
     };
-    switch (ItCliItemGetMod606(item))
+    switch (ItCliItemGetKitKind(item))
     {
     case OPENS:
         return ItCliItemUse(item);

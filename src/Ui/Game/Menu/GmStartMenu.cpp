@@ -86,7 +86,7 @@ void Store(uint32_t entry, const PrWindowPlacement& placement)
 
 CodedText GmStartMenuGetLabel(uint32_t entry)
 {
-    return entry == SKILLS && MsCliIsMapType5() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+    return entry == SKILLS && MsCliHasFixedSkills() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
 }
 
 GmWindow GmStartMenuGetWindow(uint32_t entry)
@@ -99,8 +99,8 @@ bool GmStartMenuIsVisible(uint32_t entry)
     const Entry& row = Get(entry);
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
-           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
-           IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
+           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) &&
+           IsWhole(row.needs, OBSERVING, MsCliIsObserving()) && IsWhole(row.needs, NOT_OBSERVING, !MsCliIsObserving());
 }
 
 bool GmStartMenuIsEnabled(uint32_t entry)
@@ -108,9 +108,9 @@ bool GmStartMenuIsEnabled(uint32_t entry)
     constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
     const uint32_t needs = Get(entry).needs;
     const InstanceKind kind = MsCliGetInstanceKind();
-    return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
-           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
-           IsWhole(needs, GROUND, MsCliGetMapKindField() != MISSION_GUILD_HALL) &&
+    return IsWhole(needs, PLAYING, !MsCliIsObserving()) &&
+           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliHasFixedSkills()) &&
+           IsWhole(needs, GROUND, MsCliGetMapKind() != MISSION_GUILD_HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
            IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
 }

@@ -139,7 +139,7 @@ bool IsInTown()
 }
 bool HasWeapons()
 {
-    return IsInTown() || !MsCliIsMapType5();
+    return IsInTown() || !MsCliHasFixedSkills();
 }
 bool ShowsFigures()
 {

@@ -77,7 +77,7 @@ private:
     {
         if (m_onlyGadgets)
             return PICK_GADGETS;
-        return MsCliGetFlag4() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
+        return MsCliIsObserving() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
     }
 
     // It tells foes from all others.
@@ -116,7 +116,7 @@ public:
         GmViewSetFrame(Frame());
         FrSetInterfaceFrame(Frame(), false);
         GmCamReset();
-        const bool isObserving = MsCliGetFlag4();
+        const bool isObserving = MsCliIsObserving();
         if (isObserving && AvManagerGetViewMarker())
             GmCamFollowMarker(AvManagerGetViewMarker());
         else
@@ -141,7 +141,11 @@ public:
     }
 
     // --- Each frame ---
-    void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
+    void Tick(const FrTickMsg& in)
+    {
+        AvUpdate(in.seconds);
+        MsCliProgressUpdate(in.seconds);
+    }
     void Update(const FrUpdateMsg& in)
     {
         const GmCamView& view = GmCamUpdate(in.seconds);

@@ -143,7 +143,7 @@ GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
     };
     constexpr uint32_t TYPES_KEPT[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
     constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;
-    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetMod606(kit);
+    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetKitKind(kit);
     if (FlagsOf(item) & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
         (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, TARGET_TYPE, NO_TYPE) != NO_TYPE))
         return GM_DRAG_REFUSED;

@@ -131,7 +131,7 @@ TextId GmSkGetTypeText(SkillId id, bool isPlain)
 {
     constexpr uint32_t ONLY_CONCISE = 0x2 | 0x8;
     const ConstSkill& skill = ConstSkillGet(id);
-    if (skill.type == HIDDEN || skill.type == HIDDEN_2 || (skill.type == MASK && MsCliIsMapType5()))
+    if (skill.type == HIDDEN || skill.type == HIDDEN_2 || (skill.type == MASK && MsCliHasFixedSkills()))
         return TEXT_EMPTY;
     uint32_t flags = skill.flags;
     if (isPlain)
@@ -204,8 +204,8 @@ bool GmSkIsSkillAllowed(SkillId id)
     if (ConstSealedDeckIsSealedMap(map) && PrGetNumber(PR_NUMBER_SEALED_SEED))
         return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) &&
                GmSkIsInSealedDeck(id);
-    const bool isForMatches = MsCliGetStateFlag0() || CharCliPlayerIsFlag800();
-    const uint32_t chapters = isForMatches ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const bool isForMatches = MsCliHasNoWayBack() || CharCliPlayerIsForMatches();
+    const uint32_t chapters = isForMatches ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     return !skill.campaign || chapters >> skill.campaign & 1;
 }
 

@@ -8,7 +8,7 @@
 bool GmIsActionKeyHeld()
 {
     constexpr uint32_t ACTION = 148;
-    if (MsCliGetFlag4())
+    if (MsCliIsObserving())
         return false;
     for (uint32_t key = FrKeyMapFind(ACTION); key != KEY_CODES; key = FrKeyMapFind(ACTION, key + 1))
         if (FrIsKeyDown(key))
