@@ -162,7 +162,7 @@ class Party:
 
 class Parties(Person):
     party = None
-    heroes = hired = ()         # of whoever has some
+    hired = ()                  # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""

@@ -8,9 +8,10 @@ from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
-WHISPER, GESTURE = '"', '/'
+WHISPER, GESTURE, REPORT = '"', '/', 'report'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
+NOBODY_HERE, IS_REPORTED = 45322, 45323     # the name
 
 
 class Talk(Person):
@@ -28,7 +29,9 @@ class Talk(Person):
             for line in answer.splitlines():
                 self.tell(ChatChannel.GAME, coded.plain(line))
         elif channel == GESTURE:
-            if words not in GESTURES:
+            if first == REPORT:
+                self.ask_for_report(command)
+            elif words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.life:             # who only watches has no body
                 self.place.gesture(self.agent, words)
@@ -38,7 +41,19 @@ class Talk(Person):
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
             self.log(f'{self.name} says "{words}"')
-            self.say(channel, words)
+            self.say(channel, coded.plain(words))
+
+    def ask_for_report(self, name):
+        """Why somebody behaves badly, and in matches also whether they are there at all."""
+        if any(person.name.lower() == name.lower() for person in self.place.people):
+            self.send('VoteAsked', name, bool(self.place.match))
+        else:
+            self.tell_why_not(NOBODY_HERE, name)
+
+    @answers('VoteStart')
+    async def report(self, name, reason):
+        self.log(f'{self.name} reports {name} for reason {reason}')
+        self.notify(IS_REPORTED, name)
 
     def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
@@ -58,8 +73,8 @@ class Talk(Person):
         for start in range(0, len(text), PIECE):
             self.send(message, text[start:start + PIECE])
 
-    def say(self, channel, words):
-        said, number = coded.plain(words), CHANNELS[channel]
+    def say(self, channel, said):
+        number = CHANNELS[channel]
         hearers = {'#': self.party.players if self.party else [self], '@': self.realm.world.find_members(self.guild)}
         for hearer in hearers.get(channel, self.place.people):
             hearer.send_text(said)

@@ -178,6 +178,8 @@ class Merchants(Quests):
 
     @answers('NpcInteract')
     async def speak(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_speak(self.find(agent)))
 
     async def go_and_speak(self, other):

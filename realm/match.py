@@ -107,7 +107,7 @@ class Match:
         if fighting and self.followed not in fighting and self.place.clock >= self.looks:
             self.followed, self.looks = fighting[0], self.place.clock + LOOKS
             for viewer in self.place.viewers:
-                if viewer.ticket.observes:
+                if viewer.ticket.observes and viewer.chosen not in self.place.agents:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):

@@ -82,6 +82,7 @@ class Agent:
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
         self.more = 0                   # points that the next blow takes
         self.item = None                # that is lying there
+        self.bundle = None              # that it carries in both hands
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
         self.skills = ()                # that can be captured from it
@@ -169,8 +170,13 @@ class Agent:
         return sum(effect.changes.get(change, 0) for effect in self.effects)
 
     @property
+    def worn(self):
+        """What others see of it, by slots."""
+        return [self.bundle, None, *self.inventory.seen[2:]] if self.bundle else self.inventory.seen
+
+    @property
     def weapon(self):
-        return self.inventory.seen[0] if self.inventory else None
+        return self.worn[0] if self.inventory else None
 
     @property
     def shot(self):
@@ -327,8 +333,8 @@ class Place(Fights):
 
     def define_chest(self, model, name):
         kind = len(self.chests)
-        can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
+        can_open, takes_items, full_size = 2, 4, 100
+        self.chests.append(('GadgetDefine', kind, model, can_open | takes_items, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -348,10 +354,7 @@ class Place(Fights):
         in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
-            character = player.ticket.character
-            messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
-                             0 if character.chapter else FOR_MATCHES, 0, character.name))
-            messages.append(('PlayerTitle', player.number, character.title))
+            messages += [self.introduce(agent), ('PlayerTitle', player.number, player.ticket.character.title)]
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
@@ -376,9 +379,15 @@ class Place(Fights):
         return messages
 
     @staticmethod
+    def introduce(agent):
+        character = agent.connection.ticket.character
+        return ('PlayerJoin', agent.connection.number, agent.id, character.appearance, character.secondary_profession,
+                0 if character.chapter else FOR_MATCHES, 0, character.name)
+
+    @staticmethod
     def clothes(agent):
         """The messages that show what a character wears."""
-        worn = agent.inventory.seen
+        worn = agent.worn
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
 
@@ -404,6 +413,8 @@ class Place(Fights):
         if self.agents.pop(agent.id, None):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+            if agent.bundle:
+                self.lay(agent.at, agent.bundle)
 
     def find_ground(self, middle, reach):
         """A place around another where one can stand; the middle when there is none."""
@@ -503,6 +514,17 @@ class Place(Fights):
         self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN))
         asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
         return chest.gold
+
+    def carry(self, agent, bundle):
+        """In place of its weapons. With None it has them again."""
+        agent.bundle = bundle
+        self.tell(*self.clothes(agent))
+        agent.send('Bundle', agent.id, bundle.id if bundle else 0)
+
+    def put_down(self, agent):
+        bundle = agent.bundle
+        self.carry(agent, None)
+        self.lay(agent.at, bundle, agent)
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""

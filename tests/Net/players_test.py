@@ -2,6 +2,7 @@
 import asyncio
 import gc
 import random
+import re
 import sys
 import tempfile
 import unittest
@@ -15,22 +16,23 @@ import coded
 import wire
 from companion import ECHO, Companion
 from connection import Refused, carry_out
+from game import GameConnection
+from game_calls import Calls
 from game_creation import IN_USE, Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
-from game_heroes import Heroes
-from game_looks import FIRST_MERCENARY, TITLES
+from game_hero_gear import HeroGear
+from game_match import Matches
+from game_looks import FIRST_MERCENARY, SEX, TITLES
 from game_quests import QUESTS, shorten
-from game_search import Searches
-from game_skills import Skills
-from game_talk import Talk
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
+from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
-from world import CREATION, Account, Character, Guild, Map, Ticket, World
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
 class Realm:
@@ -38,7 +40,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, Skills, Heroes, Talk, Searches, Trades, Merchants, Guilds):
+class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -559,6 +561,105 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
 
+    async def test_the_party_hears_calls(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        wolf = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Wolf", most_health=100))
+        blade, shield = hero.own("blade"), hero.own("shield")
+        for call, expected in ((lambda: hero.call_target(10, wolf.id), "My target: Wolf"),
+                               (lambda: hero.attack(wolf.id, 1), "My target: Wolf"),
+                               (lambda: hero.call_target(0, wolf.id), "Fallen: Wolf"),
+                               (lambda: hero.use_skill(150, 0, wolf.id, 1), "I use: Keen Gash. Target: Wolf"),
+                               (lambda: hero.call_effect(hero.agent.id, 151), "I have: Drilled Posture"),
+                               (lambda: hero.call_effect(wolf.id, 151), "Wolf has: Drilled Posture"),
+                               (lambda: hero.call_foreign_use(wolf.id, 1), "Wolf uses: Second Wind"),
+                               (lambda: hero.call_weapons(hero.agent.id, blade.id, shield.id), "I have: Blade, Shield")):
+            await carry_out(hero, call())
+            self.assertEqual((read("".join(text for text, in friend.take("ChatPiece"))), len(friend.take("ChatPlayerLine"))),
+                             (expected, 1))
+        self.assertEqual(friend.take("PlayerMark"), [(hero.number, wolf.id)] * 2)
+
+    async def test_bundles_are_carried_until_they_are_put_down(self):
+        hero, blade = self.hero, self.hero.own("blade")
+        hero.inventory.equip(blade)
+        for _ in range(2):
+            await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            sack = hero.agent.bundle
+            self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1:4], (sack.id, 0, 0))
+            self.assertEqual(hero.take("Bundle"), [(hero.agent.id, sack.id)])
+            with self.assertRaises(Refused):
+                await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            await hero.put_down()
+            self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
+            self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
+        self.assertEqual([item.kind.name for item in hero.inventory.items], ["blade"])
+
+    async def test_heroes_keep_what_they_are_given(self):
+        hero, LIV, STAFF, HERO_CONTAINER = self.hero, 4, 0, 1004
+        blade, rod = hero.own("blade"), hero.own("rod")
+        hero.add(LIV)
+        liv = hero.heroes[0].agent
+        staff = liv.inventory.equipment.slots[STAFF]
+        self.assertEqual(hero.take("ItemPlace")[-1], (liv.id, staff.id, HERO_CONTAINER, STAFF))
+        await hero.equip_hero(liv.id, blade.id)
+        self.assertEqual((hero.take("ItemPlace")[-1], liv.weapon), ((liv.id, blade.id, HERO_CONTAINER, STAFF), blade))
+        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (liv.id, blade.id))
+        self.assertEqual(hero.inventory.items, [staff, rod])
+        await hero.unequip_hero(liv.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
+        self.assertEqual((liv.weapon, hero.inventory.items), (rod, [staff, blade]))
+        await hero.unequip_hero(liv.id, STAFF, 0, 255)
+        self.assertEqual((liv.weapon, len(hero.inventory.items)), (None, 3))
+        with self.assertRaises(Refused):
+            await hero.unequip_hero(liv.id, STAFF, 0, 255)
+        await hero.equip_hero(liv.id, rod.id)
+
+        other = self.friend
+        other.add(LIV)
+        self.assertEqual(other.heroes[0].agent.weapon.kind.name, "quarterstaff", "each player has an own one")
+        for change, bar in ((lambda: hero.put_skill(liv.id, 4, 900, 0), [902, 901, 903, 3, 900]),
+                            (lambda: hero.put_skill(liv.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
+                            (lambda: hero.put_skill(liv.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
+                            (lambda: hero.swap_skills(liv.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
+                            (lambda: hero.move_skill(liv.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
+                            (lambda: hero.put_skills(liv.id, [3, 904]), [3, 904])):
+            await carry_out(hero, change())
+            self.assertEqual(liv.skills, [*bar, *[0] * 8][:8])
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [liv.id] * 3)
+        hero.dismiss(hero.heroes[0])
+        hero.add(LIV)
+        again = hero.heroes[0].agent
+        self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
+
+    async def test_stylists_count_their_changes(self):
+        hero, hair = self.hero, 1 << 15
+        account = hero.ticket.account = Account()
+        for change, left in (hair, {STYLE_CHANGES: 4, FULL_CHANGES: 2}), (SEX, {STYLE_CHANGES: 4, FULL_CHANGES: 1}):
+            look = hero.ticket.character.appearance ^ change
+            await hero.change_appearance(look)
+            self.assertEqual(account.style_changes, left)
+            self.assertEqual(self.friend.take("PlayerJoin")[-1][2], look)
+            self.assertEqual(len(self.friend.take("AgentModelRebuild")), 1)
+        account.style_changes = {STYLE_CHANGES: 0, FULL_CHANGES: 1}
+        await hero.change_appearance(look ^ hair)
+        with self.assertRaises(Refused):
+            await hero.change_appearance(look)
+
+    async def test_tomes_teach_one_skill(self):
+        hero, tome = self.hero, self.hero.own("tome")
+        await hero.use_item(tome.id)
+        self.assertEqual(hero.take("SkillTomeShow"), [(tome.id, 1, 0)])
+        for skill in 300, 155, 156:         # one of another profession, and one too many
+            await carry_out(hero, hero.learn_from_tome(tome.id, skill))
+        self.assertEqual((hero.take("KnownSkillAdd"), hero.inventory.items), ([(155, 1)], []))
+
+    async def test_a_bag_goes_into_the_one_on_which_it_is_dropped(self):
+        mine = self.hero.inventory
+        for _ in range(2):
+            mine.wear_bag(self.hero.own("pouch"), None)
+        first, second = (bag for bag in mine.containers.values() if bag.kind == ContainerKind.BAG and bag.position)
+        await self.hero.take_off_bag(first.bag.id, second.id, 0)
+        self.assertEqual([item.kind.name for item in second.items], ["pouch"])
+
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
         hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))
@@ -574,6 +675,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         async with asyncio.timeout(5):
             while not is_so():
                 await asyncio.sleep(0.01)
+
+
+def read(text):
+    """What a coded string says in English."""
+    signs = list(text)
+
+    def take_number():
+        value, goes_on = 0, True
+        while goes_on:
+            sign = ord(signs.pop(0))
+            value, goes_on = value * coded.VALUES + (sign & ~coded.MORE) - coded.FIRST_VALUE, sign & coded.MORE
+        return value
+
+    def take_text():
+        words = TEXTS[take_number()]
+        while signs and signs[0] != coded.END:
+            kind = ord(signs.pop(0))
+            if kind < coded.PLAIN:
+                words = words.replace(f"%num{kind - coded.NUMBER + 1}%", str(take_number()))
+                continue
+            is_plain = kind < coded.CODED
+            value = "".join(iter(lambda: signs.pop(0), coded.END)) if is_plain else take_text()
+            words = words.replace(f"%str{kind - (coded.PLAIN if is_plain else coded.CODED) + 1}%", value)
+        if signs:
+            signs.pop(0)
+        return coded.without_tags(words)
+
+    return take_text()
 
 
 class NewCharacter(Creation):
@@ -685,17 +814,20 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, worn = Inventory(), Item(KINDS["blade"])
+        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, inventory=inventory)),
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
+                style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1},
                 described={"name": "renamed@example.test"})),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
@@ -768,6 +900,14 @@ class Kept(unittest.TestCase):
         self.assertFalse(self.path.exists())
         keeper.save()
         self.assertTrue(self.path.exists())
+
+
+class Requests(unittest.TestCase):
+    def test_whatever_clients_send_is_answered_or_needs_no_answer(self):
+        lines = re.findall(r"^out +\d+ (\w+)(.*)", (DATA / "messages/game.txt").read_text(), re.MULTILINE)
+        explained = {name for name, line in lines if "unanswered: " in line}
+        self.assertGreater(len(lines), 100)
+        self.assertEqual({name for name, _ in lines} - GameConnection.functions.keys(), explained)
 
 
 if __name__ == "__main__":
