@@ -31,7 +31,7 @@ from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -192,6 +192,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.friend.leave()
         self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
 
+    @unittest.mock.patch.object(Trade, "MOMENT", 0)
     async def test_nothing_is_lost_in_trades(self):
         people = self.hero, self.friend
         for person in people:
@@ -213,6 +214,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(amounts, [80, 2, 10])
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
+
+    async def test_nobody_accepts_an_offer_unseen(self):
+        hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
+        friend.inventory.gold = 50
+        Trade(hero, friend)
+        await hero.offer_item(blade.id, 1)
+        await hero.submit_offer(0)
+        await friend.submit_offer(50)
+        await hero.accept_trade()
+        self.assertEqual(read("".join(text for text, in friend.take("TextPiece"))), "Hero agrees to the trade.")
+        await friend.retract_offer()
+        await friend.submit_offer(1)
+        hero.told.clear()
+        await hero.accept_trade()                   # was sent before
+        self.assertEqual(hero.take("TradeResult"), [(TradeResult.REFUSED,)])
+        self.assertFalse(hero.trade.offers_of(hero)[0].is_accepted)
+
+        with unittest.mock.patch.object(Trade, "MOMENT", 0):
+            await hero.accept_trade()
+            await hero.retract_acceptance()
+            self.assertFalse(hero.trade.offers_of(hero)[0].is_submitted)
+            self.assertEqual(len(friend.take("TradePartnerRetracted")), 1)
+            await hero.submit_offer(0)
+            hero.told.clear()
+            for person in hero, friend:
+                await person.accept_trade()
+        self.assertEqual([message for message, *_ in hero.told], [
+            "TradeResult", "TradeEnded", "ItemTake", "GoldAdd"])
 
     async def test_who_travels_together_stays_together(self):
         elsewhere = Place(Map(2, 410000))
