@@ -282,7 +282,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('CharacterInteract')
     async def follow(self, agent):
-        self.start(self.go_to(self.find(agent)))
+        other = self.find(agent)
+        self.start(self.go_to(other, other and self.agent.arm(other)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):

@@ -9,9 +9,11 @@ from words import ChatChannel
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE, REPORT = '"', '/', 'report'
-CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE}
+CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
+            '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
 NOBODY_HERE, IS_REPORTED = 45322, 45323     # the name
+NO_GUILD, NO_ALLIES = 46437, 45327
 
 
 class Talk(Person):
@@ -74,8 +76,14 @@ class Talk(Person):
             self.send(message, text[start:start + PIECE])
 
     def say(self, channel, said):
-        number = CHANNELS[channel]
-        hearers = {'#': self.party.players if self.party else [self], '@': self.realm.world.find_members(self.guild)}
+        number, world = CHANNELS[channel], self.realm.world
+        allies = self.guild.allies if self.guild else []
+        if channel in '@%' and not self.guild:
+            return self.tell_why_not(NO_GUILD)
+        if channel == '%' and len(allies) < 2:
+            return self.tell_why_not(NO_ALLIES)
+        hearers = {'#': self.party.players if self.party else [self], '@': world.find_members(self.guild),
+                   '%': [member for guild in allies for member in world.find_members(guild)]}
         for hearer in hearers.get(channel, self.place.people):
             hearer.send_text(said)
             if hearer.place is self.place:

@@ -200,10 +200,10 @@ class Merchants(Quests):
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
-        self.place.approach(self.agent, other)
+        self.place.approach(self.agent, other, fights=False)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
-        expect(distance(self.agent.at, other.at) < 2 * self.agent.reach(other), f'{other.name} is too far away')
+        expect(distance(self.agent.at, other.at) < 2 * self.agent.arm(other), f'{other.name} is too far away')
         self.speak_to(other)
 
     def has_business_with(self, other):

@@ -529,6 +529,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
         self.assertEqual(found, [blue, red, red, blue])
+        arena.match = match
+        comes = unittest.mock.Mock()
+        arena.look(comes)
+        colors = [value for call in comes.send_together.call_args_list for message, kind, _, value in
+                  (shown for shown in call.args[0] if shown[0] == "AgentEvent") if kind == AgentEventKind.TEAM_COLOR]
+        self.assertEqual(colors, [1, 2, 2, 1])
+        arena.leave(comes)
 
         viewer, WON, WON_BY_POINTS, DRAW = arena.viewers[0], 2, 5, 14
         for points, left, expected in ([10, 3], 1, (WON, 1)), ([3, 4], 0, (WON_BY_POINTS, 2)), ([4, 4], 0, (DRAW, 0)):
@@ -607,6 +614,36 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((read("".join(text for text, in friend.take("ChatPiece"))), len(friend.take("ChatPlayerLine"))),
                              (expected, 1))
         self.assertEqual(friend.take("PlayerMark"), [(hero.number, wolf.id)] * 2)
+
+    async def test_lines_reach_whom_they_are_for(self):
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        third.party.absorb(friend.party)
+
+        async def hear(line):
+            """Who does, and what the speaker is told instead."""
+            for person in hero, friend, third:
+                person.told.clear()
+            await hero.chat(line, 0)
+            why = [read(text) for text, in hero.take("ChatPiece")] if hero.take("ChatLine") else []
+            return "".join(person.name[0] for person in (hero, friend, third) if person.take("ChatPlayerLine")), *why
+
+        no_guild, no_allies = "You are in no guild.", "Your guild has no allies."
+        self.assertEqual([await hear(line) for line in ("!All", "#Party", "@Guild", "%Allies")],
+                         [("HOT",), ("H",), ("", no_guild), ("", no_guild)])
+        await hero.found_guild(0, "First", "One")
+        self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("", no_allies)])
+        await friend.found_guild(0, "Second", "Two")
+        hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
+        self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
+
+    async def test_who_is_declined_or_removed_is_told(self):
+        hero, friend = self.hero, self.friend
+        await hero.invite_by_name(friend.name)
+        await friend.decline_invitation(hero.party.id)
+        self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
+        hero.party.absorb(friend.party)
+        await hero.expel_player(friend.number)
+        self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
         hero, blade = self.hero, self.hero.own("blade")
