@@ -14,7 +14,7 @@ SPEED = 288.0               # units a second
 class Person:
     realm = ticket = None
     place = agent = life = party = None
-    pets = ()
+    heroes = pets = ()
     number = 0              # on this map
     deed = None             # what one is about to do
 
