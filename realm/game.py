@@ -30,7 +30,7 @@ from words import AgentEventKind as Event, AgentType
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
-LOADS = 60_000              # milliseconds that whoever arrives is spared, unless they do something
+LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
 FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
