@@ -224,7 +224,7 @@ class Parties(Person):
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
-        self.invite(self.find_neighbour(name))
+        self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')
     async def accept_invitation(self, party):
@@ -242,7 +242,10 @@ class Parties(Person):
 
     @answers('PartyLeave')
     async def go_alone(self):
+        """Who has led nobody but followers sends them away."""
         expect(self.party.size > 1, 'nobody else is in the party')
+        if len(self.party.players) == 1:
+            self.send_followers_away()
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()

@@ -383,6 +383,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+        self.assertIn("travel to Lamplight Quay", read("".join(text for text, in hero.take("TextPiece"))))
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -552,8 +553,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
         self.assertIsNone(hero.find(wen))
-        await hero.go_alone()
-        self.assertEqual([henchman.name for henchman in hero.party.henchmen], ["Hob"])
+        self.friend.party.absorb(hero.party)
+        for left in ["Hob"], []:                # leaves the others, and then only followers
+            await hero.go_alone()
+            self.assertEqual([henchman.name for henchman in hero.party.henchmen], left)
         pet = hero.bring("Wolf", 420100, 5).agent
         await carry_out(hero, hero.add_henchman(pet.id))
         self.assertNotIn(pet, hero.party.henchmen)
@@ -638,7 +641,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_is_declined_or_removed_is_told(self):
         hero, friend = self.hero, self.friend
-        await hero.invite_by_name(friend.name)
+        await carry_out(hero, hero.chat("/invite Nobody", 0))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ['There is no player called "Nobody" here.'])
+        await hero.chat("/invite old friend", 0)
         await friend.decline_invitation(hero.party.id)
         self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
         hero.party.absorb(friend.party)
