@@ -24,6 +24,7 @@ class Party:
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
+        self.on_mission = False     # while it enters one
         self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
@@ -187,6 +188,7 @@ class Parties(Person):
         """Nothing for those whose arrow lands after they have left."""
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
+            player.count_foe()
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)
@@ -296,7 +298,9 @@ class Parties(Person):
     def start_mission(self, party, map):
         party.start = None
         if party.players:
+            party.on_mission = not self.realm.world.maps[map].arena
             party.leader.travel(map)
+            party.on_mission = False
 
     @answers('PartyCancelStart')
     async def cancel_start(self):

@@ -203,6 +203,7 @@ class Ticket:
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
+    on_mission: bool = False         # with that party
 
 
 class World:
