@@ -31,6 +31,7 @@ from words import AgentEventKind as Event, AgentType
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
+LOADS = 60_000              # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
 FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
@@ -146,6 +147,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_quests()
 
     def spawn(self):
+        self.agent.spared_until = self.place.clock + LOADS      # it isn't there yet
         self.place.look(self)
         self.signs = frozenset()
         self.show_signs()

@@ -1,7 +1,7 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
 from connection import Refused, answers, expect
-from fights import Ground
+from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
 
@@ -10,7 +10,7 @@ class Combat(Person):
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
 
-    def use(self, life, skill, copy, target):
+    def try_skill(self, life, skill, copy, target):
         """As a player asks, also for a hero."""
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
@@ -32,7 +32,7 @@ class Combat(Person):
             self.call_use(skill, target)
         try:
             expect(self.can_act(), 'who lies on the ground uses no skills')
-            self.use(self.life, skill, copy, target)
+            self.try_skill(self.life, skill, copy, target)
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
             raise
@@ -50,6 +50,7 @@ class Combat(Person):
     def stop_acting(self):
         """Whoever goes elsewhere or does something else breaks off a spell, too."""
         self.life.give_up()
+        self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use:
             self.agent.use.cancel()
 

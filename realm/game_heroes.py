@@ -239,7 +239,7 @@ class Heroes(Combat, Looks):
         ally = self.find_ally(agent)
         self.send('SkillActiveSet', agent, skill, copy)
         try:
-            self.use(ally, skill, copy, target)
+            self.try_skill(ally, skill, copy, target)
         except Refused:
             self.send('SkillActiveClear', agent)
             raise

@@ -204,6 +204,7 @@ class Merchants(Quests):
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
         expect(distance(self.agent.at, other.at) < 2 * self.agent.arm(other), f'{other.name} is too far away')
+        self.place.turn_to(self.agent, other)
         self.speak_to(other)
 
     def has_business_with(self, other):

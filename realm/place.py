@@ -520,6 +520,12 @@ class Place(Fights):
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
 
+    def turn_to(self, agent, other):
+        """As one does before one speaks to somebody."""
+        agent.motion.face(other.at)
+        x, y = agent.motion.facing
+        self.turn(agent, math.atan2(y, x), 2 * math.pi)
+
     def gesture(self, agent, name):
         sequence, before = GESTURES[name]
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),

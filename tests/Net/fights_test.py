@@ -87,7 +87,7 @@ class Fights(unittest.TestCase):
         user = user or self.hero
         user.ticket.character.bar[0] = (skill, 0)
         user.agent.charges[skill, 0] = 1000
-        user.use(user.life, skill, 0, target.id if target else 0)
+        user.try_skill(user.life, skill, 0, target.id if target else 0)
         self.live(seconds)
         user.life.give_up()
 
@@ -125,12 +125,12 @@ class Fights(unittest.TestCase):
                 hero.energy_at = self.place.clock
                 self.hero.ticket.character.bar[0] = (skill, 0)
                 before = hero.energy
-                self.hero.use(self.hero.life, skill, 0, target.id if target else 0)
+                self.hero.try_skill(self.hero.life, skill, 0, target.id if target else 0)
                 self.assertEqual(self.hero.take("why not"), [(reason,)])
                 self.assertEqual(self.hero.take("SkillPendingRemove"), [(hero.id, skill, 0)])
                 self.assertEqual((hero.energy, hero.use, self.friend.agent.health, hero.health), (before, None, 1, 1))
         with self.assertRaises(Refused):
-            self.hero.use(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
+            self.hero.try_skill(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
 
     def test_what_lasts_counts_until_it_ends(self):
         """The skill, who has it, and how a blow of 20 points changes, or something else."""
@@ -175,7 +175,7 @@ class Fights(unittest.TestCase):
                 caster = self.friend
                 caster.agent.tag = FOE
                 caster.ticket.character.bar[0] = (LANCE, 0)
-                caster.use(caster.life, LANCE, 0, self.hero.agent.id)
+                caster.try_skill(caster.life, LANCE, 0, self.hero.agent.id)
                 self.use(skill, caster.agent, seconds=3)
                 self.assertEqual(self.hero.agent.health, 1)
                 self.assertIn((Event.SKILL_CANCELLED, caster.agent.id, 0), self.hero.take("AgentEvent"))

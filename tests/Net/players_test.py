@@ -564,6 +564,36 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.leave_party()
         self.assertEqual(len(hero.take("HenchmanLeave")), 3)
 
+    async def test_companions_keep_apart_and_friends_are_no_targets(self):
+        hero = self.hero
+        for number in hero.realm.world.heroes:
+            hero.add(number)
+        hero.call_pet()
+        allies = [*hero.heroes, *hero.pets]
+        await hero.place_flag_for_all((500.0, 0.0, 0))
+        self.assertEqual(len({ally.agent.end for ally in hero.heroes}), len(hero.heroes))
+        await hero.attack(hero.heroes[0].agent.id, 0)
+        self.assertIsNone(hero.life.victim)
+        for ally in allies:
+            ally.struck(hero.agent)
+            self.assertIsNone(ally.victim)
+        pet = hero.pets[0].agent.id
+        hero.call_pet()
+        self.assertEqual(hero.take("AgentGone"), [(pet,)])
+
+    async def test_whoever_watches_is_led_to_where_something_happens(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        match = Match(arena)
+        fighters = [Client(self.realm, arena, name) for name in ("First", "Second")]
+        fighters[0].ticket.observes = True
+        for number in 1, 0:
+            for fighter in fighters:
+                fighter.life.is_fighting = fighter is fighters[number]
+            match.looks = 0
+            match.live()
+            match.live()
+            self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
+
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
         await carry_out(hero, hero.make_for_matches(hero.agent.id, CLUB, [], 0, WEAPON, 0))

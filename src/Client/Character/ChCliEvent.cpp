@@ -247,8 +247,8 @@ void TakeEvent(const Message& in, AgentId target)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !Fits(in.eventKind, target, in.value))
         return ClientRefuse(in);
-    if (VitalsHaveKindA(in.eventKind))
-        VitalsApplyKindA(data->vitals, in.eventKind, in.value);
+    if (VitalsTakeNumber(in.eventKind))
+        VitalsApplyNumber(data->vitals, in.eventKind, in.value);
     if (IsKept(in.eventKind))
         Keep(client.events, in.eventKind, in.agent, target, in.value);
     if (IsSeen(client))
@@ -262,7 +262,7 @@ void TakeValue(const Message& in, AgentId source)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !std::isfinite(in.value))
         return ClientRefuse(in);
-    VitalsApplyKindB(data->vitals, in.eventKind, in.value);
+    VitalsApplyShare(data->vitals, in.eventKind, in.value);
     if (IsSeen(client))
         ShowValue(client.events.value, in.eventKind, in.agent, source, in.value);
 }

@@ -238,12 +238,12 @@ bool MsCliIsGameConnected()
 
 bool MsCliGetFlag2()
 {
-    return s_mission->options & MS_OPTION_2;
+    return s_mission->options & MS_MAY_FILM;
 }
 
 bool MsCliGetFlag3()
 {
-    return s_mission->options & MS_OPTION_3;
+    return s_mission->options & MS_IS_STAFF;
 }
 
 bool MsCliGetFlag4()

@@ -132,7 +132,7 @@ struct Receiver
     }
     static void On(const In::PartyFlag10& in)
     {
-        PySet(PY_FLAG_10, in.isOn);
+        PySet(PY_COMPETES, in.isOn);
         GamePost(PartyFlag10Changed{in.isOn != 0});
     }
     static void On(const In::PartyOptionWord& in)
@@ -369,7 +369,7 @@ bool PyCliGetFlag80()
 
 bool PyCliGetFlag10()
 {
-    return PyHas(PY_FLAG_10);
+    return PyHas(PY_COMPETES);
 }
 
 bool PyCliGetFlag40()
@@ -401,7 +401,7 @@ void PyCliSetFlag10(bool on)
 {
     if (!PyOwn())
         return;
-    PySet(PY_FLAG_10, on);
+    PySet(PY_COMPETES, on);
     GameSend(Out::PartySetFlag10{.isOn = on});
 }
 

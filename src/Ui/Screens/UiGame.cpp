@@ -15,6 +15,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Graphics/Core/GrFont.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
@@ -606,6 +607,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     const bool isCancelled = GamePost(IsCreationCancelled{}).answer;
     FrDestroy(Child(VIEW));
     GmTextureCacheTrim();
+    GrFontExpireRanges();
     UiDistrictCountsPrune();
     LeaveWorld();
     if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())

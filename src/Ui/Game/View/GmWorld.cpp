@@ -141,7 +141,11 @@ public:
     }
 
     // --- Each frame ---
-    void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
+    void Tick(const FrTickMsg& in)
+    {
+        AvUpdate(in.seconds);
+        MsCliProgressUpdate(in.seconds);
+    }
     void Update(const FrUpdateMsg& in)
     {
         const GmCamView& view = GmCamUpdate(in.seconds);
