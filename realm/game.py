@@ -19,6 +19,7 @@ from game_hero_gear import HeroGear
 from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
+from game_mission import Missions
 from game_quests import Quests
 from game_trade import Merchants, Trades
 from inventory import QUEST_ITEM
@@ -52,7 +53,7 @@ def pack_rising(ids):
 GAME_FILES = set(read_table('Manifest')[1].files)
 
 
-class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Missions, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -152,6 +153,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_signs()
         self.appear()
         self.begin_party()
+        self.show_mission()
         self.bring_company()
         self.show_guild()
         self.show_holders()
@@ -240,7 +242,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
                     for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
-            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen))
+            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
+            bool(party) and self.party.on_mission))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 
@@ -314,6 +317,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):
+        super().fall(seconds)
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):

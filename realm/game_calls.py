@@ -7,11 +7,13 @@ from connection import answers, expect
 from fights import Ground
 from game_skills import SKILLS
 from game_talk import Talk
+from person import USUAL_MORALE
 
 # Kinds of calls, and the texts that they say.
-THE_DEAD, GOES_THERE, BLESSING, SKILL_BAR, TARGET = 0, 3, 8, 9, 10
+THE_DEAD, GOES_THERE, MORALE, BLESSING, SKILL_BAR, TARGET = 0, 3, 7, 8, 9, 10
 SAYS = {THE_DEAD: 45313, GOES_THERE: 45314, TARGET: 45315}
 USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
+MORALE_IS_UP, MORALE_IS_DOWN = 50500, 50502
 BLESSING_SKILL = 2854
 
 
@@ -60,6 +62,10 @@ class Calls(Talk):
         if kind == SKILL_BAR:
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call_things(agent, expect([name_skill(skill) for skill, _ in other.bar if skill], 'the bar is empty'))
+        elif kind == MORALE:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            is_up = other.player and other.player.morale > USUAL_MORALE
+            self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
         elif kind == BLESSING:
             self.call_things(agent, [name_skill(BLESSING_SKILL)])
         else:

@@ -41,7 +41,8 @@ ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, f
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
 # What trainers teach.
-SKILLS_UNLOCKED = {*range(1, 10), *(PROFESSION_SKILLS * profession + number for profession in PROFESSIONS for number in range(LESSONS))}
+SKILLS_UNLOCKED = {*range(1, 10), *(PROFESSION_SKILLS * profession + number
+                                    for profession in PROFESSIONS for number in range(LESSONS))}
 
 
 class Equipment(Items):

@@ -178,6 +178,14 @@ class Heroes(Combat, Looks):
         self.hired.remove(ally)
         ally.leave()
 
+    def send_followers_away(self):
+        for ally in list(self.heroes):
+            self.dismiss(ally)
+        for henchman in list(self.party.henchmen):
+            self.party.remove_henchman(henchman)
+            if henchman.master:
+                henchman.master.dismiss_henchman(henchman)
+
     def leave_allies(self):
         for ally in self.heroes + self.pets + self.hired:
             ally.leave()

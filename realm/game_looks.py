@@ -179,4 +179,5 @@ class Looks(Person):
         account = self.ticket.account
         character = account and account.find(account.mercenaries.get(hero, ''))
         return character and Hero(hero, character.name, BODY, character.level, character.profession,
-                                  character.secondary_profession, [skill for skill, _ in character.bar], character, gear=character.inventory)
+                                  character.secondary_profession, [skill for skill, _ in character.bar], character,
+                                  gear=character.inventory)

@@ -24,6 +24,7 @@ class Party:
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
+        self.on_mission = False     # while it enters one
         self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
@@ -187,6 +188,7 @@ class Parties(Person):
         """Nothing for those whose arrow lands after they have left."""
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
+            player.count_foe()
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)
@@ -224,7 +226,7 @@ class Parties(Person):
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
-        self.invite(self.find_neighbour(name))
+        self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')
     async def accept_invitation(self, party):
@@ -242,7 +244,10 @@ class Parties(Person):
 
     @answers('PartyLeave')
     async def go_alone(self):
+        """Who has led nobody but followers sends them away."""
         expect(self.party.size > 1, 'nobody else is in the party')
+        if len(self.party.players) == 1:
+            self.send_followers_away()
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
@@ -293,7 +298,9 @@ class Parties(Person):
     def start_mission(self, party, map):
         party.start = None
         if party.players:
+            party.on_mission = not self.realm.world.maps[map].arena
             party.leader.travel(map)
+            party.on_mission = False
 
     @answers('PartyCancelStart')
     async def cancel_start(self):

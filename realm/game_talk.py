@@ -1,14 +1,14 @@
 """What players say to each other, and commands among it."""
 
 import coded
-from connection import answers, expect
+from connection import Refused, answers, expect
 from person import Person
 from place import GESTURES
 from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
-WHISPER, GESTURE, REPORT = '"', '/', 'report'
+WHISPER, GESTURE, REPORT, INVITE = '"', '/', 'report', 'invite'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
             '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
@@ -33,6 +33,8 @@ class Talk(Person):
         elif channel == GESTURE:
             if first == REPORT:
                 self.ask_for_report(command)
+            elif first == INVITE:
+                await self.invite_by_name(command)
             elif words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.life:             # who only watches has no body
@@ -47,10 +49,15 @@ class Talk(Person):
 
     def ask_for_report(self, name):
         """Why somebody behaves badly, and in matches also whether they are there at all."""
-        if any(person.name.lower() == name.lower() for person in self.place.people):
-            self.send('VoteAsked', name, bool(self.place.match))
-        else:
+        self.send('VoteAsked', self.find_named(name).name, bool(self.place.match))
+
+    def find_named(self, name):
+        """Who asks for somebody who isn't here is told so."""
+        try:
+            return self.find_neighbour(name)
+        except Refused:
             self.tell_why_not(NOBODY_HERE, name)
+            raise
 
     @answers('VoteStart')
     async def report(self, name, reason):

@@ -156,6 +156,7 @@ class Map:
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
     arena: str = ''                  # its name, when it is for battles between parties
     greets: str = ''                 # who has the first quest: newcomers are told to go there
+    festival: bool = False           # there are fireworks now and then
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     keeper: tuple = ()
@@ -202,6 +203,7 @@ class Ticket:
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
+    on_mission: bool = False         # with that party
 
 
 class World:

@@ -23,6 +23,7 @@ from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
 from game_hero_gear import HeroGear
 from game_match import Matches
+from game_mission import FOES, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
 from game_quests import QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
@@ -40,14 +41,14 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds):
+class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
         self.ticket = Ticket(None, Character(name), place.map, party)
-        self.heroes, self.pets, self.hired = [], [], []
+        self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
@@ -383,6 +384,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+        self.assertIn("travel to Lamplight Quay", read("".join(text for text, in hero.take("TextPiece"))))
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -552,8 +554,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
         self.assertIsNone(hero.find(wen))
-        await hero.go_alone()
-        self.assertEqual([henchman.name for henchman in hero.party.henchmen], ["Hob"])
+        self.friend.party.absorb(hero.party)
+        for left in ["Hob"], []:                # leaves the others, and then only followers
+            await hero.go_alone()
+            self.assertEqual([henchman.name for henchman in hero.party.henchmen], left)
         pet = hero.bring("Wolf", 420100, 5).agent
         await carry_out(hero, hero.add_henchman(pet.id))
         self.assertNotIn(pet, hero.party.henchmen)
@@ -668,12 +672,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_is_declined_or_removed_is_told(self):
         hero, friend = self.hero, self.friend
-        await hero.invite_by_name(friend.name)
+        await carry_out(hero, hero.chat("/invite Nobody", 0))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ['There is no player called "Nobody" here.'])
+        await hero.chat("/invite old friend", 0)
         await friend.decline_invitation(hero.party.id)
         self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
         hero.party.absorb(friend.party)
         await hero.expel_player(friend.number)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
+
+    async def test_parties_go_on_missions(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        self.assertEqual([len(hero.take(name)) for name in ("CountdownCreate", "ObjectiveAdd", "ProgressCreate")], [1, 1, 1])
+        hero.fall(20)
+        for _ in range(FOES + 1):
+            friend.win()
+        self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
+        self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
+        self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
+        self.assertEqual(friend.take("ObjectiveReplace"), [])
+        await hero.call_target(7, hero.agent.id)
+        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "The morale of Hero is down.")
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
         hero, blade = self.hero, self.hero.own("blade")
