@@ -27,10 +27,9 @@ from person import HEALTH
 from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
-REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 PROBES = 3                  # seconds between two frame-rate queries
 BLOW = 0.9                  # seconds, of skills that take no time of their own
@@ -74,7 +73,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def admit(self, preamble):
         self.shown = preamble[12:56]
         self.ticket = self.realm.world.tickets.pop(self.shown, None)
-        return 0 if self.ticket else REFUSED
+        return 0 if self.ticket else ServerResult.IMPOSSIBLE
 
     def greet(self):
         if self.ticket.map is CREATION:

@@ -7,8 +7,8 @@ from connection import answers, expect
 from game_items import Items
 from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
+from words import ItemModifierKind as Modifier
 
-ROW = 630                   # a modifier
 MOST = 7                    # pieces in a summary
 
 
@@ -20,7 +20,7 @@ class MatchKind(Kind):
 
     @property
     def modifiers(self):
-        return [ROW << 20 | self.row, *self.words]
+        return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
     def improve(self, unlocks):
         return replace(self, improved=tuple(unlocks),

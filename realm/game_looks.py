@@ -8,7 +8,7 @@ from connection import answers, command, expect
 from person import Person
 from shared import read_table
 from world import Hero, count_levels
-from words import AgentEventKind as Event, PointCounter, ServiceKind
+from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind
 
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
 LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
@@ -21,7 +21,6 @@ NAMED, NEXT = 30909, 33146
 TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
-STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
 OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
@@ -138,9 +137,9 @@ class Looks(Person):
     # ---------------------------------------------------------------------------------------------- looks
 
     def show_features(self):
-        self.send('AccountFeature', STYLE_CHANGES, 5, 0)
-        self.send('AccountFeature', FULL_CHANGES, 2, 0)
-        self.send('AccountFeature', MERCENARIES, SLOTS, 0)
+        self.send('AccountFeature', AccountFeature.STYLE_CHANGES, 5, 0)
+        self.send('AccountFeature', AccountFeature.FULL_STYLE_CHANGES, 2, 0)
+        self.send('AccountFeature', AccountFeature.MERCENARIES, SLOTS, 0)
         for slot in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
             hero = self.find_mercenary(slot)
             if hero:

@@ -15,7 +15,7 @@ import coded
 import wire
 from companion import ECHO, Companion
 from connection import Refused, carry_out
-from game_creation import IN_USE, Creation
+from game_creation import Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
 from game_heroes import Heroes
@@ -29,7 +29,7 @@ from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
-from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, ServerResult
 from world import CREATION, Account, Character, Guild, Map, Ticket, World
 
 
@@ -593,7 +593,7 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         COAT_SLOT = 2
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
-        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))

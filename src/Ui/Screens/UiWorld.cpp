@@ -104,7 +104,7 @@ void UiWorldStoreCharacter(CharSummary& stored, MapId map, uint32_t missionWord)
         missionWord = MsCliGetServerValue();
         if (map == MISSION_NONE)
             return;
-        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKindField() != 0;
+        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKindField() != MISSION_ARENA;
         isInHall = IsInOwnHall();
     }
     CharSummary now = Describe(*look, map, missionWord);

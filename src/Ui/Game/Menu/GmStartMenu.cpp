@@ -71,8 +71,7 @@ bool IsWhole(uint32_t needs, uint32_t need, bool isThere)
 
 bool HasScores()
 {
-    constexpr uint32_t SCORED = 0x40000;     // of the map's flags
-    const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & SCORED;
+    const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES;
     return isMatch || std::ranges::count(CharCliScoreEnumColumns(), 0u) > 0;
 }
 
@@ -105,14 +104,14 @@ bool GmStartMenuIsVisible(uint32_t entry)
 
 bool GmStartMenuIsEnabled(uint32_t entry)
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
     const uint32_t needs = Get(entry).needs;
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
            IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
            IsWhole(needs, GROUND, MsCliGetMapKindField() != MISSION_GUILD_HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
-           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
+           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & MISSION_HAS_BATTLES)) &&
+           (!(needs & SCORES) || HasScores());
 }
 
 bool GmStartMenuIsAvailable(uint32_t entry)

@@ -30,11 +30,10 @@ void GmHeroAdvise(const HeroActive& hero)
 {
     constexpr int32_t FEW_POINTS = 9;
     constexpr HeroId STAYS_BEHIND{16};
-    constexpr uint32_t WITHOUT_IT = 0x40000;     // of the map's flags
     const int32_t free = CharCliAttribGetFreePoints(hero.agent), all = CharCliAttribGetTotalPoints(hero.agent);
     if (free > FEW_POINTS && free > all / 2)
         Say(hero, {TEXT_HERO_HAS_POINTS, Num1(static_cast<uint32_t>(free)), Str1(KeyOf(DECK_BUILDER))});
-    if (hero.hero == STAYS_BEHIND && MsCliGetMapFlags() & WITHOUT_IT)
+    if (hero.hero == STAYS_BEHIND && MsCliGetMapFlags() & MISSION_HAS_MATCHES)
         CommCliShowText(CHAT_GAME, {TEXT_HERO_STAYS_BEHIND, Str1(TEXT_THIS_HERO)});
 }
 

@@ -363,9 +363,8 @@ void GmControl::ReadFlag(PrFlag row)
         break;
     case PR_FLAG_TARGET_HIGHLIGHT:
     {
-        constexpr uint32_t MATCH_NAMES = 0x40000;     // of the map's flags
         constexpr uint32_t USUAL = 0x404, ALL = 0xA00249F, ALL_OBSERVED = 0x800249F;
-        const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MATCH_NAMES;
+        const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES;
         AvManagerSetNearTagFilter(!isMatch || !isOn ? USUAL : m_isObserving ? ALL_OBSERVED : ALL);
         break;
     }
@@ -751,7 +750,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
 // On maps for beginners, who think that each blow takes a click.
 bool GmControl::IsRepeated()
 {
-    constexpr uint32_t KINDS = 1 << 7 | 1 << 11, NOT_THERE = 0x40000;
+    constexpr uint32_t KINDS = 1 << MISSION_FOR_TWO_PARTIES | 1 << MISSION_CHALLENGE, NOT_THERE = MISSION_HAS_MATCHES;
     constexpr float MANY = 5;
     const ConstMission& map = ConstMissionGet(MsCliGetMapId());
     if (!(KINDS >> map.kind & 1) || map.flags & NOT_THERE || ++m_repeats < MANY)
