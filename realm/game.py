@@ -11,32 +11,26 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_calls import Calls
 from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
-from game_heroes import Heroes
-from game_looks import LASTING, Looks
+from game_hero_gear import HeroGear
+from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
 from game_quests import Quests
-from game_skills import Skills, find_costs
-from game_talk import Talk
 from game_trade import Merchants, Trades
-from motion import distance
-from person import HEALTH
 from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType, ServerResult
+from words import AgentEventKind as Event, AgentType, ItemType, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
+LOADS = 60_000              # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-BLOW = 0.9                  # seconds, of skills that take no time of their own
-FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
-REACH = 1000                # of skills
-NO_ENERGY = 46481           # texts
-FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299
+FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -56,7 +50,7 @@ def pack_rising(ids):
 GAME_FILES = set(read_table('Manifest')[1].files)
 
 
-class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -66,9 +60,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.prober = self.probed = None
-        self.timers = []            # of what goes on by itself, as skills that recover
+        self.timers = []            # of what goes on by itself
         self.ticket, self.has_left = None, False
-        self.is_coming = False
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
@@ -137,18 +130,21 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def show_interface(self):
         """What the windows of the game show of the character."""
         agent = self.agent.id
+        if self.ticket.character.preferences:
+            self.send('PreferencesLoad', self.ticket.character.preferences)
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
         self.send('AgentEvent', Event.LEVEL, agent, self.ticket.character.level)
-        self.send('AgentEvent', Event.MOST_HEALTH, agent, HEALTH)
+        self.send('AgentEvent', Event.MOST_HEALTH, agent, self.agent.most_health)
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
         self.show_quests()
 
     def spawn(self):
+        self.agent.spared_until = self.place.clock + LOADS      # it isn't there yet
         self.place.look(self)
         self.signs = frozenset()
         self.show_signs()
@@ -187,10 +183,16 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
             self.send('ManifestPiece', manifest[start:start + most])
         self.send('ManifestRequest', to_enter, self.ticket.map.id, self.realm.library.table_version)
 
+    @answers('PreferencesStore')
+    async def store_preferences(self, preferences):
+        self.ticket.character.preferences = preferences
+
     def list_files(self):
-        """The map, what the windows show, who lives there, and the icons of the character's skills."""
+        """The map, what the windows show, who lives there, and the icons of the skills that it and heroes have."""
         files = {look[2] for look in self.place.definitions + self.place.chests}
-        files.update(GAME_FILES, (FIRST_ICON + skill for skill in self.ticket.character.skills))
+        character = self.ticket.character
+        bars = character.skills, *character.hero_bars.values(), *(hero.skills for hero in self.realm.world.heroes.values())
+        files.update(GAME_FILES, (FIRST_ICON + skill for skills in bars for skill in skills))
         return sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file})
 
     @answers('MapFilesDone')
@@ -242,15 +244,9 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     # ---------------------------------------------------------------------------------------------- moving
 
-    def stop_coming(self):
-        """To who was to be in reach of a skill."""
-        self.life.give_up()
-        if self.is_coming:
-            self.deed.cancel()
-
     def walk(self, goal, direction=FORWARD):
-        self.stop_coming()
-        if not self.agent.is_dead:
+        self.stop_acting()
+        if self.can_act():
             self.place.walk(self.agent, goal, factor=FACTORS.get(direction, 1.0), manner=direction)
 
     @answers('MoveToward')
@@ -260,8 +256,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     @answers('Walk')
     async def walk_from(self, place, way, direction):
         """By keys, along walls."""
-        self.stop_coming()
-        if not self.agent.is_dead:
+        self.stop_acting()
+        if self.can_act():
             self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)
 
     @answers('MoveTo')
@@ -284,83 +280,31 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     # ---------------------------------------------------------------------------------------------- doing
 
-    @answers('Attack')
-    async def attack(self, agent, tells_party):
-        victim = self.find(agent)
-        if victim and victim is not self.agent and victim.most_health and not victim.is_dead:
-            self.life.victim = victim
-
-    @answers('SkillUse')
-    async def use_skill(self, skill, copy, target, tells_party):
-        self.start(self.activate(self.agent, skill, copy, self.find(target) or self.agent))
-
-    @answers('AttackSkillUse')
-    async def use_attack_skill(self, skill, copy, target, tells_party):
-        """From near, and the fight goes on."""
-        victim = self.find(target) or self.agent
-        await self.attack(target, tells_party)
-        self.start(self.activate(self.agent, skill, copy, victim, self.agent.reach(victim) + 5))
-
-    async def come_near(self, agent, target, reach):
-        self.is_coming = agent is self.agent
-        try:
-            while distance(agent.at, target.at) > reach and target.id in self.place.agents:
-                if not agent.is_walking or agent.target != target.id:
-                    self.place.approach(agent, target)
-                await asyncio.sleep(0.1)
-        finally:
-            self.is_coming = False
-
-    async def activate(self, agent, skill, copy, target, reach=REACH):
-        place = self.place
-        try:
-            await self.come_near(agent, target, reach)
-        except asyncio.CancelledError:
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            raise
-        seconds, rests, energy, adrenaline = find_costs(skill)
-        if not agent.spend(energy):
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            return self.tell_why_not(NO_ENERGY)
-        self.send_together(agent.describe_energy())
-        place.use_skill(agent, target, skill)
-        try:
-            await asyncio.sleep(seconds or BLOW)
-        except asyncio.CancelledError:
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            place.cancel_skill(agent)
-            raise
-        self.send('SkillPendingRemove', agent.id, skill, copy)
-        if adrenaline:
-            self.send('AdrenalineSpend', agent.id, skill, copy)
-        if rests == FOREVER:
-            self.send('SkillRechargeDisable', agent.id, skill, copy)
-        elif rests:
-            self.send('SkillRechargeStart', agent.id, skill, copy, rests)
-            self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
-                                                                     agent.id, skill, copy))
-        place.end_skill(agent, target, harms=target.tag != agent.tag)
-        if skill in LASTING:
-            self.affect(target, skill, LASTING[skill])
-
-    @answers('ActionCancel')
-    async def cancel(self):
-        self.life.give_up()
-        if self.deed:
-            self.deed.cancel()
-
     @answers('CharacterInteract')
     async def follow(self, agent):
-        self.start(self.go_to(self.find(agent)))
+        other = self.find(agent)
+        self.start(self.go_to(other, other and self.agent.arm(other)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_open(self.find(agent)))
 
-    async def go_and_open(self, chest):
+    @answers('ItemUseOnAgent')
+    async def use_key(self, agent, item):
+        key = self.inventory.find(item)
+        expect(key.kind.type == ItemType.TROPHY, f'{key.kind.name} opens nothing')
+        self.start(self.go_and_open(self.find(agent), key))
+
+    async def go_and_open(self, chest, key=None):
+        """Whoever has a key finds something in an empty one, too."""
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
+        if key:
+            self.inventory.change_quantity(key, key.quantity - 1)
+            chest.filled_at = 0
         if gold := self.place.open(chest):
             self.inventory.add_gold(gold)
             self.notify(FOUND_GOLD, gold)
@@ -372,6 +316,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
+        self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -396,6 +341,10 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def tell_place(self):
         """you stand, as the places in world.toml are written"""
         return '{:.0f}, {:.0f}'.format(*self.agent.at)
+
+    @answers('CinematicSkip')
+    async def skip_scene(self):
+        self.send('CinematicSkipped')
 
     @command('scene')
     def play_scene(self):

@@ -18,7 +18,7 @@ for row in read_table('Outfit').values():
     OUTFITS[row.place[:2]].append(row)
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
-WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('blade',), 9: ('blade', 'shield')}      # by professions
+WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('twin knives',), 9: ('javelin', 'shield'), 10: ('glaive',)}      # by professions
 
 
 class Creation(Person):

@@ -13,6 +13,7 @@ MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
+DECLINES, IS_EXPELLED = 45324, 45325        # also of these; the first with a name
 
 
 class Party:
@@ -161,7 +162,7 @@ class Party:
 
 class Parties(Person):
     party = None
-    heroes = hired = ()         # of whoever has some
+    hired = ()                  # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
@@ -230,7 +231,9 @@ class Parties(Person):
 
     @answers('PartyInvitationDecline')
     async def decline_invitation(self, party):
-        self.find_invitation(self.party.received, party).end_invitation(self.party)
+        hosts = self.find_invitation(self.party.received, party)
+        hosts.end_invitation(self.party)
+        hosts.leader.notify(DECLINES, self.name)
 
     @answers('PartyInvitationTakeBack')
     async def take_back_invitation(self, party):
@@ -249,6 +252,7 @@ class Parties(Person):
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
         await player.go_alone()
+        player.notify(IS_EXPELLED)
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):

@@ -44,7 +44,9 @@ class Kind:
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
-    damage: tuple = ()              # at level 0 and at level 20, of the 100 that somebody's health is
+    teaches: bool = False           # a skill of one's profession, and is used up
+    called: int = 0                 # the entry of data/texts, unless that has the name itself
+    damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
     armor: tuple = ()               # the same of what it keeps off, of 100
 
     @property
@@ -77,7 +79,8 @@ class Kind:
 
     @property
     def title(self):
-        return coded.text(read_table('Book')[self.book].description) if self.book >= 0 else coded.say(self.name.capitalize())
+        called = read_table('Book')[self.book].description if self.book >= 0 else self.called
+        return coded.text(called) if called else coded.say(self.name.capitalize())
 
     @property
     def body_slot(self):
@@ -139,8 +142,8 @@ class Item(Kept):
             flags |= upgrade.flags & UPGRADE_FLAGS
         if kind.type == ItemType.BOOK:
             modifiers.append(Modifier.BOOK_PAGES << 20 | self.pages)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0,
+                0, flags, price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
@@ -221,6 +224,9 @@ class Inventory(Kept):
         return expect(item, f'item {id} lies nowhere')
 
     def find_place(self, container, slot):
+        """Without a container it is any one of what the character carries."""
+        if not container:
+            return self.find_room()
         target = expect(self.containers.get(container), f'there is no container {container}')
         if slot == ANY_SLOT and None in target.slots:
             slot = target.slots.index(None)

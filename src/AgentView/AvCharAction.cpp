@@ -156,8 +156,10 @@ struct Runner
 
     void operator()(const ActMelee& action) const
     {
+        // Clubs are held as blades are, but come from above.
+        const bool isVariant = action.isVariant || view.mainWeaponType == ITEM_TYPE_CLUB;
         const AnimKind kind = action.isSecondWeapon              ? ANIM_ATTACK_SECOND
-                              : action.isVariant                 ? ANIM_ATTACK_VARIANT
+                              : isVariant                        ? ANIM_ATTACK_VARIANT
                               : view.animFlags & ANIM_WAS_ATTACK ? ANIM_ATTACK_AGAIN
                                                                  : ANIM_ATTACK;
         const BlowStreak look = GetBlowStreak(view);

@@ -163,8 +163,8 @@ bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
         costume = GetItem(item).id;
     else if (slot == COVERED_BY_HEAD_COSTUME)
     {
-        if (const uint32_t found = ConstCostumeFind2(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
-            costume = ConstCostumeGetFile2(found, IdNumber(profession) - 1);
+        if (const uint32_t found = ConstHeadCostumeFind(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
+            costume = ConstHeadCostumeGetFile(found, IdNumber(profession) - 1);
     }
     else if (const auto* covered = std::ranges::find(COVERED_BY_COSTUME, slot, &CoveredSlot::slot);
              covered != std::end(COVERED_BY_COSTUME))

@@ -39,6 +39,8 @@ import re
 import sys
 from pathlib import Path
 
+from looks import BadLooks, give_looks
+
 TEXT_NONE = 100267
 TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
@@ -389,8 +391,10 @@ def main():
     out.mkdir(parents=True, exist_ok=True)
     try:
         tables = {path.stem: Table(path) for path in sorted(folder.glob("*.txt"))}
+        if "Skill" in tables:
+            give_looks(folder.parent, tables)
         made = {name: table.generate(tables) for name, table in tables.items()}
-    except BadTable as error:
+    except (BadTable, BadLooks) as error:
         sys.exit(str(error))
     for name, text in made.items():
         file = out / f"{name}.inc"

@@ -232,7 +232,7 @@ uint32_t CharCliTitleGetFlags(TitleId title)
 
 uint32_t CharCliTitleHas(TitleId title)
 {
-    return CharCliTitleGetValue(title);
+    return CharCliTitleGetPoints(title);
 }
 
 const CharCliTitleTier* CharCliTitleTierGet(uint32_t tier)

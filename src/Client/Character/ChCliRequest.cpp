@@ -40,7 +40,7 @@ bool MayUse(const ConstSkill& skill)
     const MapId map = MsCliGetMapId();
     if (ConstSealedDeckIsSealedMap(map) || ConstSealedDeckIsOpenMap(map))
         return true;
-    const uint32_t chapters = CharCliPlayerIsFlag800() ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const uint32_t chapters = CharCliPlayerIsForMatches() ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     return skill.campaign < 32 && chapters >> skill.campaign & 1;
 }
 

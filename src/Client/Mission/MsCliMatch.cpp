@@ -96,7 +96,7 @@ CodedText GetSecondLine(SecondLine second, bool isObserving)
     constexpr uint32_t KINDS_WITHOUT_POINTS = 1 << MISSION_ARENA | 1 << MISSION_TEAM_ARENA | 1 << MISSION_GUILD_ARENA;
     if (second == SecondLine::NOBODY_HAS_WON)
         return TEXT_NOBODY_HAS_WON;
-    if (second == SecondLine::NONE || isObserving || KINDS_WITHOUT_POINTS >> MsCliGetMapKindField() & 1)
+    if (second == SecondLine::NONE || isObserving || KINDS_WITHOUT_POINTS >> MsCliGetMapKind() & 1)
         return {};
     return {TEXT_POINTS, Num1(s_mission->serverValue)};
 }
@@ -176,12 +176,12 @@ struct Receiver
     }
     static void On(const In::MatchPartyShortName& in)
     {
-        MsnTeamSetInfoA(s_mission->parties, IdNumber(in.party), in.a, in.b, in.name);
+        MsnTeamSetShortInfo(s_mission->parties, IdNumber(in.party), in.a, in.b, in.name);
     }
     static void On(const In::MatchPartyGuild& in)
     {
-        MsnTeamSetInfoB(s_mission->parties, IdNumber(in.party), in.a, in.b,
-                        std::bit_cast<std::array<uint32_t, 7>>(in.emblem), in.name, in.tag);
+        MsnTeamSetGuildInfo(s_mission->parties, IdNumber(in.party), in.a, in.b,
+                            std::bit_cast<std::array<uint32_t, 7>>(in.emblem), in.name, in.tag);
     }
 
     static void On(const In::ScoreSet& in)

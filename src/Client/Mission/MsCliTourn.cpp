@@ -214,7 +214,7 @@ enum NoticeKind : uint32_t
 bool IsTold(const MsCliTournament& tournament, const MsTournTeam* team)
 {
     constexpr uint32_t STATES = 1 << 1 | 1 << 4 | 0b1111111 << 6;
-    const uint32_t mapKind = MsCliGetMapKindField();
+    const uint32_t mapKind = MsCliGetMapKind();
     if (!team || team->state >= 32 || !(STATES >> team->state & 1))
         return false;
     return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == MISSION_TOURNAMENT;
@@ -245,10 +245,10 @@ Notice MakeNotice(const MsCliTournament& tournament, const MsTournTeam& team)
     default:
         if (team.state == TEAM_TAKES_PART)
             return {{TEXT_TAKING_PART_IN, Str1(name)}};
-        if (!PyCliOptionOrMode3())
+        if (!PyCliIsInTournament())
             return {{TEXT_TOURNAMENT_IS_OPEN, Str1(name)}, NOTICE_INVITES};
         return {{TEXT_TOURNAMENT_HAS_YOUR_PARTY, Str1(name)},
-                PyCliIsModeActive() && PyCliGetFlag80() ? NOTICE_LEADER_MAY_LEAVE : NOTICE_ONLY_TELLS};
+                PyCliIsEntering() && PyCliIsLeader() ? NOTICE_LEADER_MAY_LEAVE : NOTICE_ONLY_TELLS};
     }
 }
 }
@@ -307,7 +307,7 @@ void MsCliTournUpdateNotice()
     if (state.next || state.shown.IsEmpty())
         return;
     const MsCliTournament* nearest = nullptr;
-    const uint32_t mapKind = MsCliGetMapKindField();
+    const uint32_t mapKind = MsCliGetMapKind();
     if (MsCliGetMapId() != MISSION_NONE && (mapKind == MISSION_TOURNAMENT || mapKind == MISSION_GUILD_HALL))
         for (const MsTournament& record : state.shown)
             if (IsTold(record.data, FindTeam(record.tournament)) &&

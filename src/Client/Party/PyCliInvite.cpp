@@ -124,7 +124,7 @@ struct Receiver
     }
     static void On(const In::PartyFlag10& in)
     {
-        PySet(PY_FLAG_10, in.isOn);
+        PySet(PY_COMPETES, in.isOn);
         GamePost(PartyFlag10Changed{in.isOn != 0});
     }
     static void On(const In::PartyOptionWord& in)
@@ -273,7 +273,7 @@ void AskToEnter(PartyResult result, const Message& message)
 bool IsAvailable(const PyCliBattle& battle)
 {
     const bool isKnown = MsCliTournGet(battle.tournament);
-    const bool takesPart = isKnown && MsCliTournGetTeamValue(battle.tournament);
+    const bool takesPart = isKnown && MsCliTournTakesPart(battle.tournament);
     switch (battle.kind)
     {
     case BATTLE_OPEN_TO_OTHERS:
@@ -361,7 +361,7 @@ bool PyCliGetFlag80()
 
 bool PyCliGetFlag10()
 {
-    return PyHas(PY_FLAG_10);
+    return PyHas(PY_COMPETES);
 }
 
 bool PyCliGetFlag40()
@@ -393,7 +393,7 @@ void PyCliSetFlag10(bool on)
 {
     if (!PyOwn())
         return;
-    PySet(PY_FLAG_10, on);
+    PySet(PY_COMPETES, on);
     GameSend(Out::PartySetFlag10{.isOn = on});
 }
 

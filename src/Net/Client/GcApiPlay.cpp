@@ -238,7 +238,7 @@ void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std
             std::copy(std::begin(call.reply.data), std::end(call.reply.data), character->data);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, steps, GC_KIND_STORES);
     if (!ED_CHECK(data.size() <= std::size(call->reply.data)))
         return;
     GcCopyText(call->reply.name, name);
@@ -333,7 +333,7 @@ using FriendCall = GcCall<GcFriendReply>;
 
 void AddFriendRequest(void (*send)(FriendCall& call), const char16_t* character, const char16_t* name, uint32_t value)
 {
-    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, FriendCall::Steps{.send = send});
+    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, FriendCall::Steps{.send = send}, GC_KIND_STORES);
     call->reply.listKind = value;
     GcCopyText(call->reply.character, character);
     GcCopyText(call->reply.name, name);

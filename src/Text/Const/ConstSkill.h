@@ -66,7 +66,7 @@ struct ConstSkill
     ProfessionId profession : 8;     // PROFESSION_NONE for all
     AttributeId attribute : 8;       // or ATTRIB_NONE
     TitleId title : 8;               // whose rank counts instead of the attribute's, or TITLE_NONE
-    uint8_t spare1;
+    uint32_t spare1 : 8;
     SkillId related;        // another skill, or SKILL_NONE
     uint8_t comboState;     // the place of an attack in a row of three, from 1; 0 for others
     uint8_t targetKind;     // SkillTarget

@@ -327,7 +327,7 @@ private:
         m_namedParts |= kind;
         if (modifier.IsInscription())
         {
-            m_inscription = PartText(ConstItemGetNameText2, modifier.NamePart(), ITEM_TEXTS_2);
+            m_inscription = PartText(ConstItemGetInscriptionText, modifier.NamePart(), ITEM_TEXTS_2);
             if (m_inscription && m_item.type != ITEM_TYPE_UPGRADE)
                 EmitBonus({TEXT_INSCRIPTION, Str1(m_inscription)});
             return;
@@ -335,7 +335,7 @@ private:
         // Unique items keep the name that they have.
         CodedText& part = modifier.IsSuffix() ? m_suffix : m_prefix;
         if (!part && (!Is(ITEM_UNIQUE) || Is(ITEM_FOR_MATCHES)))
-            part = PartText(ConstItemGetNameText1, modifier.NamePart(), ITEM_TEXTS_1);
+            part = PartText(ConstItemGetImprovementText, modifier.NamePart(), ITEM_TEXTS_1);
     }
 
     void TakeCondition(ItemModifier modifier)
@@ -351,13 +351,13 @@ private:
         case MODIFIER_WHILE_CURSED:
             return AddCondition(TEXT_WHILE_CURSED);
         case MODIFIER_AGAINST_KIND:
-            return AddCondition(TEXT_AGAINST_KIND, CodedText(a < 14 ? ConstCharGetNamePartB(a) : TEXT_UNNAMED));
+            return AddCondition(TEXT_AGAINST_KIND, CodedText(a < 14 ? ConstCharGetFoeName(a) : TEXT_UNNAMED));
         case MODIFIER_RANK:
             if (modifier.IsOwnCondition())
                 return AddNeed(TEXT_NEEDS, TEXT_STAT_RANK_NEEDED, a);
             return Emit(Line::FOOTER, LineColor::DULL, {TEXT_RANK_OF_ITEM, Str1(TEXT_STAT_RANK), Num1(a)});
         case MODIFIER_AGAINST_DAMAGE:
-            return AddCondition(TEXT_AGAINST_DAMAGE, PartText(ConstCharGetNamePartD, a, 12));
+            return AddCondition(TEXT_AGAINST_DAMAGE, PartText(ConstCharGetDamageName, a, 12));
         case MODIFIER_WHILE_ATTACKING:
             return AddCondition(TEXT_WHILE_ATTACKING);
         case MODIFIER_WHILE_IN_POSTURE:
@@ -459,7 +459,7 @@ private:
                  StatText(TEXT_STAT_CHARGES, static_cast<int32_t>(modifier.Long()), TEXT_STAT_IS_NUMBER));
             return true;
         case MODIFIER_GIFT:
-            if (CodedText gift = a >= 1 && a <= 13 ? PartText(ConstItemGetNameText1, a, ITEM_TEXTS_1) : nullptr)
+            if (CodedText gift = a >= 1 && a <= 13 ? PartText(ConstItemGetImprovementText, a, ITEM_TEXTS_1) : nullptr)
             {
                 if (a == 1)
                     EmitBonus({TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_IMPROVES), Str2(gift)});
@@ -552,7 +552,7 @@ private:
                 return StatText(TEXT_STAT_ENERGY, a, TEXT_STAT_MORE);
             case MODIFIER_AGAINST_ENEMY:
             case MODIFIER_AGAINST_ENEMY_2:
-                if (CodedText enemy = PartText(ConstCharGetNamePartB, modifier.B(), 14))
+                if (CodedText enemy = PartText(ConstCharGetFoeName, modifier.B(), 14))
                     return {TEXT_MORE_AGAINST, Str1(enemy), Num1(static_cast<uint32_t>(a))};
                 return nullptr;
             default:

@@ -15,6 +15,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Graphics/Core/GrFont.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Install/InInstall.h"
@@ -101,7 +102,7 @@ void NameAccount(const char16_t* account)
 // After a visit, for the list of districts in which the next one begins.
 void RememberDistrict()
 {
-    const uint32_t kind = MsCliGetMapKindField();
+    const uint32_t kind = MsCliGetMapKind();
     if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == MISSION_GUILD_HALL || kind == MISSION_MARKET)
         return;
     const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
@@ -606,6 +607,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     const bool isCancelled = GamePost(IsCreationCancelled{}).answer;
     FrDestroy(Child(VIEW));
     GmTextureCacheTrim();
+    GrFontExpireRanges();
     UiDistrictCountsPrune();
     LeaveWorld();
     if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())

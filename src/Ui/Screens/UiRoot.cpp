@@ -125,7 +125,7 @@ public:
         const float traffic[] = {static_cast<float>(MsgPerfGetRate(MsgDirection::RECEIVED)),
                                  static_cast<float>(MsgPerfGetRate(MsgDirection::SENT))};
         GrPerfGraphShow(m_traffic.get(), traffic);
-        if (!MsCliGetFlag3())
+        if (!MsCliIsStaff())
             return;
         if (!m_ping)
             m_ping.reset(GrPerfGraphCreate(

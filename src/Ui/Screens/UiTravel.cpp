@@ -52,7 +52,7 @@ UiTravel ToMap(MapId map)
 
 bool UiTravelBegin(const UiTravel& travel, bool isFromEvent)
 {
-    const bool isPlaying = MsCliIsGameConnected() && !MsCliIsTransferPending() && !MsCliGetFlag4();
+    const bool isPlaying = MsCliIsGameConnected() && !MsCliIsTransferPending() && !MsCliIsObserving();
     if (isPlaying)
         AskGameServer(travel, isFromEvent);
     else

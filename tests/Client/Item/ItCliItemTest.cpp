@@ -69,7 +69,7 @@ TEST_F(ItCliItemRun, ModifiersHaveShortAndLongValues)
     Create(THING, UPGRADE, 0, 1, 0, {Modifier(603, 0x1FF), Modifier(648, 0x23456)});
     EXPECT_EQ(ItCliUpgradeGetTargetType(THING), 1u);
     EXPECT_EQ(ItCliItemGetModifierLong(THING, 603, 0), 0x1FFu);
-    EXPECT_EQ(ItCliItemGetBookValue(THING), 0x23456u);
+    EXPECT_EQ(ItCliItemGetBookPages(THING), 0x23456u);
     EXPECT_EQ(ItCliItemGetModifier(THING, 5, 42), 42u);
 }
 

@@ -168,6 +168,17 @@ TEST_F(GmViewTest, OnePressOneDeed)
     }
 }
 
+// The server says how fast they fill, and nothing more until that changes.
+TEST_F(GmViewTest, ProgressGoesOnByItself)
+{
+    m_server.Say(In::ProgressCreate{.slot = 0, .rate = 0.25f, .fraction = 0.25f});
+    OpenView();
+    m_user.Wait(1);
+    ASSERT_TRUE(MsCliProgressGet(0));
+    EXPECT_NEAR(MsCliProgressGet(0)->fraction, 0.5f, 0.03f);
+    m_server.Say(In::ProgressRemove{.slot = 0});
+}
+
 TEST_F(GmViewTest, BeginsWithWhatIsThere)
 {
     const auto say = [&](uint32_t id, TextId text)

@@ -36,7 +36,7 @@ constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind 
 uint32_t CountOpenPanes()
 {
     constexpr uint32_t MOST = 4;
-    const auto chapters = static_cast<uint32_t>(std::popcount(MsCliChapterMaskGet0() & ~1u));
+    const auto chapters = static_cast<uint32_t>(std::popcount(MsCliGetChapters() & ~1u));
     return std::min(chapters + 1, MOST) + std::min(AcctCliFeatureGetCount(FEATURE_STORAGE_PANES), MOST);
 }
 

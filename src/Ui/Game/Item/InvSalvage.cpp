@@ -223,7 +223,7 @@ void InvSalvage::Create(const FrCreateMsg& in)
     for (uint32_t i = 0; i < components.size(); ++i)
         if (components[i] != ItemId{})
             add(i, components[i]);
-    if (InvSalvageJudge(item).givesMaterials && ItCliItemGetMod606(kit) != KIT_SALVAGES_PARTS)
+    if (InvSalvageJudge(item).givesMaterials && ItCliItemGetKitKind(kit) != KIT_SALVAGES_PARTS)
         add(MATERIALS, ItCliItemGetData(target).flags & ITEM_STACKS ? target : ItemId{});
     if (const CtlFrameListPlace first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST}});
         FrIsValid(first.item))
@@ -237,7 +237,7 @@ void InvSalvage::Choose(const CtlFrameListSelected& in)
 {
     m_choice = in.id;
     const auto item = Str1(ItCliItemGetName(m_param.target, ITEM_NAME_COLORED));
-    const bool isSafe = ItCliItemGetMod606(m_param.kit) == KIT_SALVAGES_PARTS;
+    const bool isSafe = ItCliItemGetKitKind(m_param.kit) == KIT_SALVAGES_PARTS;
     CtlTextMlSetText(Child(CHANCE), in.id == MATERIALS
                                         ? CodedText(TEXT_GIVES_MATERIALS)
                                         : CodedText(TEXT_SALVAGE_MAY_DESTROY, Num1(isSafe ? 0 : GetRisk()), item));

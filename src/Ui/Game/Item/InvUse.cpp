@@ -35,7 +35,7 @@ void CarryDye(FrameId slot, ItemId item)
 
 void UseKit(FrameId slot, ItemId item)
 {
-    switch (ItCliItemGetMod606(item))
+    switch (ItCliItemGetKitKind(item))
     {
     case KIT_OPENS:
         return ItCliItemUse(item);

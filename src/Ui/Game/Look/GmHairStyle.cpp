@@ -67,11 +67,11 @@ uint32_t CountChoices(uint32_t field, uint32_t look)
     switch (field)
     {
     case APPEARANCE_HAIR_STYLE:
-        return ConstCharGetField2Total(profession, sex);
+        return ConstCharCountHairStyles(profession, sex);
     case APPEARANCE_HAIR_COLOR:
-        return ConstCharGetField1Total(profession);
+        return ConstCharCountHairColors(profession);
     case APPEARANCE_SKIN_COLOR:
-        return ConstCharGetField7Total(profession);
+        return ConstCharCountSkinColors(profession);
     default:
         uint32_t faces = 0;
         for (uint32_t set = 0; set < BODY_SETS; ++set)

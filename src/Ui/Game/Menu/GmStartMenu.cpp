@@ -87,7 +87,7 @@ void Store(uint32_t entry, const PrWindowPlacement& placement)
 
 CodedText GmStartMenuGetLabel(uint32_t entry)
 {
-    return entry == SKILLS && MsCliIsMapType5() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+    return entry == SKILLS && MsCliHasFixedSkills() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
 }
 
 GmWindow GmStartMenuGetWindow(uint32_t entry)
@@ -100,17 +100,17 @@ bool GmStartMenuIsVisible(uint32_t entry)
     const Entry& row = Get(entry);
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
-           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
-           IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
+           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) &&
+           IsWhole(row.needs, OBSERVING, MsCliIsObserving()) && IsWhole(row.needs, NOT_OBSERVING, !MsCliIsObserving());
 }
 
 bool GmStartMenuIsEnabled(uint32_t entry)
 {
     const uint32_t needs = Get(entry).needs;
     const InstanceKind kind = MsCliGetInstanceKind();
-    return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
-           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
-           IsWhole(needs, GROUND, MsCliGetMapKindField() != MISSION_GUILD_HALL) &&
+    return IsWhole(needs, PLAYING, !MsCliIsObserving()) &&
+           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliHasFixedSkills()) &&
+           IsWhole(needs, GROUND, MsCliGetMapKind() != MISSION_GUILD_HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
            IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & MISSION_HAS_BATTLES)) &&
            (!(needs & SCORES) || HasScores());

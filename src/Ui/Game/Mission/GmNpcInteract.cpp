@@ -293,7 +293,7 @@ private:
         if (answer == SAYS_GOODBYE)
             FrNotifyParent(Frame(), GmNpcLeft{});
         else if (!std::exchange(m_hasAnswered, true))
-            m_isCharacter ? CharCliDialogAnswer(answer) : CharCliDialogAnswer87(answer);
+            m_isCharacter ? CharCliDialogAnswer(answer) : CharCliDialogAnswerThing(answer);
     }
 
     // The answer waits until the player has decided about the page. False when there is none.

@@ -77,7 +77,7 @@ public:
     }
     void HearBattles(const BattlesOpened& in)
     {
-        if (in.isOpen && PyCliGetFlag80())
+        if (in.isOpen && PyCliIsLeader())
             GamePost(BattleWindowWanted{true});
         Refresh();
     }
@@ -88,7 +88,7 @@ private:
     {
         const AgentId target = AvSelectGetTarget();
         const bool hasPlayer = AvCharGetPlayerNumber(target) != PlayerId{} && target != CharCliPlayerGetAgent();
-        return PyCliGetFlag80() && !PyCliIsPartyHeld() && (hasPlayer || !CtlEditGetText(Child(NAME)).empty());
+        return PyCliIsLeader() && !PyCliIsPartyHeld() && (hasPlayer || !CtlEditGetText(Child(NAME)).empty());
     }
 
     bool m_asksMaps = false;       // to enter
@@ -107,7 +107,7 @@ void PtTown::Create()
 void PtTown::Refresh()
 {
     const PlayerId own = MsCliGetPlayerNumber();
-    const bool isPending = PyCliIsModeActive(), leads = PyCliGetFlag80(), isHeld = PyCliIsPartyHeld();
+    const bool isPending = PyCliIsEntering(), leads = PyCliIsLeader(), isHeld = PyCliIsPartyHeld();
     const bool isMember = PyCliPartyFindPlayer({}, own).has_value();
     const TextId enter = isPending      ? TextId(TEXT_CANCEL)
                          : HasBattles() ? TextId(TEXT_BATTLES)
@@ -115,9 +115,9 @@ void PtTown::Refresh()
     FrEnable(Child(NAME), leads && !isHeld);
     LimitInvite();
     FrEnable(Child(READY), isMember && !isHeld);
-    CtlBtnSetChecked(Child(READY), isMember && PyCliPartyGetPlayerBit1({}, own));
+    CtlBtnSetChecked(Child(READY), isMember && PyCliPartyIsPlayerReady({}, own));
     CtlBtnSetText(Child(ENTER), enter);
-    FrEnable(Child(ENTER), leads && !m_isChoosing && (isPending || !isHeld || PyCliGetFlag40()));
+    FrEnable(Child(ENTER), leads && !m_isChoosing && (isPending || !isHeld || PyCliMayChooseBattle()));
     FrEnable(Child(LEAVE), PyCliRosterGet({}).size() > 1 && !isHeld);
 }
 
@@ -141,9 +141,9 @@ void PtTown::Invite()
 void PtTown::Enter()
 {
     FrEnable(Child(ENTER), false);
-    if (PyCliIsModeActive())
+    if (PyCliIsEntering())
         return PyCliStatusRequest();
-    if (HasBattles() && !PyCliGetFlag40())
+    if (HasBattles() && !PyCliMayChooseBattle())
         return PyCliSelectionOpen();
     if (HasBattles())
     {

@@ -106,7 +106,7 @@ void AttribRow::Refresh()
     const bool isTown = MsCliGetInstanceKind() == InstanceKind::TOWN;
 
     FrShow(Child(LOWER), entry.rank > 0);
-    FrEnable(Child(LOWER), isTown || MsCliGetStateFlag0());
+    FrEnable(Child(LOWER), isTown || MsCliHasNoWayBack());
     CtlBtnSetText(Child(LOWER), {TEXT_NUMBER, Num1(entry.refund)});
 
     FrShow(Child(RAISE), entry.cost >= 0);

@@ -324,7 +324,7 @@ KeyPress PressOf(const KeyRow& row, const FrKey& in)
 
 void GmControl::Create()
 {
-    m_isObserving = MsCliGetFlag4();
+    m_isObserving = MsCliIsObserving();
     FrSetMouseMask(Frame(),
                    FR_MOUSE_LEFT | FR_MOUSE_MIDDLE | FR_MOUSE_RIGHT | FR_MOUSE_DROP | FR_MOUSE_HOVER | FR_MOUSE_WHEEL);
     for (const PrFlag row : {PR_FLAG_MOUSE_ACTION, PR_FLAG_MOUSE_WALK, PR_FLAG_AUTO_TARGET_COMBAT,
@@ -510,7 +510,7 @@ void GmControl::ToggleTemplates(const KeyPress& press)
     const uint32_t kind = LOAD_EQUIPMENT + press.number;
     const bool isEquipment = kind == LOAD_EQUIPMENT || kind == SAVE_EQUIPMENT;
     const AgentId own = CharCliPlayerGetAgent();
-    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsFlag800()))
+    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsForMatches()))
         return;
     if (GamePost(IsTemplateOpen{.kind = kind}).answer)
         GamePost(TemplateClose{kind});
@@ -525,13 +525,13 @@ void GmControl::ToggleTemplates(const KeyPress& press)
 // An open inventory takes the key itself.
 void GmControl::OpenBag(const KeyPress& press)
 {
-    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliIsMapType5())
+    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliHasFixedSkills())
         FrSendMessage(GmWindowOpen(GmWindow::INVENTORY), InvShowBagMsg{press.number});
 }
 
 void GmControl::ToggleMatchItems(const KeyPress&)
 {
-    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+    if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
         GmWindowToggle(GmWindow::PVP_ITEM_CREATE);
 }
 
@@ -675,7 +675,7 @@ void GmControl::ClickWorld(const FrMouse& in)
     FrSetKeyFocus({});
     GmCamAim();
     const Vec2 point = {in.x, in.y};
-    if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
+    if (in.modifiers == ALL_KEYS && MsCliMayFilm())
     {
         if (const AgentId agent = EvtRecall(FourCc("foll"), AvPickAgent(AV_KIND_CHARACTER, point));
             AvAgentIsValid(agent))

@@ -110,7 +110,7 @@ public:
     void ToggleSets() { GmWindowToggle(GmWindow::EQUIPMENT_SETS); }
     void TogglePvpItems()
     {
-        if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+        if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
             GmWindowToggle(GmWindow::PVP_ITEM_CREATE);
     }
     void MakeRoom() { FrSendMessage(Child(INVENTORY), InvMakeRoomMsg{}); }
@@ -121,9 +121,9 @@ public:
     void ChooseSalvage(const SalvageKitChosen& in) { m_salvage = in; }
     void OfferSalvage(const SalvageOffered& in);
     void SalvageAsked(const UiAnswered& in) { in.yes ? ItCliSalvageMaterials() : ItCliSalvageCancel(); }
-    void LossAsked(const UiAnswered& in) { in.yes ? ItCliRequest124() : ItCliSalvageCancel(); }
+    void LossAsked(const UiAnswered& in) { in.yes ? ItCliSalvageConfirm() : ItCliSalvageCancel(); }
     void EndSalvage() { GmWindowClose(GmWindow::SALVAGE); }
-    void AnswerSalvage() { ItCliRequest124(); }
+    void AnswerSalvage() { ItCliSalvageConfirm(); }
     void WantUpgrade(const UpgradeWanted& in)
     {
         m_upgrade = {in.target, in.upgradeClass, {}, in.component};
@@ -132,7 +132,7 @@ public:
     void OfferUpgrade(const UpgradeOffered& in)
     {
         m_upgrade.shown = ItemId{in.b};
-        ItCliRequestItem130(m_upgrade.upgradeClass, m_upgrade.component);
+        ItCliRequestUpgrade(m_upgrade.upgradeClass, m_upgrade.component);
     }
     void ShowUpgrade() { GmWindowOpen(GmWindow::ITEM_UPGRADE, m_upgrade); }
     void EndUpgrade() { GmWindowClose(GmWindow::ITEM_UPGRADE); }
@@ -323,9 +323,9 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);
         return ItCliSalvageCancel();
     }
-    if (ItCliItemGetMod606(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
-    if (ItCliItemGetMod606(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
         return ItCliSalvageMaterials();
     if (can.isCustomized)

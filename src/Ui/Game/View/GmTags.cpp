@@ -36,7 +36,7 @@ public:
     {
         constexpr uint32_t PLAYERS = 0x100, PLAYERS_PLAYING = 0x2000100;
         m_isScene = CiCliIsRunning();
-        for (const AgentId agent : AvEnumAgents(MsCliGetFlag4() ? PLAYERS : PLAYERS_PLAYING))
+        for (const AgentId agent : AvEnumAgents(MsCliIsObserving() ? PLAYERS : PLAYERS_PLAYING))
             MarkParty(AvCharGetPlayerNumber(agent));
     }
 

@@ -48,7 +48,7 @@ public:
     void Create()
     {
         CtNameListEnable();
-        if (!MsCliGetFlag4())
+        if (!MsCliIsObserving())
             SyncHeroes();
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
             CountInvitations();
@@ -61,7 +61,7 @@ public:
         CtNameListDisable();
         if (IsOwnDead())
             GmScreenShowDeath(false);
-        if (!MsCliGetFlag4())
+        if (!MsCliIsObserving())
             UiPlaySound(ROSE);
         GamePost(LeaveWanted{false, false});     // whether to another map or out of the game, nobody has to ask for it
     }
@@ -121,7 +121,7 @@ public:
     void Die()
     {
         constexpr FileId DIED{265625};
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         GmScreenShowDeath(true);
         UiPlaySound(DIED);
@@ -129,7 +129,7 @@ public:
     void Rise()
     {
         GmWalkReset();
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         GmScreenShowDeath(false);
         UiPlaySound(ROSE);
@@ -179,7 +179,7 @@ public:
     // --- The party ---
     void SetParty()
     {
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
             Meet(player.player);

@@ -85,7 +85,7 @@ bool IsInTown()
 }
 bool HasWeapons()
 {
-    return IsInTown() || !MsCliIsMapType5();
+    return IsInTown() || !MsCliHasFixedSkills();
 }
 bool ShowsFigures()
 {

@@ -77,7 +77,7 @@ private:
     {
         if (m_onlyGadgets)
             return PICK_GADGETS;
-        return MsCliGetFlag4() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
+        return MsCliIsObserving() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
     }
 
     // It tells foes from all others.
@@ -115,7 +115,7 @@ public:
         GmViewSetFrame(Frame());
         FrSetInterfaceFrame(Frame(), false);
         GmCamReset();
-        const bool isObserving = MsCliGetFlag4();
+        const bool isObserving = MsCliIsObserving();
         if (isObserving && AvManagerGetViewMarker())
             GmCamFollowMarker(AvManagerGetViewMarker());
         else
@@ -140,7 +140,11 @@ public:
     }
 
     // --- Each frame ---
-    void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
+    void Tick(const FrTickMsg& in)
+    {
+        AvUpdate(in.seconds);
+        MsCliProgressUpdate(in.seconds);
+    }
     void Update(const FrUpdateMsg& in)
     {
         const GmCamView& view = GmCamUpdate(in.seconds);

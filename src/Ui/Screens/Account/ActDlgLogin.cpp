@@ -242,7 +242,7 @@ void DlgLogin::UpdateTerritory()
 {
     const bool isChinese = TextGetLanguage() == LANGUAGE_CHINESE_SIMPLIFIED;
     uint32_t region;
-    GcAuthGetHelloValue(&region);
+    GcAuthGetRegion(&region);
     if (isChinese)
         region = 5;
     const auto found = std::ranges::find(TERRITORIES, region, &Territory::region);

@@ -122,7 +122,7 @@ public:
         for (uint32_t digit = 0; digit < DIGITS; ++digit)
         {
             const char16_t text[] = {static_cast<char16_t>(u'0' + digit), 0};
-            CtlBtnSetTextB(FrCreate(Frame(), {.id = digit, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), text);
+            CtlBtnSetPlainText(FrCreate(Frame(), {.id = digit, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), text);
         }
         FrCreate(Frame(), {.id = CLEAR, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = TEXT_CLEAR});
     }

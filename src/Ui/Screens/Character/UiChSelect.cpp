@@ -82,7 +82,7 @@ uint32_t CountSlots()
 }
 bool OwnsAnyChapter()
 {
-    return MsCliChapterMaskGetAny() || MsCliChapterMaskGet1();
+    return MsCliGetStoryChapters() || MsCliGetMatchChapters();
 }
 
 // Why the character's chapter keeps it from some of the game; none when nothing does.
@@ -92,7 +92,7 @@ CodedText GetChapterNotice(const UiChInfoAskMsg& character)
         return nullptr;
     const uint32_t chapter = character.isPvp ? ConstCharGetProfessionChapter(character.profession)
                                              : static_cast<uint32_t>(character.chapter);
-    const uint32_t owned = character.isPvp ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const uint32_t owned = character.isPvp ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     if (chapter < 32 && owned >> chapter & 1)
         return nullptr;
     if (chapter == 0)

@@ -54,7 +54,7 @@ uint32_t GmMapGetLocationKind(MapId map)
         return GateKind();
     const ConstMission& mission = ConstMissionGet(map);
     const bool isClosed = CLOSED_CAMPAIGNS >> mission.campaign & 1 && mission.flags & MISSION_MUST_BE_REACHED &&
-                          !CharCliFlagSetTest12(IdNumber(map)) && mission.unlockBit != MISSION_NEVER_LOCKED &&
+                          !CharCliMapGetProgress(IdNumber(map)) && mission.unlockBit != MISSION_NEVER_LOCKED &&
                           !CharCliFlagSetGet(MAPS_REACHED).Test(mission.unlockBit);
     return isClosed ? GM_LOCATION_LOCKED : mission.kind;
 }
@@ -88,7 +88,7 @@ bool GmPlayerIsOnOwnSide(PlayerId player)
 {
     if (player == PlayerId{})
         return false;
-    return MsCliGetFlag4() || player == MsCliGetPlayerNumber() ||
+    return MsCliIsObserving() || player == MsCliGetPlayerNumber() ||
            (IsOwnDead() && PyCliPartyFindPlayer({}, player).has_value());
 }
 
@@ -99,6 +99,6 @@ bool GmAgentIsOnOwnSide(AgentId agent)
     if (const PlayerId player = AvCharGetPlayerNumber(agent); player != PlayerId{})
         return GmPlayerIsOnOwnSide(player);
     const auto isMinion = [&] { return std::ranges::count(PyCliPartyGetMinions({}), agent) > 0; };
-    return MsCliGetFlag4() || agent == CharCliPlayerGetAgent() ||
+    return MsCliIsObserving() || agent == CharCliPlayerGetAgent() ||
            (IsOwnDead() && (PyCliPartyFindHenchman({}, agent).has_value() || isMinion()));
 }

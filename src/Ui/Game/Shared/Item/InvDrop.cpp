@@ -129,7 +129,7 @@ bool TakesUpgrade(ItemId item, ItemId upgrade)
 GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
 {
     constexpr uint32_t TYPES_KEPT[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
-    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetMod606(kit);
+    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetKitKind(kit);
     if (FlagsOf(item) & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
         (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, MODIFIER_UPGRADES, ITEM_TYPE_NONE) != ITEM_TYPE_NONE))
         return GM_DRAG_REFUSED;

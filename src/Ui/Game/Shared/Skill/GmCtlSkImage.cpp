@@ -155,7 +155,7 @@ uint32_t TargetBits()
     const Allegiance allegiance = AvCharGetAllegiance(target);
     if (!AvAgentIsValid(target) || (allegiance != Allegiance::ANIMAL && allegiance != Allegiance::ENEMY))
         return 0;
-    const uint32_t mark = AvCharGetEventByte(target);
+    const uint32_t mark = AvCharGetMark(target);
     uint32_t bits = mark < std::size(BY_MARK) ? BY_MARK[mark] : 0;
     for (const Need& need : BY_FLAGS)
         if (AvCharGetFlags(target) & need.bits)
@@ -189,7 +189,8 @@ GmSkSigns FindSigns(const ConstSkill& skill, AgentId agent, bool onlyMissing)
     const bool isOwn = agent != AgentId{} && agent == CharCliPlayerGetAgent();
     if (isOwn && skill.targetNeeds && (!onlyMissing || skill.targetNeeds & ~TargetBits()))
         signs.need = SignOf(TARGETS, skill.targetNeeds, GmSkSigns::NO_NEED);
-    if (onlyMissing && agent != AgentId{} && skill.weapons && !MsCliGetFlag4() && !(skill.weapons & WeaponBit(agent)))
+    if (onlyMissing && agent != AgentId{} && skill.weapons && !MsCliIsObserving() &&
+        !(skill.weapons & WeaponBit(agent)))
         signs.weapon = SignOf(WEAPONS, skill.weapons, GmSkSigns::NO_WEAPON);
     signs.isUnmet = onlyMissing && (signs.need != GmSkSigns::NO_NEED || signs.weapon != GmSkSigns::NO_WEAPON);
     return signs;

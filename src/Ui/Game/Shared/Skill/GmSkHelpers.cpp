@@ -123,7 +123,7 @@ TextId GmSkGetTypeText(SkillId id, bool isPlain)
 {
     const ConstSkill& skill = ConstSkillGet(id);
     if (skill.type == SKILL_TYPE_PASSIVE || skill.type == SKILL_TYPE_HIDDEN ||
-        (skill.type == SKILL_TYPE_MASK && MsCliIsMapType5()))
+        (skill.type == SKILL_TYPE_MASK && MsCliHasFixedSkills()))
         return TEXT_EMPTY;
     uint32_t flags = skill.flags;
     if (isPlain)
@@ -195,8 +195,8 @@ bool GmSkIsSkillAllowed(SkillId id)
     if (ConstSealedDeckIsSealedMap(map) && PrGetNumber(PR_NUMBER_SEALED_SEED))
         return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) &&
                GmSkIsInSealedDeck(id);
-    const bool isForMatches = MsCliGetStateFlag0() || CharCliPlayerIsFlag800();
-    const uint32_t chapters = isForMatches ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const bool isForMatches = MsCliHasNoWayBack() || CharCliPlayerIsForMatches();
+    const uint32_t chapters = isForMatches ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     return !skill.campaign || chapters >> skill.campaign & 1;
 }
 

@@ -8,7 +8,7 @@
 
 bool GmIsActionKeyHeld()
 {
-    if (MsCliGetFlag4())
+    if (MsCliIsObserving())
         return false;
     for (uint32_t key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES); key != KEY_CODES;
          key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES, key + 1))
