@@ -9,7 +9,8 @@ from shared import read_table
 
 FOES, SECONDS = 5, 600
 LEFT, BEATEN, TIME_LEFT = 64880, 64879, 45295       # texts; the first two with a number
-OBJECTIVE, METER, BAR = 1, 0, 0
+OBJECTIVE, METER, ARROWS = 1, 0, 0
+COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
 
 
@@ -23,7 +24,7 @@ class Missions(Person):
         self.beaten, name = 0, coded.text(read_table('Mission')[self.place.map.id].name)
         self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, SECONDS * 1000)
         self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, 0))
-        self.send('ProgressCreate', METER, name, '', BAR, 0.0, 0.0, 0, 0)
+        self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, 0.0, *COLORS)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out())))
 
     async def run_out(self):
@@ -43,7 +44,7 @@ class Missions(Person):
         self.beaten += 1
         if self.beaten < FOES:
             self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))
-            self.send('ProgressSet', METER, BAR, 0.0, self.beaten / FOES, 0, 0)
+            self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
             return
         self.send('ObjectiveReplace', OBJECTIVE, coded.text(BEATEN, self.beaten))
         self.send('ObjectiveComplete', OBJECTIVE)

@@ -1023,6 +1023,12 @@ class Kept(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_whoever_types_too_little_is_told_what_is_missing(self):
+        _, fields = wire.Messages("game").from_server["Hint"]
+        self.assertEqual(wire.parse(fields, ["5", "Look", "30", "0", "0"]), (5, "Look", 30, 0, 0))
+        with self.assertRaisesRegex(ValueError, "^seconds is missing"):
+            wire.parse(fields, ["5", "Look"])
+
     def test_whatever_clients_send_is_answered_or_needs_no_answer(self):
         lines = re.findall(r"^out +\d+ (\w+)(.*)", (DATA / "messages/game.txt").read_text(), re.MULTILINE)
         explained = {name for name, line in lines if "unanswered: " in line}
