@@ -141,5 +141,5 @@ class Follower(Player):
     def wander(self):
         leader = self.agent.connection.party.leader.agent
         if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
-            return self.place.approach(self.agent, leader)
+            return self.place.approach(self.agent, leader, fights=False)
         return super().wander()

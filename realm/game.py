@@ -11,17 +11,18 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_calls import Calls
 from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
-from game_heroes import Heroes
+from game_hero_gear import HeroGear
 from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
+from game_mission import Missions
 from game_quests import Quests
-from game_skills import Skills
-from game_talk import Talk
 from game_trade import Merchants, Trades
+from inventory import QUEST_ITEM
 from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
@@ -30,7 +31,7 @@ from words import AgentEventKind as Event, AgentType
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
-LOADS = 60_000              # milliseconds that whoever arrives is spared, unless they do something
+LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
 FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
@@ -52,7 +53,7 @@ def pack_rising(ids):
 GAME_FILES = set(read_table('Manifest')[1].files)
 
 
-class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Missions, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -132,6 +133,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def show_interface(self):
         """What the windows of the game show of the character."""
         agent = self.agent.id
+        if self.ticket.character.preferences:
+            self.send('PreferencesLoad', self.ticket.character.preferences)
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
@@ -150,6 +153,7 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         self.show_signs()
         self.appear()
         self.begin_party()
+        self.show_mission()
         self.bring_company()
         self.show_guild()
         self.show_holders()
@@ -183,10 +187,15 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
             self.send('ManifestPiece', manifest[start:start + most])
         self.send('ManifestRequest', to_enter, self.ticket.map.id, self.realm.library.table_version)
 
+    @answers('PreferencesStore')
+    async def store_preferences(self, preferences):
+        self.ticket.character.preferences = preferences
+
     def list_files(self):
         """The map, what the windows show, who lives there, and the icons of the skills that it and heroes have."""
         files = {look[2] for look in self.place.definitions + self.place.chests}
-        bars = self.ticket.character.skills, *(hero.skills for hero in self.realm.world.heroes.values())
+        character = self.ticket.character
+        bars = character.skills, *character.hero_bars.values(), *(hero.skills for hero in self.realm.world.heroes.values())
         files.update(GAME_FILES, (FIRST_ICON + skill for skills in bars for skill in skills))
         return sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file})
 
@@ -233,7 +242,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
                     for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
-            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen))
+            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
+            bool(party) and self.party.on_mission))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 
@@ -277,16 +287,29 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     @answers('CharacterInteract')
     async def follow(self, agent):
-        self.start(self.go_to(self.find(agent)))
+        other = self.find(agent)
+        self.start(self.go_to(other, other and self.agent.arm(other)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_open(self.find(agent)))
 
-    async def go_and_open(self, chest):
+    @answers('ItemUseOnAgent')
+    async def use_key(self, agent, item):
+        key = self.inventory.find(item)
+        expect(key.kind.type == QUEST_ITEM, f'{key.kind.name} opens nothing')
+        self.start(self.go_and_open(self.find(agent), key))
+
+    async def go_and_open(self, chest, key=None):
+        """Whoever has a key finds something in an empty one, too."""
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
+        if key:
+            self.inventory.change_quantity(key, key.quantity - 1)
+            chest.filled_at = 0
         if gold := self.place.open(chest):
             self.inventory.add_gold(gold)
             self.notify(FOUND_GOLD, gold)
@@ -294,10 +317,12 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):
+        super().fall(seconds)
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
+        self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -322,6 +347,10 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def tell_place(self):
         """you stand, as the places in world.toml are written"""
         return '{:.0f}, {:.0f}'.format(*self.agent.at)
+
+    @answers('CinematicSkip')
+    async def skip_scene(self):
+        self.send('CinematicSkipped')
 
     @command('scene')
     def play_scene(self):

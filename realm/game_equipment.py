@@ -1,12 +1,14 @@
-"""Equipment for matches: characters that are for these only make it from what their account has unlocked."""
+"""What accounts have unlocked: skills, and equipment for matches, of which characters that are for these only make theirs."""
 
 from dataclasses import dataclass, replace
 
 from coded import without_tags
 from connection import answers, expect
 from game_items import Items
+from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
 from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
+from wire import pack_bits
 
 ROW = 630                   # a modifier
 MOST = 7                    # pieces in a summary
@@ -38,6 +40,9 @@ ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, f
                            words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
+# What trainers teach.
+SKILLS_UNLOCKED = {*range(1, 10), *(PROFESSION_SKILLS * profession + number
+                                    for profession in PROFESSIONS for number in range(LESSONS))}
 
 
 class Equipment(Items):
@@ -46,6 +51,15 @@ class Equipment(Items):
         for row in UNLOCKS:
             self.send('UnlockedPvpItem', row, [])
         self.send('UnlockedPvpItemsEnd')
+        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED))
+
+    @answers('SkillTomeUse')
+    async def learn_from_tome(self, tome, skill):
+        tome, character = self.inventory.find(tome), self.ticket.character
+        expect(tome.kind.teaches and skill in SKILLS_UNLOCKED and skill not in character.skills and
+               SKILLS[skill].profession == character.profession, f'{tome.kind.name} does not teach skill {skill}')
+        self.inventory.change_quantity(tome, tome.quantity - 1)
+        self.learn(skill)
 
     @answers('EquipmentAskSummary')
     async def sum_up_equipment(self, agent):

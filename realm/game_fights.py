@@ -20,12 +20,16 @@ class Combat(Person):
     async def attack(self, agent, tells_party):
         """Friends are no targets."""
         victim = self.find(agent)
+        if tells_party:
+            self.call_agent(agent)
         if self.can_act() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
             self.life.victim = victim
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
+        if tells_party:
+            self.call_use(skill, target)
         try:
             expect(self.can_act(), 'who lies on the ground uses no skills')
             self.try_skill(self.life, skill, copy, target)

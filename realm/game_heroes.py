@@ -1,6 +1,7 @@
 """Heroes, henchmen and pets: they follow whoever they belong to, and fight as they are told."""
 
 import math
+from dataclasses import replace
 
 import coded
 from connection import Refused, answers, command, expect
@@ -93,7 +94,7 @@ class Heroes(Combat, Looks):
                       SPEED, 12.0, count_health(level))
         agent.master = self
         if hero:
-            agent.inventory, agent.skills = hero.inventory, hero.skills
+            agent.inventory, agent.skills = hero.gear, [*hero.skills, *[0] * 8][:8]
         if hero and hero.character:
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
@@ -124,25 +125,36 @@ class Heroes(Combat, Looks):
 
     def find_hero(self, number):
         """None comes along with themselves."""
-        hero = self.realm.world.heroes.get(number) or self.find_mercenary(number)
-        return hero if hero and hero.character is not self.ticket.character else None
+        hero, character = self.realm.world.heroes.get(number) or self.find_mercenary(number), self.ticket.character
+        if not hero or hero.character is character:
+            return None
+        gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
+        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
 
     def add(self, number):
         hero = expect(self.find_hero(number), f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
-        agent, copies = ally.agent.id, [0] * 8
         self.heroes.append(ally)
+        self.bring_hero(ally)
+        self.party.add_hero(ally)
+        self.ticket.character.company.add(hero.id)
+        return hero.name
+
+    def bring_hero(self, ally):
+        """Tells the player what is known of it."""
+        agent, hero = ally.agent.id, ally.hero
         self.send('AttributePoints', agent, 0, 0)
         self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
         ally.agent.professions = hero.profession, hero.secondary_profession
         self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
-        self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
+        self.show_hero_bar(ally, is_new=1)
         self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
-        self.party.add_hero(ally)
-        self.ticket.character.company.add(hero.id)
-        return hero.name
+
+    def show_hero_bar(self, ally, is_new=0):
+        copies = [0] * len(ally.agent.skills)
+        self.send('SkillBarLoad', ally.agent.id, ally.agent.skills, copies, is_new)
 
     def dismiss(self, ally):
         self.ticket.character.company.discard(ally.hero.id)
@@ -165,6 +177,14 @@ class Heroes(Combat, Looks):
         ally = next(ally for ally in self.hired if ally.agent is henchman)
         self.hired.remove(ally)
         ally.leave()
+
+    def send_followers_away(self):
+        for ally in list(self.heroes):
+            self.dismiss(ally)
+        for henchman in list(self.party.henchmen):
+            self.party.remove_henchman(henchman)
+            if henchman.master:
+                henchman.master.dismiss_henchman(henchman)
 
     def leave_allies(self):
         for ally in self.heroes + self.pets + self.hired:

@@ -4,7 +4,7 @@ import random
 
 import coded
 from connection import answers, command, expect
-from inventory import AUXILIARY_POSITION, BOOK, DYE, KINDS, KIT, UPGRADE, Item, Kind
+from inventory import ANY_SLOT, AUXILIARY_POSITION, BOOK, BUNDLE, DYE, KINDS, KIT, UPGRADE, Item, Kind
 from person import Person
 from words import AgentType, ContainerKind
 
@@ -72,7 +72,8 @@ class Items(Person):
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):
-        place = self.inventory.find_place(container, slot_plus_one - 1) if slot_plus_one else self.inventory.find_room()
+        """Into a slot, or into any one of a bag on which it was dropped."""
+        place = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
         self.inventory.take_off_bag(bag, *place)
 
     @answers('BagMove')
@@ -97,6 +98,8 @@ class Items(Person):
 
     @answers('WeaponSetSelect')
     async def choose_weapons(self, number):
+        if self.agent.bundle:
+            self.place.put_down(self.agent)
         self.inventory.choose_set(number)
 
     @answers('VisibilitySet')
@@ -112,6 +115,9 @@ class Items(Person):
         item = self.inventory.find(item)
         if item.kind.type == BOOK:
             self.open_book(item)
+        elif item.kind.teaches:
+            is_elite = 0
+            self.send('SkillTomeShow', item.id, self.ticket.character.profession, is_elite)
         elif item.kind.kit == OPENS:
             self.inventory.change_quantity(item, item.quantity - 1)
             self.inventory.receive(Item(KINDS[item.kind.gives], 5))
@@ -266,6 +272,8 @@ class Items(Person):
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_take(self.find(agent)))
 
     async def go_and_take(self, agent):
@@ -273,7 +281,11 @@ class Items(Person):
         if not await self.go_to(agent):
             return
         item = agent.item
-        if item.kind.name == 'gold':
+        if item.kind.type == BUNDLE:
+            carrier = next((one for one in (self.agent, *(ally.agent for ally in self.heroes)) if not one.bundle), None)
+            self.place.take(self.agent, expect(carrier and agent, 'nobody has a free hand'))
+            self.place.carry(carrier, item)
+        elif item.kind.name == 'gold':
             self.inventory.add_gold(item.kind.value)
             self.place.take(self.agent, agent)
         else:
@@ -282,6 +294,10 @@ class Items(Person):
             self.inventory.receive(item)
             self.show_signs()       # somebody may wait for it
 
+    @answers('BundleDrop')
+    async def put_down(self):
+        self.place.put_down(expect(self.agent.bundle and self.agent, 'nothing is carried'))
+
     # ---------------------------------------------------------------------------------------------- commands
 
     @command('item')
@@ -289,7 +305,10 @@ class Items(Person):
         """KIND [COUNT], as items.toml names them"""
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         for quantity in [int(count)] if kind.stacks else [1] * int(count):
-            self.inventory.receive(Item(kind, quantity))
+            if kind.type == BUNDLE:         # nobody has room for it in a bag
+                self.place.lay(self.agent.at, Item(kind))
+            else:
+                self.inventory.receive(Item(kind, quantity))
         return f'{count} {kind.name}'
 
     @command('items')

@@ -8,7 +8,7 @@ from deeds import find_skill
 from person import Person
 from place import count_health
 from shared import read_table
-from world import Hero, count_levels
+from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from words import AgentEventKind as Event, PointCounter, ServiceKind
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
@@ -18,7 +18,8 @@ NAMED, NEXT = 30909, 33146
 TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
-STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
+MERCENARIES = 119           # a feature of the account
+SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
 OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
@@ -127,8 +128,8 @@ class Looks(Person):
     # ---------------------------------------------------------------------------------------------- looks
 
     def show_features(self):
-        self.send('AccountFeature', STYLE_CHANGES, 5, 0)
-        self.send('AccountFeature', FULL_CHANGES, 2, 0)
+        for kind, left in self.ticket.account.style_changes.items():
+            self.send('AccountFeature', kind, left, 0)
         self.send('AccountFeature', MERCENARIES, SLOTS, 0)
         for slot in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
             hero = self.find_mercenary(slot)
@@ -154,8 +155,15 @@ class Looks(Person):
 
     @answers('AppearanceChange')
     async def change_appearance(self, appearance):
-        """It is seen from the next map on."""
-        self.ticket.character.appearance = appearance
+        """Another sex takes a full change, and whatever else one does when no other is left."""
+        character, account = self.ticket.character, self.ticket.account
+        is_small = not (character.appearance ^ appearance) & SEX and account.style_changes[STYLE_CHANGES]
+        kind = STYLE_CHANGES if is_small else FULL_CHANGES
+        expect(account.style_changes[kind], 'no such change is left')
+        account.style_changes[kind] -= 1
+        character.appearance = appearance
+        self.send('AccountFeature', kind, account.style_changes[kind], 0)
+        self.place.tell(self.place.introduce(self.agent), ('AgentModelRebuild', self.agent.id))
 
     @answers('MercenarySet')
     async def set_mercenary(self, hero, voice_plus_one):
@@ -171,4 +179,5 @@ class Looks(Person):
         account = self.ticket.account
         character = account and account.find(account.mercenaries.get(hero, ''))
         return character and Hero(hero, character.name, BODY, character.level, character.profession,
-                                  character.secondary_profession, [skill for skill, _ in character.bar], character)
+                                  character.secondary_profession, [skill for skill, _ in character.bar], character,
+                                  gear=character.inventory)

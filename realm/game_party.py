@@ -14,6 +14,7 @@ FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
+DECLINES, IS_EXPELLED = 45324, 45325        # also of these; the first with a name
 
 
 class Party:
@@ -23,6 +24,7 @@ class Party:
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
+        self.on_mission = False     # while it enters one
         self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
@@ -162,7 +164,7 @@ class Party:
 
 class Parties(Person):
     party = None
-    heroes = hired = ()         # of whoever has some
+    hired = ()                  # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
@@ -186,6 +188,7 @@ class Parties(Person):
         """Nothing for those whose arrow lands after they have left."""
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
+            player.count_foe()
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)
@@ -223,7 +226,7 @@ class Parties(Person):
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
-        self.invite(self.find_neighbour(name))
+        self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')
     async def accept_invitation(self, party):
@@ -231,7 +234,9 @@ class Parties(Person):
 
     @answers('PartyInvitationDecline')
     async def decline_invitation(self, party):
-        self.find_invitation(self.party.received, party).end_invitation(self.party)
+        hosts = self.find_invitation(self.party.received, party)
+        hosts.end_invitation(self.party)
+        hosts.leader.notify(DECLINES, self.name)
 
     @answers('PartyInvitationTakeBack')
     async def take_back_invitation(self, party):
@@ -239,7 +244,10 @@ class Parties(Person):
 
     @answers('PartyLeave')
     async def go_alone(self):
+        """Who has led nobody but followers sends them away."""
         expect(self.party.size > 1, 'nobody else is in the party')
+        if len(self.party.players) == 1:
+            self.send_followers_away()
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
@@ -250,6 +258,7 @@ class Parties(Person):
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
         await player.go_alone()
+        player.notify(IS_EXPELLED)
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):
@@ -289,7 +298,9 @@ class Parties(Person):
     def start_mission(self, party, map):
         party.start = None
         if party.players:
+            party.on_mission = not self.realm.world.maps[map].arena
             party.leader.travel(map)
+            party.on_mission = False
 
     @answers('PartyCancelStart')
     async def cancel_start(self):

@@ -10,13 +10,14 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import Person
 from place import PLANE
+from shared import read_table
 from words import AgentEventKind as Event
 
 LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
 ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
-HOW_TO_FOLLOW = 45296           # of data/texts
+HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -178,6 +179,13 @@ class Quests(Person):
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
         self.show_signs()
+        if place := self.find_next_place():
+            self.notify(GOES_ON, coded.text(read_table('Mission')[place].name))
+
+    def find_next_place(self):
+        """Where somebody has a quest, once all those here are done; or 0."""
+        left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
+        return 0 if any(quest.map == self.place.map.id for quest in left) else next((quest.map for quest in left), 0)
 
     def complete(self, quest):
         self.quests[quest.id] = True

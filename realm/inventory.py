@@ -21,7 +21,7 @@ NOWHERE = 9                 # a slot on the body for what isn't worn
 ANY_SLOT = 255
 STACK = 250
 MOST_GOLD = 1_000_000
-UPGRADE, DYE, MATERIAL, GOLD, KIT, BOOK = 8, 10, 11, 20, 29, 43     # types of items
+BUNDLE, UPGRADE, DYE, MATERIAL, GOLD, QUEST_ITEM, KIT, BOOK = 6, 8, 10, 11, 20, 21, 29, 43       # types of items
 COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
 HAS_VALUE, COMPOSITE, TWO_HANDED, USABLE, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x1000000, 0x2000000, 0x20000000
 ARMOR, DAMAGE = 573, 582    # modifiers
@@ -49,6 +49,7 @@ class Kind:
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
+    teaches: bool = False           # a skill of one's profession, and is used up
     called: int = 0                 # the entry of data/texts, unless that has the name itself
     damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
     armor: tuple = ()               # the same of what it keeps off, of 100
@@ -228,6 +229,9 @@ class Inventory(Kept):
         return expect(item, f'item {id} lies nowhere')
 
     def find_place(self, container, slot):
+        """Without a container it is any one of what the character carries."""
+        if not container:
+            return self.find_room()
         target = expect(self.containers.get(container), f'there is no container {container}')
         if slot == ANY_SLOT and None in target.slots:
             slot = target.slots.index(None)

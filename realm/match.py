@@ -62,6 +62,11 @@ class Match:
         side = next(mates, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
         return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side), side
 
+    @staticmethod
+    def find_team(agent):
+        """Its number is its colour; 0 for none."""
+        return TEAMS.index(agent.tag) + 1 if agent.tag in TEAMS else 0
+
     # ---------------------------------------------------------------------------------------------- who is told
 
     def describe_scores(self):
@@ -107,7 +112,7 @@ class Match:
         if fighting and self.followed not in fighting and self.place.clock >= self.looks:
             self.followed, self.looks = fighting[0], self.place.clock + LOOKS
             for viewer in self.place.viewers:
-                if viewer.ticket.observes:
+                if viewer.ticket.observes and viewer.chosen not in self.place.agents:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):

@@ -9,14 +9,16 @@ from place import OWN_SIDE, PLAYER, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
+USUAL_MORALE = 100
 
 
 class Person:
     realm = ticket = None
     place = agent = life = party = None
-    pets = ()
+    heroes = pets = ()
     number = 0              # on this map
     deed = None             # what one is about to do
+    morale = USUAL_MORALE   # on missions
 
     @property
     def name(self):
@@ -27,6 +29,9 @@ class Person:
 
     def win(self):
         """One has beaten somebody, or a hero or pet has."""
+
+    def count_foe(self):
+        """The party has beaten one."""
 
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""

@@ -28,6 +28,7 @@ FISTS = 10, 16                  # points that a blow takes without a weapon, at 
 FANGS = 3, 23                   # and those of creatures
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
 SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
+SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
@@ -66,7 +67,9 @@ class Agent:
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
-        self.usual_speed, self.speed, self.radius, self.factor, self.manner = speed, speed, radius, 1.0, FORWARD
+        self.usual_speed, self.speed, self.radius = speed, speed, radius
+        self.factor, self.manner = 1.0, FORWARD     # of the speed now; how it looks while it walks
+        self.pace, self.heading = 1.0, None         # the factor where nothing is in the way; where keys lead
         self.motion, self.goal_plane = Motion(at, PLANE), PLANE
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
@@ -82,6 +85,7 @@ class Agent:
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
         self.more = 0                   # points that the next blow takes
         self.item = None                # that is lying there
+        self.bundle = None              # that it carries in both hands
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
         self.skills = ()                # that can be captured from it
@@ -169,8 +173,13 @@ class Agent:
         return sum(effect.changes.get(change, 0) for effect in self.effects)
 
     @property
+    def worn(self):
+        """What others see of it, by slots."""
+        return [self.bundle, None, *self.inventory.seen[2:]] if self.bundle else self.inventory.seen
+
+    @property
     def weapon(self):
-        return self.inventory.seen[0] if self.inventory else None
+        return self.worn[0] if self.inventory else None
 
     @property
     def shot(self):
@@ -225,8 +234,11 @@ class Agent:
         self.charges = {other: 0 if other == used else max(charge - HIT, 0) for other, charge in self.charges.items()}
         self.send('AdrenalineSpend', self.id, *used)
 
+    def arm(self, other):
+        return self.radius + other.radius + HANDS_OFF
+
     def reach(self, other):
-        return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
+        return SHOT if self.shot else self.arm(other)
 
 
 class Place(Fights):
@@ -327,8 +339,8 @@ class Place(Fights):
 
     def define_chest(self, model, name):
         kind = len(self.chests)
-        can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
+        can_open, takes_items, full_size = 2, 4, 100
+        self.chests.append(('GadgetDefine', kind, model, can_open | takes_items, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -348,10 +360,7 @@ class Place(Fights):
         in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
-            character = player.ticket.character
-            messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
-                             0 if character.chapter else FOR_MATCHES, 0, character.name))
-            messages.append(('PlayerTitle', player.number, character.title))
+            messages += [self.introduce(agent), ('PlayerTitle', player.number, player.ticket.character.title)]
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
@@ -361,6 +370,8 @@ class Place(Fights):
             if player.guild:
                 messages += player.cape()
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
+        if team := self.match and self.match.find_team(agent):
+            messages.append(('AgentEvent', Event.TEAM_COLOR, agent.id, team))
         if agent.professions:
             messages.append(('AgentProfessions', agent.id, *agent.professions))
         if agent.inventory:
@@ -376,9 +387,15 @@ class Place(Fights):
         return messages
 
     @staticmethod
+    def introduce(agent):
+        character = agent.connection.ticket.character
+        return ('PlayerJoin', agent.connection.number, agent.id, character.appearance, character.secondary_profession,
+                0 if character.chapter else FOR_MATCHES, 0, character.name)
+
+    @staticmethod
     def clothes(agent):
         """The messages that show what a character wears."""
-        worn = agent.inventory.seen
+        worn = agent.worn
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
 
@@ -404,6 +421,8 @@ class Place(Fights):
         if self.agents.pop(agent.id, None):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+            if agent.bundle:
+                self.lay(agent.at, agent.bundle)
 
     def find_ground(self, middle, reach):
         """A place around another where one can stand; the middle when there is none."""
@@ -437,9 +456,9 @@ class Place(Fights):
         corners = self.paths.find(agent.spot, goal) if self.paths else [goal]
         self.set_out(agent, corners, target, factor, manner)
 
-    def approach(self, agent, other):
-        """Up to where both have room, and beside whoever stands there."""
-        at, there, reach = agent.at, other.at, agent.reach(other)
+    def approach(self, agent, other, fights=True):
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs."""
+        at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
         if distance(at, there) <= reach:
             return self.walk(agent, (*at, agent.motion.plane), target=other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
@@ -454,20 +473,31 @@ class Place(Fights):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
-        self.set_out(agent, corners, None, factor, manner)
+        length = math.hypot(*way)
+        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None)
 
-    def set_out(self, agent, corners, target, factor, manner):
-        pace = [('AgentPace', agent.id, factor, manner)] if (factor, manner) != (agent.factor, agent.manner) else []
-        agent.factor, agent.manner = factor, manner
+    def set_out(self, agent, corners, target, pace, manner, heading=None):
+        agent.pace, agent.heading = pace, heading
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
-        self.turn_corner(agent, *pace)
+        self.turn_corner(agent, manner, EASE)
 
-    def turn_corner(self, agent, *messages):
+    def find_factor(self, agent, goal, ease):
+        """As the client reckons it: walls slow down whoever is led aside by them."""
+        way = [to - at for at, to in zip(agent.at, goal)]
+        length = math.hypot(*way)
+        if not agent.heading or not length:
+            return agent.pace
+        along = sum(part * ahead for part, ahead in zip(way, agent.heading)) / length
+        return agent.pace * min(max(along + ease, SLOWEST_LEG), 1)
+
+    def turn_corner(self, agent, manner=None, ease=0):
         """Onto the next part of the way."""
-        motion = agent.motion
+        motion, former = agent.motion, (agent.factor, agent.manner)
         if motion.arrival and motion.arrival <= self.clock:
             motion.plane = agent.goal_plane
         *goal, agent.goal_plane = agent.corners.pop(0)
+        agent.factor, agent.manner = self.find_factor(agent, goal, ease), manner or agent.manner
+        messages = [('AgentPace', agent.id, agent.factor, agent.manner)] if (agent.factor, agent.manner) != former else []
         motion.walk(self.clock, goal, agent.speed, agent.factor)
         where = agent.id, (*goal, agent.goal_plane), motion.plane
         move = ('AgentFollow', *where, agent.target) if agent.target else ('AgentMove', *where)
@@ -477,7 +507,7 @@ class Place(Fights):
     def stop(self, agent):
         """Where it is; a message to stop would throw back whoever is ahead."""
         if agent.is_walking:
-            self.set_out(agent, [agent.spot], None, agent.factor, agent.manner)
+            self.set_out(agent, [agent.spot], None, agent.pace, agent.manner)
 
     def change_speed(self, agent):
         """As skills have it, also on the way."""
@@ -485,10 +515,16 @@ class Place(Fights):
         self.tell(('AgentSpeed', agent.id, agent.speed))
         if agent.is_walking:
             corners = [(*agent.motion.goal, agent.goal_plane), *agent.corners]
-            self.set_out(agent, corners, self.agents.get(agent.target), agent.factor, agent.manner)
+            self.set_out(agent, corners, self.agents.get(agent.target), agent.pace, agent.manner, agent.heading)
 
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
+
+    def turn_to(self, agent, other):
+        """As one does before one speaks to somebody."""
+        agent.motion.face(other.at)
+        x, y = agent.motion.facing
+        self.turn(agent, math.atan2(y, x), 2 * math.pi)
 
     def gesture(self, agent, name):
         sequence, before = GESTURES[name]
@@ -503,6 +539,17 @@ class Place(Fights):
         self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN))
         asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
         return chest.gold
+
+    def carry(self, agent, bundle):
+        """In place of its weapons. With None it has them again."""
+        agent.bundle = bundle
+        self.tell(*self.clothes(agent))
+        agent.send('Bundle', agent.id, bundle.id if bundle else 0)
+
+    def put_down(self, agent):
+        bundle = agent.bundle
+        self.carry(agent, None)
+        self.lay(agent.at, bundle, agent)
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""

@@ -152,6 +152,12 @@ def pack_address(host, port):
     return struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
 
 
+def pack_bits(numbers):
+    """A bit for each, in words."""
+    bits = sum(1 << number for number in set(numbers))
+    return [bits >> first & 0xFFFFFFFF for first in range(0, bits.bit_length(), 32)]
+
+
 class BadMessage(Exception):
     """The client sent what no message is."""
 

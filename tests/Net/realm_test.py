@@ -101,6 +101,17 @@ class Places(unittest.TestCase):
         self.assertEqual(agent.spot, (0.0, 50.0, 0))
         self.assertFalse(agent.is_walking)
 
+    def test_walls_slow_down_whoever_keys_lead_along_them(self):
+        """As the client does: by how much of the way it gets on, and never to less than a third."""
+        wall = [(30.0, 40.0, 0), (30.0, 140.0, 0), (130.0, 140.0, 0)]
+        self.place.paths = SimpleNamespace(slide=lambda start, way: list(wall))
+        viewer, agent = self.enter()
+        self.place.slide(agent, agent.spot, (500.0, 0.0), 0.66, 4)
+        self.live(3)
+        factors = [round(factor, 4) for _, factor, manner in viewer.take("AgentPace")]
+        self.assertEqual(factors, [round(0.66 * part, 4) for part in (0.61, 0.33, 1)])
+        self.assertEqual(agent.at, (130.0, 140.0))
+
     def test_gates_stay_shut_for_whoever_comes_later(self):
         viewer, _ = self.enter()
         self.place.set_gates(3, 1, 3)

@@ -194,14 +194,17 @@ void CtChatDumpWrite(uintptr_t, const char16_t* text)
     if (!ED_CHECK(text) || PathCreateDirectory(folder, PATH_FOLDER_CHAIN))
         return;
     const std::optional<uint32_t> number = PickDumpNumber(folder);
+    char16_t name[16], path[PATH_SIZE], shown[PATH_SIZE];
+    PathForUser(shown, folder, std::size(shown));
     if (!number)
-        return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(folder)});
+        return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(shown)});
 
-    char16_t name[16], path[PATH_SIZE];
     StrPrintfW(name, std::size(name), u"ky%03u.txt", *number);
     PathJoin(path, folder, name, std::size(path));
-    if (WriteDump(path, text))
-        CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(path)});
+    if (!WriteDump(path, text))
+        return;
+    PathForUser(shown, path, std::size(shown));
+    CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(shown)});
 }
 }
 

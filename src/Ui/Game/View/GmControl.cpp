@@ -202,6 +202,7 @@ public:
     void TellToggleKey(IsSkillToggleHeld& in) const { in.answer = m_selectsOnly; }
     void ChooseAgent(const AgentChosen& in);
     void ChoosePlayer(const PlayerChosen& in);
+    void Choose(const AgentChosen& in, PlayerId player);
     void Tick(const FrTickMsg& in);
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
     void TakeControl(const ControlGained& in)
@@ -696,12 +697,18 @@ void GmControl::ClickWorld(const FrMouse& in)
 
 void GmControl::ChoosePlayer(const PlayerChosen& in)
 {
-    ChooseAgent({in.flags, CharCliPlayerGetAgentId(in.player)});
+    Choose({in.flags, CharCliPlayerGetAgentId(in.player)}, in.player);
 }
 
 void GmControl::ChooseAgent(const AgentChosen& in)
 {
-    Select(in.agent, AvCharGetPlayerNumber(in.agent));
+    Choose(in, AvCharGetPlayerNumber(in.agent));
+}
+
+// Members of the party may be too far away to be seen, and can be followed all the same.
+void GmControl::Choose(const AgentChosen& in, PlayerId player)
+{
+    Select(in.agent, player);
     if (in.flags & CHOSEN_BY_CLICK)
         GmCamNoteMoveOrder();
     if (!(in.flags & CHOSEN_ONLY))

@@ -126,7 +126,8 @@ bool GmCamFollow::Update(GmCamera& camera, float seconds)
         if (hasSteered && m_isAligned)
         {
             CharCliOwnSetFacing(facing);
-            if (CharCliOwnHasRecentTarget())
+            // Whoever runs up to somebody, too: those who walk by keys have a way of their own.
+            if (CharCliOwnHasRecentTarget() || AvAgentGetVelocity(camera.agent) != Vec3())
                 state.SetYaw(facing);
         }
     }
