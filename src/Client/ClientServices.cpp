@@ -61,9 +61,9 @@ constexpr AvServices VIEW = {
         const PlayerGroup* group = CharCliPlayerGetLinkedGroupList(player);
         return group ? group->value : 0;
     },
-    .getPlayerTitle = CharCliPlayerGetExtra,
+    .getPlayerTitle = CharCliPlayerGetTitleTier,
     .getTitleName = CharCliTitleTierGetName,
-    .hidesOwnGuildTag = [] { return CharCliGetOwnTagValue() != 0; },
+    .hidesOwnGuildTag = [] { return CharCliHidesOwnGuildTag() != 0; },
     .getMarkerPlace = [](uint32_t marker) -> std::optional<PathPos>
     {
         const CharCliMarker* found = CharCliMarkerGet(marker);
@@ -72,7 +72,7 @@ constexpr AvServices VIEW = {
 
     .getOwnPlayer = MsCliGetPlayerNumber,
     .getMap = MsCliGetMapId,
-    .isObserving = MsCliGetFlag4,
+    .isObserving = MsCliIsObserving,
     .isInTown = IsInTown,
     .getMatchPartyCount = MsCliMatchGetCount,
     .getMatchParty =

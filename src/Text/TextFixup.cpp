@@ -718,5 +718,8 @@ bool TextFixupIsWord(char16_t character)
 
 char16_t TextFixupSeparator(uint32_t language)
 {
+    constexpr char16_t NO_BREAK_SPACE = 0xA0;
+    if (language == LANGUAGE_POLISH || language == LANGUAGE_RUSSIAN)     // a comma begins decimals there
+        return NO_BREAK_SPACE;
     return language >= LANGUAGE_FRENCH && language <= LANGUAGE_SPANISH ? u'.' : u',';
 }

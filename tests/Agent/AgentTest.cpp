@@ -294,6 +294,19 @@ TEST_F(AgentTest, FacesAnotherWayWhileItTurns)
     EXPECT_NEAR(AgGetAgentDirection(OTHER).x, -1, 1e-5);
 }
 
+// As who walks to a merchant and turns to him: others still see the walk when the turn is told.
+TEST_F(AgentTest, TurnsAfterTheWalkThatIsStillSeen)
+{
+    Receive(Standing(AGENT, {1000, 1000}));
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{1100, 1000}});
+    Receive(In::ClockStep{.milliseconds = 1000});
+    AgAdvanceTime(800);
+    Receive(In::AgentTurn{.agent = AGENT, .angle = PI / 2, .rate = 2 * PI});
+    EXPECT_NEAR(AgGetAgentDirection(AGENT).x, 1, 1e-5);
+    Pass(1000);
+    EXPECT_NEAR(AgGetAgentDirection(AGENT).y, 1, 1e-5);
+}
+
 // The history is as long as ever after the clock went back, for those who stay as well as on the next map.
 TEST_F(AgentTest, RemembersNoMoreWhenTheClockGoesBack)
 {

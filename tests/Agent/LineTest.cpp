@@ -187,6 +187,8 @@ protected:
         {
             const Vec2 off = AgGetAgentPoint(agent) - Server(agent).Position().Point();
             EXPECT_LE(std::sqrt(Vec2LengthSquared(off)), agent == WALKER ? 1 : 25) << "agent " << IdNumber(agent);
+            const bool looksThere = Vec2Dot(AgGetAgentDirection(agent), Server(agent).motion.facing) > 0.99f;
+            EXPECT_TRUE(agent == WALKER || looksThere) << "agent " << IdNumber(agent);
         }
         return seen;
     }

@@ -207,6 +207,26 @@ TEST_F(CtlDropListTest, TheListOpensWhereThereIsRoom)
     }
 }
 
+// A list that has room on neither side is cut, and the click that opens it chooses nothing.
+TEST_F(CtlDropListTest, ALongListStaysBesideItsControl)
+{
+    for (const float y : {400.0f, 600.0f})
+    {
+        const FrameId list = AddList({0, y, 200, y + 20});
+        for (int i = 0; i < 100; ++i)
+            CtlDropListAddItem(list, Coded(0), 0);
+        Click(20, y + 10);
+        Show();
+        EXPECT_TRUE(CtlDropListIsOpen(list));
+        EXPECT_EQ(CtlDropListGetChosen(list), -1);
+        const FrMetrics popup = FrGetMetrics(GetPopup(list));
+        const float bottom = y + popup.position.y, top = bottom + popup.size.height;
+        EXPECT_GT(popup.size.height, 300) << y;
+        EXPECT_TRUE(bottom >= 0 && top <= SIDE && (top <= y || bottom >= y + 20)) << bottom << " to " << top;
+        FrDestroy(list);
+    }
+}
+
 TEST_F(CtlDropListTest, ItMayEndInEachOfItsNotes)
 {
     for (int at = 0; at < 3; ++at)

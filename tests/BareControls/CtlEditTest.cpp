@@ -168,6 +168,11 @@ TEST_F(CtlEditTest, TheMouseSetsTheCaretAndSelects)
     FrSetKeyFocus({});
     Click(afterOld + 1, 10);
     EXPECT_EQ(Copy(edit), u"old mill road") << "the press has brought the focus";
+    FrSetKeyFocus({});
+    Down();
+    Move(afterMill - 1, 10);
+    Up();
+    EXPECT_EQ(Copy(edit), u" mill") << "a drag selects from where it began";
 
     Move(afterOld + 1, 10);
     Down();

@@ -129,6 +129,7 @@ TEST_F(CtlMarkupTest, TextFlowsAroundPictures)
         {u"<img=0 size=(50,40)><img=0 size=(50,10) halign=right>a b c d e f<br>g<br>h<br>i",
          "5,0 a b c d e | 5,16 f | 5,30 g | 0,44 h | 0,58 i [0,0 50x40] [150,0 50x10]"},
         {u"<indent><img=0 size=(58,20)>a<br>b<br>c</indent><br>d", "10,0 a | 10,14 b | 4,28 c | 0,42 d [42,0 58x20]"},
+        {u"<indent><img=0 size=(58,40)>a</indent><br>b", "10,0 a | 10,14 b [42,0 58x40]"},
         // No room for a letter beside it.
         {u"<img=0 size=(195,20)>text", "0,20 text [0,0 195x20]"},
         {u"<img=0 size=(195,20) textFlow=0>text", "0,20 text [0,0 195x20]"},

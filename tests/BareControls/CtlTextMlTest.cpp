@@ -164,6 +164,23 @@ TEST_F(CtlTextMlTest, LinksCanBeToldInsteadOfShown)
     EXPECT_EQ(width, FrMeasure(AddText(u"go  or ")).width);
 }
 
+// Texts that were there before must fit as new ones do.
+TEST_F(CtlTextMlTest, LinesBreakAnewWhenLettersGrow)
+{
+    FrFontRelease();
+    for (const uint32_t step : {0, 1})
+        FrFontDefine(0, step, 0, {.width = 14 + 8 * step, .height = 14 + 8 * step, .ranges = {}});
+    FrSetTextSize(0);
+    constexpr char16_t TEXT[] = u"The valley fair begins when the last cart has crossed the bridge";
+    const FrameId text = AddText(TEXT);
+    const FrArea room = {200, 0}, before = FrMeasure(text, room);
+    FrSetTextSize(1);
+    Show();
+    EXPECT_GT(FrMeasure(text, room).height, before.height);
+    EXPECT_EQ(FrMeasure(text, room), FrMeasure(AddText(TEXT), room));
+    FrFontRelease();
+}
+
 TEST_F(CtlTextMlTest, NothingIsSeenBeforeTheTextIsThere)
 {
     TextSetLanguage(LANGUAGE_GERMAN);

@@ -107,6 +107,7 @@ TEST(TextFixup, SeparatesThousands)
 {
     EXPECT_EQ(Fix(u"1[sep]234[sep]567", LANGUAGE_ENGLISH), u"1,234,567");
     EXPECT_EQ(Fix(u"1[sep]234", LANGUAGE_GERMAN), u"1.234");
+    EXPECT_EQ(Fix(u"1[sep]234", LANGUAGE_POLISH), u"1\u00A0234") << "a comma would begin decimals";
     EXPECT_EQ(Fix(u"[nosep]1[sep]234[sep]567 1[sep]234", LANGUAGE_ENGLISH), u"1234567 1,234");
 }
 

@@ -150,7 +150,7 @@ private:
                 {
                     AvCharMeleeAttack(m_people[i], m_struck[i], false);
                     if (WEAPONS[i].shot == EffectId{})
-                        AvCharQueueSync0(m_people[i]);
+                        AvCharBlowLands(m_people[i]);
                     else
                     {
                         AvCharLaunchProjectile(m_people[i], AgGetAgentPosition(m_struck[i]), FLIGHT, WEAPONS[i].shot,
@@ -223,7 +223,7 @@ private:
             AvCharAwaitProjectile(user, m_shot++, 0);
         }
         else
-            skill.type == ATTACK ? AvCharQueueSync17(user) : AvCharQueueSync22(user);
+            skill.type == ATTACK ? AvCharSkillBlowLands(user) : AvCharSkillLands(user);
         if (mark != EFFECT_NONE)
             AvCharEffect(reached, user, mark);
         if (ground != EFFECT_NONE)

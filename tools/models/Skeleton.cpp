@@ -45,7 +45,7 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"throw", 0x3176ABA3},
                                {"invoke", 0x30398267},
                                {"hurl", 0x3160244C},
-                               // Of skills: data/skill-looks.txt has these numbers, too
+                               // Of skills: tools/tables/looks.py has these numbers, too
                                {"lunge", 0x3A000001},
                                {"sweep", 0x3A000002},
                                {"smash", 0x3A000003},

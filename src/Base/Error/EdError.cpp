@@ -13,6 +13,7 @@
 #include "Win/Crash.h"
 #include "Win/DebugHelp.h"
 #include "Win/File.h"
+#include "Win/Lock.h"
 #include "Win/System.h"
 
 #include <atomic>
@@ -24,12 +25,13 @@ namespace
 {
 constexpr DWORD LONGEST_REPORT_MS = 700;
 constexpr size_t MOST_FRAMES = 100;
+constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log
 constexpr size_t REPEATS_SEEN = 4;
 
 // Sections of other modules.
 constinit Lasting<Array<char>> s_extraSections{ArrayStep(256)};
-constinit std::mutex s_extraLock;
+constinit WinLock s_extraLock;
 
 // Looked up beforehand, because asking for them takes memory.
 constinit char16_t s_computerName[128] = u"*unknown*";
@@ -69,11 +71,18 @@ bool Read(void* stackCopy, uint64_t address, void* buffer, size_t size)
 struct MemoryLine
 {
     uint8_t bytes[16];
+
+    uint32_t Word(size_t index) const
+    {
+        uint32_t word;
+        MemCopy(&word, bytes + 4 * index, sizeof word);
+        return word;
+    }
 };
 
-bool ReadLine(uint64_t address, MemoryLine& line)
+bool ReadLine(const EdStackCopy* stack, uint64_t address, MemoryLine& line)
 {
-    return Read(nullptr, address, line.bytes, sizeof line.bytes);
+    return Read(const_cast<EdStackCopy*>(stack), address, line.bytes, sizeof line.bytes);
 }
 
 // The bytes as characters, with points for those that have none, and the line's end.
@@ -85,13 +94,23 @@ void WriteAsText(EdReport& report, const MemoryLine& line)
     EdReportPrintf(report, "%s\r\n", text);
 }
 
+void WriteAround(EdReport& report, const char* name, uint64_t value, const EdStackCopy* stack)
+{
+    const uint64_t middle = value & ~uint64_t(3);
+    for (int offset = -32; offset < 64; offset += 16)
+        if (MemoryLine line; ReadLine(stack, middle + static_cast<uint64_t>(int64_t{offset}), line))
+            EdReportPrintf(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", name, offset,
+                           reinterpret_cast<void*>(middle + static_cast<uint64_t>(int64_t{offset})), line.Word(0),
+                           line.Word(1), line.Word(2), line.Word(3));
+}
+
 void WriteCode(EdReport& report, uint64_t programCounter)
 {
     EdReportHeading(report, "Code");
     for (uint64_t address = programCounter - 32; address < programCounter + 64; address += 16)
     {
         MemoryLine line;
-        if (!ReadLine(address, line))
+        if (!ReadLine(nullptr, address, line))
             continue;
         EdReportPrintf(report, "%p  ", reinterpret_cast<void*>(address));
         for (size_t i = 0; i < sizeof line.bytes; i += 4)
@@ -106,16 +125,32 @@ void WriteCode(EdReport& report, uint64_t programCounter)
 void WriteTrace(EdReport& report, const CONTEXT& context, const EdStackCopy* stack)
 {
     EdReportHeading(report, "Trace");
-    STACKFRAME64 frame = {};
-    frame.AddrPC = context.Rip;
-    frame.AddrFrame = context.Rbp;
-    frame.AddrStack = context.Rsp;
+    WinFrame frame = {};
+    frame.registers = context;
     for (size_t i = 0; i < MOST_FRAMES; ++i)
     {
-        if (!StackWalk64(&frame, i == 0, Read, const_cast<EdStackCopy*>(stack)))
+        if (!WinWalkStack(&frame, i == 0, Read, const_cast<EdStackCopy*>(stack)))
             break;
-        EdReportPrintf(report, "Pc:%016llx Fr:%016llx Rt:%016llx \r\n", frame.AddrPC, frame.AddrFrame,
-                       frame.AddrReturn);
+        EdReportPrintf(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
+                       frame.registers.Rip, frame.registers.Rbp, frame.returnAddress, frame.arguments[0],
+                       frame.arguments[1], frame.arguments[2], frame.arguments[3]);
+    }
+    EdReportPrintf(report, "\r\n");
+}
+
+void WriteStack(EdReport& report, uint64_t stackPointer, const EdStackCopy* stack)
+{
+    EdReportHeading(report, "Stack");
+    // Behind the main thread's stack stand the options and the environment, which may hold passwords.
+    const uint64_t texts = WinFindProcessTexts().arguments;
+    const uint64_t end = stackPointer < texts ? std::min(texts - sizeof(MemoryLine) + 1, stackPointer + STACK_SHOWN)
+                                              : stackPointer + STACK_SHOWN;
+    MemoryLine line;
+    for (uint64_t address = stackPointer; address < end && ReadLine(stack, address, line); address += sizeof line.bytes)
+    {
+        EdReportPrintf(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void*>(address), line.Word(0), line.Word(1),
+                       line.Word(2), line.Word(3));
+        WriteAsText(report, line);
     }
     EdReportPrintf(report, "\r\n");
 }
@@ -156,11 +191,11 @@ void WriteLog(EdReport& report, size_t reserved)
 void WriteModules(EdReport& report)
 {
     EdReportHeading(report, "Modules");
-    EnumerateLoadedModules(
-        [](void* parameter, const MODULEINFO& module)
+    WinVisitModules(
+        [](void* parameter, const WinModule& module)
         {
-            EdReportPrintf(*static_cast<EdReport*>(parameter), "%p %08llx %s\r\n",
-                           reinterpret_cast<void*>(module.lpBaseOfDll), module.SizeOfImage, module.name);
+            EdReportPrintf(*static_cast<EdReport*>(parameter), "%p %08llx %s\r\n", reinterpret_cast<void*>(module.base),
+                           module.size, module.name);
             return true;
         },
         &report);
@@ -215,8 +250,8 @@ void EdReportFinish(const EdReport& report, const EdCrash& crash, const CONTEXT&
                     const EXCEPTION_RECORD* exception)
 {
     EdReportAppendToLog(report);
-    const MINIDUMP_THREAD_STATE thread = {GetCurrentThreadId(), &context};
-    MiniDumpWriteDump(s_dumpPath, &thread, 1, exception);
+    const WinThreadState thread = {GetCurrentThreadId(), &context};
+    WinWriteDump(s_dumpPath, &thread, 1, exception);
     WinCallLater(0, nullptr);
 
     // When several threads fail, the first one talks to the player and ends the process.
@@ -278,7 +313,7 @@ void EdReportWriteSystem(EdReport& report)
         cpu.signature >> 4 & 15, cpu.signature & 15, version.dwMajorVersion, version.dwMinorVersion, "64");
 }
 
-void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context,
+void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context, EdMemory memory,
                          const EdStackCopy* stack)
 {
     EdReportPrintf(report, "*--> %SThread %#llx <--*\r\n", name, reinterpret_cast<uintptr_t>(thread));
@@ -291,9 +326,21 @@ void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, 
     EdReportPrintf(report, "cs=%04x ss=%04x ds=%04x es=%04x fs=%04x gs=%04x efl=%08x\r\n\r\n", context.SegCs,
                    context.SegSs, context.SegDs, context.SegEs, context.SegFs, context.SegGs, context.EFlags);
 
+    if (memory == EdMemory::AROUND_REGISTERS)
+    {
+        const struct
+        {
+            const char* name;
+            uint64_t value;
+        } registers[] = {{"rax", context.Rax}, {"rbx", context.Rbx}, {"rcx", context.Rcx},
+                         {"rdx", context.Rdx}, {"rsi", context.Rsi}, {"rdi", context.Rdi}};
+        for (const auto& reg : registers)
+            WriteAround(report, reg.name, reg.value, stack);
+    }
     EdReportPrintf(report, "\r\n");
     WriteCode(report, context.Rip);
     WriteTrace(report, context, stack);
+    WriteStack(report, context.Rsp, stack);
 }
 
 void EdReportPrepare()
@@ -347,7 +394,7 @@ void EdAssertReport(const char* expression, const char* file, int line)
 
     EdReportPrintf(report, "%s: %s\r\n%s(%d)\r\n", "Assertion", expression, file, line);
     EdReportWriteSystem(report);
-    EdReportWriteThread(report, u"", GetCurrentThread(), context);
+    EdReportWriteThread(report, u"", GetCurrentThread(), context, EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
     EdReportFinish(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
     EndProcess();
@@ -369,7 +416,8 @@ LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
         EdReportPrintf(report, "Memory at address %016llx could not be %s\r\n", record.ExceptionInformation[1],
                        record.ExceptionInformation[0] ? "written" : "read");
     EdReportWriteSystem(report);
-    EdReportWriteThread(report, u"", GetCurrentThread(), context);
+    EdReportWriteThread(report, u"", GetCurrentThread(), context,
+                        record.ExceptionCode == EXCEPTION_STACK_OVERFLOW ? EdMemory::NONE : EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
     EdReportFinish(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);
     return EXCEPTION_EXECUTE_HANDLER;     // whoever asked has things to save before the end

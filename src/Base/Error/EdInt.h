@@ -40,8 +40,13 @@ struct EdStackCopy
     uint8_t bytes[SIZE];
 };
 
-// Registers, code and trace, but nothing of what the stack holds: passwords may stand there, and reports are sent.
-void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context,
+enum class EdMemory
+{
+    NONE,
+    AROUND_REGISTERS
+};
+
+void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context, EdMemory memory,
                          const EdStackCopy* stack = nullptr);
 
 bool EdReportAppendToLog(const EdReport& report);

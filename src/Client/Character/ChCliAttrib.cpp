@@ -82,7 +82,7 @@ uint32_t Chapters(AgentId agent)
 {
     if (agent != CharCliPlayerGetAgent())
         return ~0u;
-    return ProfessionIsForMatches(agent) ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    return ProfessionIsForMatches(agent) ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
 }
 
 void AddProfession(AttribRecord& record, ProfessionId profession, bool isPrimary, uint32_t chapters)

@@ -57,6 +57,13 @@ DlgControl OkButton(uint32_t id)
     return DlgButton(id, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT));
 }
 
+void DescribePath(char (&out)[PATH_SIZE], const char16_t* path)
+{
+    char16_t shown[PATH_SIZE];
+    PathForUser(shown, path, PATH_SIZE);
+    OsStrToAnsi(out, shown, PATH_SIZE);
+}
+
 // A window of the start. It goes through its pages by itself, as it hears of the servers.
 class Splash : public DnWindow
 {
@@ -190,9 +197,9 @@ private:
     void AskFolder()
     {
         char folder[PATH_SIZE];
-        OsStrToAnsi(folder, m_folder, PATH_SIZE);
+        DescribePath(folder, m_folder);
         m_state = State::ASKING;
-        constexpr RECT CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
+        constexpr OsRect CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
         ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)), DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
                   DlgButton(CHANGE, CHANGE_BUTTON, DLG_FACE, ConstTxtEmbGet(CHANGE_TEXT))});
     }
@@ -277,14 +284,14 @@ public:
     LocationDialog(const char16_t* installedPath, bool isUninstall, bool patches)
     {
         constexpr int LINE = 18;
-        const auto line = [](int top) { return RECT{DN_PAGE.left, top, DN_PAGE.right, top + LINE}; };
+        const auto line = [](int top) { return OsRect{DN_PAGE.left, top, DN_PAGE.right, top + LINE}; };
         const auto choice = [&](uint32_t id, int number, EmbeddedText text)
         {
             return DlgChoice(id, line(288 + number * 22), DN_TEXT_COLOR, DN_CHOSEN_COLOR, DLG_TEXT_MIDDLE,
                              ConstTxtEmbGet(text));
         };
         char path[PATH_SIZE];
-        OsStrToAnsi(path, installedPath, PATH_SIZE);
+        DescribePath(path, installedPath);
         const EmbeddedText heading = patches && !isUninstall ? PATCH_HEADING_TEXT : QUESTION_TEXT;
         ShowPage({DnStatusText(0, line(176), ConstTxtEmbGet(LOCATION_TEXT)),
                   DlgText(0, line(196), DN_TEXT_COLOR, DLG_TEXT_MIDDLE | DLG_TEXT_BOLD, path),

@@ -224,7 +224,10 @@ void AgAgent::Fire()
 
     // Its track may lead on: who waited for the next frame would be seen to stand.
     if (arrived && IsShown() && !IsMoving() && !AgTrackIsPending(context, id))
+    {
         AgTrackCorrect(*this);
+        AgTrackFace(*this);
+    }
 }
 
 void AgAgent::ScheduleNext()

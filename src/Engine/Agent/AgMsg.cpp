@@ -258,7 +258,13 @@ struct Receiver
 
     static void On(const In::AgentStop& in)
     {
-        Change(in, Sets::BOTH, true, [](AgAgent& agent) { agent.Stop(); });
+        Change(in, Sets::BOTH, true,
+               [](AgAgent& agent)
+               {
+                   agent.Stop();
+                   if (agent.IsShown())
+                       AgTrackFace(agent);
+               });
     }
 
     static void On(const In::AgentMove& in)

@@ -230,6 +230,19 @@ TrackState FindState(AgTrack& track, const AgTrackEntry& entry, const PathPos& p
     return state;
 }
 
+// The shown agent looks where the server's one does, and turns on as that does. Its clock may be behind.
+void CopyFacing(AgAgent& shown, const AgAgent& server)
+{
+    if (shown.motion.turnEnd)
+        shown.EndTurn();
+    const TimeMs now = shown.Now();
+    const bool isBehind = TimeDiff(now, server.motion.baseTime) < 0;
+    shown.motion.facing = server.motion.DirectionAt(isBehind ? server.motion.baseTime : now);
+    shown.motion.angle = AG_INFINITE;
+    if (server.motion.turnEnd && TimeDiff(server.motion.turnEnd, now) > 0 && server.motion.turnRate > 0)
+        shown.StartTurn(server.motion.turnTarget, server.motion.turnRate);
+}
+
 // The shown agent takes over what the server's one does.
 void CopyFrom(AgAgent& shown, const AgAgent& server, bool withFacing)
 {
@@ -244,14 +257,16 @@ void CopyFrom(AgAgent& shown, const AgAgent& server, bool withFacing)
         shown.SetPace(server.speedFactor, server.facingMode);
         shown.MoveTo(server.goal, server.target);
     }
-    if (!withFacing)
-        return;
-    if (shown.motion.turnEnd)
-        shown.EndTurn();
-    shown.motion.facing = server.motion.DirectionAt(now);
-    shown.motion.angle = AG_INFINITE;
-    if (isAhead(server.motion.turnEnd) && server.motion.turnRate > 0)
-        shown.StartTurn(server.motion.turnTarget, server.motion.turnRate);
+    if (withFacing)
+        CopyFacing(shown, server);
+}
+
+// Whoever has walked a little too far goes back without turning round for it.
+bool StepsBack(const AgAgent& shown, const Vec2& way)
+{
+    const AgAgent* server = shown.context.server.FindActive(shown.id);
+    return server && Vec2LengthSquared(way) < PREDICTION_NEAR * PREDICTION_NEAR &&
+           Vec2Dot(way, server->motion.facing) < 0;
 }
 }
 
@@ -318,8 +333,16 @@ void AgTrackCorrect(AgAgent& shown)
         (!isOff && AgIsSamePlace(*state.aim, shown.goal)))
         return;
     const PathPos aim = *state.aim;
-    shown.SetPace(state.sample->speedFactor, state.sample->facingMode);
+    const bool stepsBack = StepsBack(shown, aim.Point() - shown.Position().Point());
+    shown.SetPace(state.sample->speedFactor, stepsBack ? AG_FACING_KEPT : state.sample->facingMode);
     shown.MoveTo(aim, AgentId{});
+}
+
+void AgTrackFace(AgAgent& shown)
+{
+    const AgAgent* server = shown.context.server.FindActive(shown.id);
+    if (server && !shown.IsMoving() && !AgTrackIsOwned(shown.context, shown.id))
+        CopyFacing(shown, *server);
 }
 
 void AgTrackAgentMoved(const AgAgent& agent)

@@ -306,6 +306,7 @@ void AgNotifyPost(AgNoticeKind kind, const AgAgent& agent, uint32_t value, const
 TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds);
 void AgTrackUpdate(AgContext& context);
 void AgTrackCorrect(AgAgent& shown);     // one that isn't commanded by the player
+void AgTrackFace(AgAgent& shown);        // who has come to stand looks where the server says, unless it's the player
 void AgTrackAgentMoved(const AgAgent& agent);
 void AgTrackAgentAdded(AgContext& context);
 void AgTrackAgentEnded(AgContext& context, AgentId agent);

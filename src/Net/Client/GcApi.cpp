@@ -79,6 +79,7 @@ void GcStartup(uint16_t port)
 
 void GcShutdown()
 {
+    GcRequestSendStores();
     GcRequestDestroyAll();
     GcFlushSends(true);
     GcSrvCloseAll();

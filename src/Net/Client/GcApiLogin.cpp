@@ -21,7 +21,7 @@ struct Challenge
     CptDigest digest;
 
     explicit Challenge(const CptDigest& credential)
-        : digest(GmChallengeDigest(clientValue, GcAuthGetServerValue(), credential))
+        : digest(GmChallengeDigest(clientValue, GcAuthGetChallenge(), credential))
     {
     }
 };
@@ -462,7 +462,7 @@ bool GcStoreAccountSettings(uint32_t size, const void* data)
         return true;
     account.settings.Clear();
     account.settings.Append(bytes);
-    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_SETTINGS, steps));
+    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_SETTINGS, steps, GC_KIND_STORES));
     return true;
 }
 

@@ -1,6 +1,7 @@
 // Requests about characters, friends, and the way to a game server.
 
 #include "Base/rtl/Path.h"
+#include "Messages/TransferKind.h"
 #include "Net/Client/GcCall.h"
 #include "Net/Client/GcGameCmd.h"
 
@@ -12,7 +13,6 @@ namespace
 constexpr uint32_t CHARACTER_DELETED = 3600;
 
 // The transfer that lets the server choose.
-constexpr uint32_t TRANSFER_DEFAULT = 11;
 
 void ForgetCharacter()
 {
@@ -238,7 +238,7 @@ void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std
             std::copy(std::begin(call.reply.data), std::end(call.reply.data), character->data);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, steps, GC_KIND_STORES);
     if (!ED_CHECK(data.size() <= std::size(call->reply.data)))
         return;
     GcCopyText(call->reply.name, name);
@@ -314,7 +314,7 @@ void GcRequestTransferTo(const GcTransfer& transfer, const char16_t* character, 
 
 void GcRequestTransfer()
 {
-    AddTransfer({.kind = TRANSFER_DEFAULT});
+    AddTransfer({.kind = TRANSFER_CREATION});
 }
 
 void GcRequestGameConnect(uint32_t token, MapId map, const ExeAddress& address, uint32_t connectValue,
@@ -333,7 +333,7 @@ using FriendCall = GcCall<GcFriendReply>;
 
 void AddFriendRequest(void (*send)(FriendCall& call), const char16_t* character, const char16_t* name, uint32_t value)
 {
-    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, FriendCall::Steps{.send = send});
+    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, FriendCall::Steps{.send = send}, GC_KIND_STORES);
     call->reply.listKind = value;
     GcCopyText(call->reply.character, character);
     GcCopyText(call->reply.name, name);

@@ -115,6 +115,16 @@ void GcRequestCancel(uint32_t mask, uint32_t spare)
         GcGameLeave();
 }
 
+void GcRequestSendStores()
+{
+    uint32_t key;
+    if (GcAuthGetStatus(&key))
+        return;
+    for (GcRequest& request : s_queue)
+        if (request.kind & GC_KIND_STORES && request.state < GcRequestState::SENT && !request.result)
+            request.Send();
+}
+
 void GcRequestDestroyAll()
 {
     while (GcRequest* request = s_queue.PopFirst())

@@ -14,7 +14,8 @@ constexpr uint32_t GC_KIND_NUMBER = 0xFFFF;
 constexpr uint32_t GC_KIND_REQUEST = 1u << 31;      // all have it
 constexpr uint32_t GC_KIND_TRANSFER = 1u << 30;     // on the way to a game server
 constexpr uint32_t GC_KIND_GAME_CONNECT = 1u << 29;
-constexpr uint32_t GC_KIND_LOGIN = 1u << 28;     // its end may change whether the player is logged in
+constexpr uint32_t GC_KIND_LOGIN = 1u << 28;      // its end may change whether the player is logged in
+constexpr uint32_t GC_KIND_STORES = 1u << 27;     // something of the player's that would else be lost
 
 enum class GcRequestState
 {
@@ -68,6 +69,9 @@ bool GcRequestFinish(uint32_t id, uint32_t result);
 // Cancels the requests that have one of the mask's upper bits, or for a plain number those of that kind; but none that
 // have one of the bits to spare.
 void GcRequestCancel(uint32_t mask, uint32_t spare = 0);
+
+// At the end, those that store something go out at once, though others before them still wait for replies.
+void GcRequestSendStores();
 
 // Without completing them, at the end.
 void GcRequestDestroyAll();

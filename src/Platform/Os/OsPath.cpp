@@ -6,6 +6,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsStr.h"
 
 #include <algorithm>
 
@@ -248,7 +249,7 @@ void GetModuleName(void* module, char16_t* out, size_t size)
     if (!IsValid(out, size))
         return;
     // A name that was cut would lead to another folder.
-    if (HasText(OsAnsiGetModuleFileName(module, out, CallSize(size)), size))
+    if (HasText(OsAnsiGetModuleFileName(static_cast<HMODULE>(module), out, CallSize(size)), size))
         return;
     LogPrint(LOG_FAILURE, "GetModuleName() failed %#x", GetLastError());
     out[0] = 0;
@@ -407,6 +408,13 @@ bool SetDirToExeFolder()
     char16_t folder[PATH_SIZE];
     PathGetExeFolder(folder, PATH_SIZE);
     return SetDir(folder);
+}
+
+void PathForUser(char16_t* out, const char16_t* path, size_t size)
+{
+    constexpr uint32_t UTF_8 = 65001;
+    if (IsValid(out, size) && !OsStrMultiToWide(out, WinPathToHost(path).c_str(), size, UTF_8))
+        StrCopyW(out, path, size);     // it names no file, but says what was meant
 }
 
 size_t PathGetTemp(char16_t* out, size_t size)

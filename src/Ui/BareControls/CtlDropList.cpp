@@ -1,5 +1,6 @@
 #include "Ui/BareControls/CtlDropList.h"
 
+#include "Base/rtl/Polygon.h"
 #include "Base/rtl/Str.h"
 #include "Ui/BareControls/CtlDef.h"
 #include "Ui/BareControls/CtlLabel.h"
@@ -134,7 +135,10 @@ public:
     }
     void Release(const FrReleaseMsg& in)
     {
-        if (in.button == OsMouseButton::LEFT && IsOpen())
+        // Who lets go where he pressed has only opened the list, even if a row lies there.
+        const FrArea size = FrGetSize(Frame());
+        const bool isDrag = !RectContainsPoint({0, 0, size.width, size.height}, {in.x, in.y});
+        if (in.button == OsMouseButton::LEFT && IsOpen() && isDrag)
             Take(FindRow(m_popup, ToPopup(in)));
     }
     void Show(const FrShowMsg& in)

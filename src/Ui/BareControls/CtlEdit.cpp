@@ -381,6 +381,7 @@ void CtlEditBox::Press(const FrPressMsg& in)
     if (in.button != OsMouseButton::LEFT)
         return;
     m_press = {in.x, in.y};
+    m_pressed.reset();
     if (in.isDouble)
         m_text.SelectWord();
     else
@@ -396,6 +397,8 @@ void CtlEditBox::Drag(const FrMouseMoveMsg& in)
     const Vec2 point = {in.x, in.y};
     if (m_text.IsComposing() || !isHeld || Vec2LengthSquared(point - m_press) <= LEAST_SQUARED)
         return;
+    if (const std::optional<uint32_t> pressed = std::exchange(m_pressed, {}))
+        m_text.MoveTo(*pressed, false);
     m_text.MoveTo(FindPlace(point), true);
     ShowCaret();
 }
@@ -418,7 +421,10 @@ void CtlEditBox::ChangeFocus(const FrFocusMsg& in)
     }
     UpdateWarning();
     if (!m_isReadOnly && !keepsSelection)
+    {
+        m_pressed = m_text.Caret();
         m_text.SelectAll();
+    }
     FrInvalidate(Frame());
     FrNotifyParent(Frame(), CtlEditFocused{});
     if (!TakesIme())
@@ -579,9 +585,9 @@ void CtlEditBox::PlaceImeWindows()
     {
         const Vec2 onScreen = FrMapPoint(Frame(), point) / FrGetPixelSize();
         const float height = FrGetScreenSize().height / FrGetPixelSize();
-        return POINT{static_cast<LONG>(onScreen.x), static_cast<LONG>(height - onScreen.y)};
+        return DdiPoint{static_cast<int32_t>(onScreen.x), static_cast<int32_t>(height - onScreen.y)};
     };
-    const POINT corner = toPixels(m_imeAnchor), end = toPixels({area.width, area.height});
+    const DdiPoint corner = toPixels(m_imeAnchor), end = toPixels({area.width, area.height});
     OsInputSetImeExtent(corner.x, end.y, end.x, corner.y);
 }
 

@@ -7,6 +7,8 @@
 #include "Ui/BareControls/CtlEdit.h"
 #include "Ui/BareControls/CtlLabel.h"
 
+#include <optional>
+
 enum CtlEditChild : uint32_t
 {
     CTL_EDIT_BAR,
@@ -146,6 +148,7 @@ private:
     CtlLabel m_hint;
     Array<uint32_t> m_marks;
     Vec2 m_press;
+    std::optional<uint32_t> m_pressed;     // the place, when the focus has selected everything since
 
     std::u16string m_shown;     // as it was arranged last,
     float m_lineWidth = -1;     // for this width; below 0: not yet

@@ -19,7 +19,8 @@ constexpr float TOLERANCE = 0.01f;
 struct Float
 {
     bool isLeft;
-    float edge;       // where the room for text begins or ends, without its indent
+    float edge;       // where the room for text begins or ends, without the indent that the picture has
+    float border;     // of the picture itself: text without that indent begins there, too
     float bottom;     // the text has its whole width again below it,
     bool ends;        // unless it keeps the margin to its end
 };
@@ -236,6 +237,9 @@ Column Layouter::FindColumn() const
     const float most = std::max(column.right - column.left - LEAST_LINES * m_height, 0.0f);
     column.indent = std::min(INDENT_LINES * m_ownHeight * static_cast<float>(m_indents), most);
     column.left += column.indent;
+    for (const Float& picture : m_floats)
+        if (picture.isLeft)
+            column.left = std::max(column.left, picture.border);
     return column;
 }
 
@@ -400,8 +404,8 @@ void Layouter::PlaceImage(const Tag& tag)
 
     const bool hasRoomBeside = (isLeft || isRight) && size.x < column.right - column.left;
     if (hasRoomBeside)
-        m_floats.Append(
-            {isLeft, isLeft ? image.rect.x1 - column.indent : x, image.rect.y0, tag.Number(Tag::TEXT_FLOW, 1) != 0});
+        m_floats.Append({isLeft, isLeft ? image.rect.x1 - column.indent : x, isLeft ? image.rect.x1 : x, image.rect.y0,
+                         tag.Number(Tag::TEXT_FLOW, 1) != 0});
     if (!hasRoomBeside || tag.Number(Tag::CONSUME_V, 0))
         BreakLine(size.y);
 }

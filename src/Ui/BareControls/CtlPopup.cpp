@@ -3,10 +3,15 @@
 void CtlPlacePopup(FrameId control, FrameId popup, const Rect& outer, const CtlPopupPlace& place, float mostHeight)
 {
     const float width = std::max(outer.x1 - outer.x0 - place.inset + place.extraWidth, 0.0f);
-    const float height = FrMeasure(popup, {width, mostHeight}).height;
     const float x = outer.x0 + place.inset;
-    float y = outer.y0 - height + place.upBelow;
-    if (FrMapPoint(control, {x, y}).y < 0)
-        y = outer.y1 + place.upAbove;
+    const float below = outer.y0 + place.upBelow, above = outer.y1 + place.upAbove;     // where the list begins
+    const float roomBelow = FrMapPoint(control, {x, below}).y;
+    const float roomAbove = FrGetScreenSize().height - FrMapPoint(control, {x, above}).y;
+
+    float height = FrMeasure(popup, {width, mostHeight}).height;
+    const bool isBelow = height <= roomBelow || roomBelow >= roomAbove;
+    if (const float room = isBelow ? roomBelow : roomAbove; height > room)
+        height = FrMeasure(popup, {width, std::max(room, 0.0f)}).height;
+    const float y = isBelow ? below - height : above;
     FrSetPlacement(popup, {x, y, x + width, y + height});
 }

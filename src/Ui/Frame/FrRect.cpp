@@ -5,6 +5,7 @@
 #include "Base/rtl/Polygon.h"
 
 #include <cmath>
+#include <vector>
 
 // --- One direction of a placement, since both follow the same rules ---
 
@@ -557,6 +558,13 @@ void Reset(FrFrame& frame)
     for (FrFrame& child : frame.children)
         Reset(child);
 }
+
+void ListAll(const FrFrame& frame, std::vector<FrameId>& all)
+{
+    all.push_back(frame.id);
+    for (const FrFrame& child : frame.children)
+        ListAll(child, all);
+}
 }
 
 void FrRectQueue(FrFrame& frame)
@@ -567,8 +575,16 @@ void FrRectQueue(FrFrame& frame)
 
 void FrRectResetAll()
 {
-    if (FrFrame* root = FrGetRoot())
-        Reset(*root);
+    FrFrame* root = FrGetRoot();
+    if (!root)
+        return;
+    Reset(*root);
+    // Letters may be of another size in units now, and controls keep how their texts were laid out.
+    std::vector<FrameId> all;
+    ListAll(*root, all);
+    for (const FrameId frame : all)
+        if (FrIsValid(frame))
+            FrSendMessage(frame, FrFontMsg{});
 }
 
 void FrLayoutPending()

@@ -197,7 +197,7 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
             size_t at = 0;
             for (const char* part :
                  {c.says, "App: Ky.exe\r\n", "*--> System <--*\r\nName: ", "*--> Thread ", "rax=", "*--> Code <--*\r\n",
-                  "*--> Trace <--*\r\nPc:", "*--> LogQueue <--*\r\n(1) the last thing said\r\n",
+                  "*--> Trace <--*\r\nPc:", "*--> Stack <--*\r\n", "*--> LogQueue <--*\r\n(1) the last thing said\r\n",
                   "*--> Open files <--*\r\nKy.dat\r\n"})
             {
                 const size_t found = outcome.report.find(part, at);
@@ -205,19 +205,6 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
                 at = found == std::string::npos ? at : found;
             }
         }
-}
-
-TEST(Crash, TheReportHasNothingOfWhatTheStackHolds)
-{
-    const Outcome outcome = Crash(
-        []
-        {
-            volatile char typed[] = "a password that was typed";
-            FailCheck();
-            g_sink = typed[0];
-        });
-    EXPECT_NE(outcome.report.find("*--> Trace <--*"), std::string::npos);
-    EXPECT_EQ(outcome.report.find("password"), std::string::npos);
 }
 
 TEST(Crash, ALongLogLosesItsOldestLinesAndNothingElse)

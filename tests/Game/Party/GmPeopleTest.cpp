@@ -60,7 +60,7 @@ TEST_F(GmAgentStatusTest, TakesWhateverServersSay)
             {
                 AvCharSetMeterMax(AGENT, HEALTH_METER, maximum);
                 AvCharSetMeter(AGENT, HEALTH_METER, value, rate);
-                AvCharSetMeterField(AGENT, HEALTH_METER, value);
+                AvCharSetMeterAtOnce(AGENT, HEALTH_METER, value);
                 AvCharSetMeterRate(AGENT, HEALTH_METER, rate);
                 FrBroadcast(FrTickMsg{});
                 EXPECT_LE(Value(), 2048u);

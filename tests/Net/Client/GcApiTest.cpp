@@ -226,6 +226,27 @@ TEST_F(Api, SettingsAreStoredOnce)
     EXPECT_TRUE(Next<Out::AuthSettings>());
 }
 
+// The player changes his character and an option, and closes the game before the server has answered the first.
+TEST_F(Api, WhatWaitsToBeStoredIsSentAtTheEnd)
+{
+    Login();
+    const uint8_t hero[] = {1, 2, 3}, settings[] = {4, 5};
+    Do(
+        [&]
+        {
+            GcRequestStoreCharacterData(u"Test Hero", BLOCK, hero);
+            GcRequestCharacterSelectQuery();
+            EXPECT_TRUE(GcStoreAccountSettings(sizeof settings, settings));
+        });
+    EXPECT_TRUE(Next<Out::AuthCharacterData>());
+    Shutdown();
+    EXPECT_TRUE(Next<Out::AuthSettings>());
+    const auto* part = Next<Out::AuthSettingsPart>();
+    ASSERT_TRUE(part);
+    EXPECT_TRUE(std::ranges::equal(part->data, settings));
+    EXPECT_FALSE(server.Next());
+}
+
 TEST_F(Api, TransfersLeadToTheGame)
 {
     Login();

@@ -5,6 +5,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
 #include "Base/rtl/Str.h"
+#include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Client/GcRequest.h"
@@ -23,6 +24,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 // The keys of all servers here, and the settings that let the client know them.
 class ServerKeys
@@ -235,16 +237,10 @@ protected:
 
     ~NetRun() override
     {
+        Shutdown();
         Do(
             []
             {
-                GcRequestDestroyAll();
-                GcFlushSends();
-                GcSrvCloseAll();
-                GcConnShutdown();
-                GcSrvDestroyAll();
-                GcConnWaitIdle();
-                GcAuthUnregister();
                 GcGetAccount() = {};     // it lasts as long as the process, and the next test may run in this one
                 EvtPostQuit();
             });
@@ -252,6 +248,13 @@ protected:
         HandleClose(m_archive);
         ExeShutdown();
         EvtShutdown();
+    }
+
+    // Ends the network layer as the client does, while the event context goes on.
+    void Shutdown()
+    {
+        if (!std::exchange(m_isShutDown, true))
+            Do(GcShutdown);
     }
 
     // Runs something on the game thread.
@@ -327,6 +330,7 @@ private:
 
     static inline NetRun* s_run;
 
+    bool m_isShutDown = false;
     HArchive m_archive;
     std::mutex m_lock;
     std::condition_variable m_news;

@@ -10,6 +10,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Rules/GmChatText.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEditAutoComplete.h"
@@ -49,8 +50,6 @@ constexpr FrChild CHILDREN[] = {
     {LOG, u"Log", &GmChatLogProc},
     {TABS, u"Tabs", &GmChatPageProc},
 };
-
-constexpr uint32_t KEY_WRITE_COMMAND = 192;     // an action
 
 enum class Needs : uint8_t
 {
@@ -255,7 +254,7 @@ void Chat::Create()
 
     for (const Tab& row : TABS_IN_ORDER)
         FrKeyBind(Frame(), row.key, FR_KEY_SHIFT);
-    FrKeyBind(Frame(), KEY_WRITE_COMMAND, FR_KEY_ANY);
+    FrKeyBind(Frame(), ACTION_COMMAND, FR_KEY_ANY);
 }
 
 void Chat::SetState(GmChatMode mode, GmChatTab tab)
@@ -297,7 +296,7 @@ void Chat::SetState(GmChatMode mode, GmChatTab tab)
 void Chat::MakeTabs() const
 {
     for (const Tab& row : TABS_IN_ORDER)
-        FrIgnoreMouse(CtlPageAdd(Child(TABS), MsCliGetFlag4() ? row.observerText : row.text,
+        FrIgnoreMouse(CtlPageAdd(Child(TABS), MsCliIsObserving() ? row.observerText : row.text,
                                  {.id = uint32_t(row.tab), .proc = &NO_PAGE}));
 }
 
@@ -306,7 +305,7 @@ bool Chat::CanUse(GmChatTab tab) const
     const auto row = std::ranges::find(TABS_IN_ORDER, tab, &Tab::tab);
     if (row == std::end(TABS_IN_ORDER))
         return false;
-    return row->needs == Needs::NOTHING || (row->needs == Needs::GUILD ? m_isMember : !MsCliGetFlag4());
+    return row->needs == Needs::NOTHING || (row->needs == Needs::GUILD ? m_isMember : !MsCliIsObserving());
 }
 
 GmChatTab Chat::FindUsable(GmChatTab wanted) const
@@ -365,7 +364,7 @@ void Chat::Whisper(const char16_t* name)
 
 void Chat::KeyDown(const FrKeyDownMsg& in)
 {
-    if (in.key == KEY_WRITE_COMMAND)
+    if (in.key == ACTION_COMMAND)
     {
         SetState(ModeForWriting(), m_tab);
         Write(u"/");
@@ -475,18 +474,18 @@ bool Chat::Obey(const std::u16string& message) const
     switch (command)
     {
     case GmChatCommand::DUMP:
-        if (MsCliGetFlag3())
+        if (MsCliIsStaff())
             CtChatDump();
-        return MsCliGetFlag3();
+        return MsCliIsStaff();
     case GmChatCommand::EXAMINE:
-        if (!MsCliGetFlag3() || AvSelectGetTarget() == AgentId{} || !argument.empty())
+        if (!MsCliIsStaff() || AvSelectGetTarget() == AgentId{} || !argument.empty())
             return false;
         GamePost(ExamineTarget{});
         return true;
     case GmChatCommand::TOGGLE_EXAMINE:
-        if (MsCliGetFlag3())
+        if (MsCliIsStaff())
             GamePost(ExamineToggled{});
-        return MsCliGetFlag3();
+        return MsCliIsStaff();
     case GmChatCommand::WIKI:
         if (argument.empty())
             UiOpenUrlById(WIKI_LINK);
@@ -517,7 +516,7 @@ void Chat::Check(GmChatTab tab)
     constexpr uint32_t OPEN_TO_STRANGERS = 1 << CHAT_ALL | 1 << CHAT_PARTY | 1 << CHAT_TRADE;
     const std::u16string typed = GetText(MESSAGE);
     const bool allowsAll =
-        !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliGetFlag4() || MsCliGetChatRule();
+        !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliIsObserving() || MsCliGetChatRule();
     std::vector<char16_t> taken(typed.size() + 1);
     const uint32_t problems = GmChatTextFilter(taken, typed.c_str(), GcGetDistrictRegion(), allowsAll).problems;
 

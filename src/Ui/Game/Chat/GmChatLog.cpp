@@ -68,7 +68,7 @@ CodedText Write(const PlayerLine& in)
 {
     const auto name = Str1(TextOf(CharCliPlayerGetName(in.player)));
     const auto text = Str2(TextOf(in.text));
-    if (in.channel == CHAT_PARTY && MsCliGetFlag4())
+    if (in.channel == CHAT_PARTY && MsCliIsObserving())
         return {TEXT_CHAT_LINE_OF_TEAM, name, text};
     return in.channel == CHAT_PARTY_2 ? CodedText{TEXT_CHAT_LINE_2, name, text} : CodedText{TEXT_CHAT_LINE, name, text};
 }

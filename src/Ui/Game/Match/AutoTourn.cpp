@@ -90,7 +90,7 @@ void AutoTourn::Refresh()
                      {tournament->name,
                       ConstTournamentFormatState({tournament->format, tournament->number1, tournament->number2}),
                       ConstTimeFormatSpan(static_cast<uint32_t>(left)),
-                      MsCliTournGetTeamValue(tournament->tournament) ? TextId(TEXT_TAKES_PART) : TextId(TEXT_EMPTY)});
+                      MsCliTournTakesPart(tournament->tournament) ? TextId(TEXT_TAKES_PART) : TextId(TEXT_EMPTY)});
         }
     }
     FrShow(Child(NOTHING), MsCliTournGetCount() == 0);

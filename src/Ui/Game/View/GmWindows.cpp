@@ -30,14 +30,14 @@ namespace
 {
 bool IsWanted(const GmHudRow& row)
 {
-    const bool isObserving = MsCliGetFlag4();
+    const bool isObserving = MsCliIsObserving();
     const bool fits = row.when == GmHudWhen::ALWAYS || (row.when == GmHudWhen::OBSERVING) == isObserving;
     return fits && (!row.isWanted || row.isWanted());
 }
 
 PrWindow PlaceOf(const GmHudRow& row)
 {
-    return MsCliGetFlag4() ? row.observerPlace : row.place;
+    return MsCliIsObserving() ? row.observerPlace : row.place;
 }
 
 // Where the player last put it. A direction in which it can't be resized is left to the window.

@@ -272,7 +272,7 @@ void Status::UpdateReady()
     const auto& players = PyCliPartyGetPlayers({});
     const auto own = std::ranges::find(players, m_player, &PyCliPlayer::player);
     const bool canBeReady = m_player != PlayerId{} && own != players.end() && m_player != MsCliGetPlayerNumber() &&
-                            IsInTown() && !MsCliGetFlag4();
+                            IsInTown() && !MsCliIsObserving();
     if (!canBeReady)
         return FrDestroy(Child(READY));
     if (Child(READY) == FrameId{})
@@ -361,7 +361,7 @@ Bar Status::FindEnergy() const
         return {.kind = BAR_GREY};
     if (!AvCharIsKnown(Agent()))
         return {};
-    return MakeBar(BAR_ENERGY, AvCharGetMeter0(Agent()), ENERGY_MEASURE, Has(GM_AGENT_STATUS_NUMBERS));
+    return MakeBar(BAR_ENERGY, AvCharGetEnergy(Agent()), ENERGY_MEASURE, Has(GM_AGENT_STATUS_NUMBERS));
 }
 
 void Status::UpdateBars()
