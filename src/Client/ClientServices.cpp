@@ -87,7 +87,12 @@ constexpr AvServices VIEW = {
     .getItem = GetItem,
     .getItemModifier = ItCliItemGetModifier,
     .getItemModifierLong = ItCliItemGetModifierLong,
-    .getItemName = [](ItemId item) { return ItCliItemGetName(item); },
+    .getItemName =
+        [](ItemId item, bool isColored)
+    {
+        constexpr uint32_t USUAL = 3;
+        return ItCliItemGetName(item, isColored ? USUAL : USUAL & ~ITEM_NAME_COLORED);
+    },
     .getGadgetKind = GdCliKindGet,
     .getGadgetName = GdCliAgentGetName,
 
