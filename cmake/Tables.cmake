@@ -48,9 +48,10 @@ function(ky_texts script texts)
         list(APPEND headers ${out}/${folder}/Text/TextNames.h)
         list(APPEND read ${sources} ${own})
     endforeach()
+    file(GLOB_RECURSE rows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.inc)
     set(texts ${CMAKE_SOURCE_DIR}/${texts})
     add_custom_command(OUTPUT ${headers} COMMAND ${command} ${texts} ${out}/TextNames.h ${CMAKE_SOURCE_DIR} ${folders}
-                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} COMMENT "Making Text/TextNames.h" VERBATIM)
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} ${rows} COMMENT "Making Text/TextNames.h" VERBATIM)
     set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${headers})
 endfunction()
 

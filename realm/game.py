@@ -22,16 +22,14 @@ from game_match import Matches
 from game_mission import Missions
 from game_quests import Quests
 from game_trade import Merchants, Trades
-from inventory import QUEST_ITEM
 from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, ItemType, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
-REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
-LOADS = 60_000              # milliseconds that whoever arrives is spared, unless they do something
+LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
 FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
@@ -69,7 +67,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def admit(self, preamble):
         self.shown = preamble[12:56]
         self.ticket = self.realm.world.tickets.pop(self.shown, None)
-        return 0 if self.ticket else REFUSED
+        return 0 if self.ticket else ServerResult.IMPOSSIBLE
 
     def greet(self):
         if self.ticket.map is CREATION:
@@ -299,7 +297,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('ItemUseOnAgent')
     async def use_key(self, agent, item):
         key = self.inventory.find(item)
-        expect(key.kind.type == QUEST_ITEM, f'{key.kind.name} opens nothing')
+        expect(key.kind.type == ItemType.TROPHY, f'{key.kind.name} opens nothing')
         self.start(self.go_and_open(self.find(agent), key))
 
     async def go_and_open(self, chest, key=None):

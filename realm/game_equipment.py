@@ -9,8 +9,8 @@ from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
 from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
 from wire import pack_bits
+from words import ItemModifierKind as Modifier
 
-ROW = 630                   # a modifier
 MOST = 7                    # pieces in a summary
 
 
@@ -22,7 +22,7 @@ class MatchKind(Kind):
 
     @property
     def modifiers(self):
-        return [ROW << 20 | self.row, *self.words]
+        return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
     def improve(self, unlocks):
         return replace(self, improved=tuple(unlocks),

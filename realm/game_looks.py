@@ -9,7 +9,7 @@ from person import Person
 from place import count_health
 from shared import read_table
 from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
-from words import AgentEventKind as Event, PointCounter, ServiceKind
+from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 SHOWS_NEXT = 2
@@ -18,7 +18,6 @@ NAMED, NEXT = 30909, 33146
 TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
-MERCENARIES = 119           # a feature of the account
 SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
@@ -130,7 +129,7 @@ class Looks(Person):
     def show_features(self):
         for kind, left in self.ticket.account.style_changes.items():
             self.send('AccountFeature', kind, left, 0)
-        self.send('AccountFeature', MERCENARIES, SLOTS, 0)
+        self.send('AccountFeature', AccountFeature.MERCENARIES, SLOTS, 0)
         for slot in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
             hero = self.find_mercenary(slot)
             if hero:

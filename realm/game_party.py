@@ -7,11 +7,10 @@ import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from place import OWN_SIDE
-from words import AgentType
+from words import AgentType, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
-CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
 DECLINES, IS_EXPELLED = 45324, 45325        # also of these; the first with a name
@@ -208,23 +207,23 @@ class Parties(Person):
 
     def check_leads(self):
         if self.party.leader is not self:
-            self.refuse_party(NOT_LEADER, 'only who leads a party can do that')
+            self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
 
     def invite(self, other):
         self.check_leads()
         guests = other.party
         if guests is self.party or guests in self.party.sent:
-            self.refuse_party(CANNOT_NOW, f'{other.name} is in the party or invited')
+            self.refuse_party(PartyResult.CANNOT_NOW, f'{other.name} is in the party or invited')
         elif guests in self.party.received:
             self.join_party(guests)
         elif self.party.size + guests.size > MOST:
-            self.refuse_party(TOO_LARGE, 'the party would be too large')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         else:
             self.party.invite(guests)
 
     def join_party(self, hosts):
         if self.party.size + hosts.size > MOST:
-            self.refuse_party(TOO_LARGE, 'the party would be too large')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
         hosts.absorb(self.party)
 
@@ -300,7 +299,7 @@ class Parties(Person):
     def begin_mission(self, map, arenas=()):
         self.check_leads()
         if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
-            self.send('PartyEnterRefused', CANNOT_NOW)
+            self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
             raise Refused('the party enters a mission already, or there is none')
         text = coded.text(STARTING)
         self.party.tell('PartyMode', 1, True, text)
@@ -318,7 +317,7 @@ class Parties(Person):
     async def cancel_start(self):
         expect(self.party.start, 'the party enters nothing')
         self.party.end_start()
-        self.send('PartyCancelResult', DONE)
+        self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')
     async def add_henchman(self, agent):
@@ -326,9 +325,9 @@ class Parties(Person):
         henchman = expect(self.find(agent), f'there is no agent {agent}')
         follows = henchman.connection or henchman.master or henchman in self.party.henchmen
         if (henchman.kind, henchman.tag) != (AgentType.CHARACTER, OWN_SIDE) or follows:
-            self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
+            self.refuse_party(PartyResult.CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
-            self.refuse_party(TOO_LARGE, 'the party is full')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         self.party.add_henchman(henchman)
 
     @answers('PartyRemoveHenchman')

@@ -11,10 +11,8 @@ from inventory import KINDS
 from person import Person
 from place import PLANE
 from shared import read_table
-from words import AgentEventKind as Event
+from words import AgentEventKind as Event, AnswerKind, FixedAnswer
 
-LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
-ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place
@@ -123,8 +121,8 @@ class Quests(Person):
         """False when there is nothing to talk about now."""
         if quest := self.find_news(other):
             if quest.id in self.quests:
-                return self.converse(other, quest.done, (HAND_OVER, 'Take the reward', ENDS | quest.id))
-            return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
+                return self.converse(other, quest.done, (AnswerKind.HANDS_OVER, 'Take the reward', ENDS | quest.id))
+            return self.converse(other, quest.offer, (AnswerKind.ACCEPTS, 'I will do it', OFFERS | quest.id))
         if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
             return self.converse(other, quest.taken)
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
@@ -134,7 +132,7 @@ class Quests(Person):
     def converse(self, other, words, *choices):
         self.send_text(coded.say(words), 'DialogPiece')
         self.send('DialogText', other.id)
-        for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
+        for kind, answer, number in (*choices, (AnswerKind.FAREWELL, 'Farewell', FixedAnswer.GOODBYE)):
             self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)
         self.offered = [number for _, _, number in choices]
         return True

@@ -5,6 +5,7 @@ import itertools
 import coded
 from life import Player
 from place import FOE, OWN_SIDE
+from words import MatchNews
 
 TEAMS = OWN_SIDE, FOE               # by the tags of their agents
 NAMES = 2174, 2175                  # of data/texts, and so the colours of both
@@ -18,7 +19,6 @@ IN_ONE_MESSAGE = 64
 LOOKS = 5000                        # milliseconds that those who watch see the same fighter, at least
 TIMER = 2                           # a flag of a score
 ARENA_MATCH = 1                     # what kind it is, for those who look for one
-WON, WON_BY_POINTS, DRAW = 2, 5, 14         # how it ends
 
 
 class Fighter(Player):
@@ -117,8 +117,9 @@ class Match:
 
     def tell_end(self):
         first, second = self.points
-        how = DRAW if first == second else WON if max(self.points) >= WINS else WON_BY_POINTS
-        self.tell('MatchStatus', how, 0 if how == DRAW else 1 if first > second else 2)
+        how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS
+               else MatchNews.IS_WON_BY_POINTS)
+        self.tell('MatchStatus', how, 0 if how == MatchNews.IS_DRAW else 1 if first > second else 2)
         self.tell('ScoreSummary', first, second, 0, *(coded.text(name) for name in NAMES))
 
     def add_row(self):

@@ -14,7 +14,7 @@ import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance
-from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags
+from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -22,8 +22,8 @@ PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
 SHOT = 900                      # how far bows and staffs reach
-BOW, ROD, STAFF, JAVELIN = 5, 22, 26, 36        # types of items
-SHOTS = {BOW: 1, ROD: 2, STAFF: 2, JAVELIN: 143}        # effects: an arrow, what staffs send, and the weapon itself
+# Effects: an arrow, what staffs send, and the weapon itself.
+SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
 FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
 FANGS = 3, 23                   # and those of creatures
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
@@ -33,9 +33,8 @@ SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
-FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
-GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
+GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 
 
@@ -390,7 +389,7 @@ class Place(Fights):
     def introduce(agent):
         character = agent.connection.ticket.character
         return ('PlayerJoin', agent.connection.number, agent.id, character.appearance, character.secondary_profession,
-                0 if character.chapter else FOR_MATCHES, 0, character.name)
+                0 if character.chapter else PlayerFlags.FOR_MATCHES, 0, character.name)
 
     @staticmethod
     def clothes(agent):

@@ -12,8 +12,9 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
+from words import AccountFeature
 
-STYLE_CHANGES, FULL_CHANGES = 101, 102      # features of the account
+STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 
 
 def experience(level):

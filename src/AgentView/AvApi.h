@@ -30,7 +30,6 @@ enum class Allegiance : uint32_t
 };
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
-constexpr uint32_t ITEM_TYPE_NONE = 46;     // of empty hands
 
 enum AvKind : uint32_t
 {

@@ -420,7 +420,7 @@ void CICompositePlayer::RefreshItem(uint32_t slot)
     const ModelItem& item = SlotRecord(slot);
     if (slot == COSTUME || slot == HEAD_COSTUME || !item.id)
         return;
-    if (item.flags & ITEM_FLAG_COMPOSITE)
+    if (item.flags & ITEM_COMPOSITE)
         SetItem(item);
     else
         CIComposite::AttachItem(slot);
@@ -435,7 +435,7 @@ void CICompositePlayer::RemoveItem(uint32_t slot)
             ShowHead(GetHiddenBy(slot == COSTUME ? HEAD_COSTUME : COSTUME));
         return;
     }
-    if (!(item.flags & ITEM_FLAG_COMPOSITE))
+    if (!(item.flags & ITEM_COMPOSITE))
         return CIComposite::RemoveItem(slot);
     const std::optional<uint32_t> index = GetComponent("RemoveItem", item.id);
     if (!index)
@@ -455,7 +455,7 @@ uint32_t CICompositePlayer::GetItemClassFlags(uint32_t slot) const
     if (GetSlotItem(slot) == ItemId{})
         return 0;
     const ModelItem& item = SlotRecord(slot);
-    if (!(item.flags & ITEM_FLAG_COMPOSITE))
+    if (!(item.flags & ITEM_COMPOSITE))
         return CIComposite::GetItemClassFlags(slot);
     const std::optional<uint32_t> index = GetComponent("GetItemClassFlags", item.id);
     return index ? m_components[*index].itemFlags.value_or(0) : 0;
@@ -468,11 +468,11 @@ CompositeItems CICompositePlayer::GetItems() const
     for (const uint32_t slot : ARMOR_SLOTS)
     {
         const ModelItem& item = SlotRecord(slot);
-        if (!(item.flags & ITEM_FLAG_COMPOSITE) || !item.id)
+        if (!(item.flags & ITEM_COMPOSITE) || !item.id)
             continue;
         items.compositeIds[items.count] = item.id;
         items.colors[items.count] = item.color;
-        if (item.flags & ITEM_FLAG_DYED)
+        if (item.flags & ITEM_DYED)
             items.dyeSets[items.count] = item.dyeSet ? item.dyeSet : DEFAULT_DYE_SET;
         ++items.count;
     }

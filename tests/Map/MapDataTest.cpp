@@ -198,6 +198,13 @@ TEST(MapMission, TakesListsAsFarAsTheyGo)
     MapMission cut;
     ASSERT_TRUE(MapMissionImport(cut, bytes));
     EXPECT_EQ(cut.points[2].size(), 1u);
+
+    // What is left of a point is no other list.
+    MapMission half;
+    ASSERT_TRUE(MapMissionImport(
+        half, MapJoin(MapStoredMission(), uint16_t{2}, MapStoredPoint(), uint16_t{0}, uint16_t{1}, Vec2{1, 2})));
+    EXPECT_EQ(half.points[0].size(), 1u);
+    EXPECT_TRUE(half.points[2].empty());
 }
 
 TEST(MapMission, RefusesPlacesThatNoMapHas)

@@ -234,6 +234,19 @@ TEST_F(Props, AreMetWhereTheyStand)
     EXPECT_FALSE(PropsTestModelRay(*set, 0, {0, -500, -20}, north, distance));
 }
 
+// Else the same colour would change nothing when it comes again.
+TEST_F(Props, ForgetTheirColourWithTheirTexture)
+{
+    FullProps full;
+    full.Add({0, 0, 0});
+    const OwnedProps set = full.Import();
+    ASSERT_TRUE(set);
+    PropsSetColorAdjust(*set, 0, {.hue = 0.5f});
+    EXPECT_TRUE(set->props[0].tint);
+    PropsRestoreTexture(*set, 0, 2);
+    EXPECT_FALSE(set->props[0].tint);
+}
+
 TEST_F(Props, ComeBackToTheirDisplayAfterAllOthers)
 {
     FullProps file;

@@ -15,15 +15,14 @@ from deeds import find_skill
 from game_fights import Combat
 from inventory import KINDS, Inventory, Item
 from life import Creature
-from place import FOE, OWN_SIDE, Agent, Place
+from place import FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET
 from words import AgentEventKind as Event, AgentType
 from world import Character, Map, Ticket
 
-BURST, LANCE, MANTLE, GASH, TOLL, WILTING, WEIGHT, HALT, SLAM, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, POSTURE, RAGE, CALL, ECHO, \
-    SONG, SIGIL, BALM, RINSE = (902, 907, 903, 150, 164, 751, 900, 750, 153, 606, 2, 1202, 301, 1200, 151, 162, 161, 752, 603, 758,
-                                452, 459)
+BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
 
 
 class Hero(Combat):
@@ -168,6 +167,28 @@ class Fights(unittest.TestCase):
         self.use(WILTING, self.foe, seconds=9)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
+
+    def test_what_lies_in_wait_strikes_later(self):
+        """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
+        self.use(SNARE, seconds=2.5)
+        self.assertEqual(self.foe.health, 1)
+        self.foe.motion.place = 10.0, 0.0
+        self.live(1.5)
+        self.assertEqual((self.points(self.foe), self.foe.speed), (85, 100))
+
+        self.hero.agent.energy = self.foe.health = 1.0
+        self.use(SPIRIT, seconds=10)
+        self.assertLess(self.foe.health + self.other.health, 2)
+        self.live(30)
+        self.assertFalse([agent for agent in self.place.agents.values() if agent.master])
+
+        foe, hero, self.friend.agent.tag = self.friend, self.hero.agent, FOE
+        hero.energy, hero.health = 1.0, 0.5
+        self.use(SONG, seconds=2)
+        self.use(ECHO, self.hero.agent, foe)
+        before = self.points(hero)
+        self.use(BURST, foe.agent, seconds=2)
+        self.assertEqual(self.points(hero), before + 12 - 20)
 
     def test_spells_are_broken_off(self):
         for skill, falls in (HALT, []), (SLAM, [(Event.FALLS, self.friend.agent.id, 2.0)]):

@@ -18,7 +18,7 @@ from companion import ECHO, Companion
 from connection import Refused, carry_out
 from game import GameConnection
 from game_calls import Calls
-from game_creation import IN_USE, Creation
+from game_creation import Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
 from game_hero_gear import HeroGear
@@ -32,7 +32,7 @@ from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, TradeResult
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -859,7 +859,7 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         COAT_SLOT = 2
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
-        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))

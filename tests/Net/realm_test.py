@@ -12,12 +12,12 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
-from authentication import TO_CREATION, AuthenticationConnection
+from authentication import AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, OWN_SIDE, PLAYER, Agent, Place
-from words import AgentType, CharStateFlags
+from words import AgentType, CharStateFlags, TransferKind
 from world import Map, World
 
 
@@ -273,7 +273,7 @@ class Accounts(unittest.TestCase):
         """Clients then come as nobody."""
         for name in "Test Hero", "Second Hero":
             asyncio.run(self.client.delete_character(2, name))
-        asyncio.run(self.client.transfer(3, TO_CREATION, 0, 0, 0, 0))
+        asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 

@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
+#include "Messages/GestureFlags.h"
 #include "Text/Const/ConstCostume.h"
 #include "Text/Const/ConstEffect.h"
 
@@ -89,7 +90,6 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
 {
     using enum AgentEventKind;
     constexpr float STAGGER_SECONDS = 0.4f;
-    constexpr uint32_t AT_ONCE = 0x10;
     switch (kind)
     {
     case APPEARANCE:
@@ -125,7 +125,7 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
     case GESTURE:
         return PlayGesture(agent, value, 0);
     case GESTURE_AT_ONCE:
-        return PlayGesture(agent, value, AT_ONCE);
+        return PlayGesture(agent, value, PLAY_LOOP);
     case GESTURE_FLAGS:
     case GESTURE_VARIANT:
     case GESTURE_OF_PROFESSION:
@@ -269,7 +269,6 @@ void TakeValue(const Message& in, AgentId source)
 
 // --- Equipment ---
 
-constexpr uint32_t ITEM_TYPE_BUNDLE = 6;
 constexpr uint32_t COSTUME = 7, HEAD_COSTUME = 8;
 
 // Costumes may have an aura of their own.

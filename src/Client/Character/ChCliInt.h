@@ -10,6 +10,7 @@
 #include "Client/ClientModule.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/ItemType.h"
 #include "Net/Client/Groups/TextPieces.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Rules/CharPool.h"

@@ -6,10 +6,6 @@
 
 namespace
 {
-constexpr uint32_t SKILL_TYPE_NONE = 0;
-constexpr uint32_t SKILL_TYPE_ATTACK = 14;
-constexpr uint32_t SKILL_TYPE_PASSIVE = 17;
-
 constexpr uint32_t COMMANDER_MODES = 3;
 constexpr uint32_t VOTE_CHOICES = 6;
 

@@ -22,7 +22,7 @@ constexpr uint32_t ITEM_KIND_NONE = 1513;
 constexpr ProfessionId ITEM_PROFESSION_NONE{11};
 struct ItCliItemData
 {
-    uint32_t file = 0;     // of its art; a composite id with ITEM_FLAG_COMPOSITE
+    uint32_t file = 0;     // of its art; a composite id with ITEM_COMPOSITE
     uint8_t type = 0;
     uint8_t dye = 0;
     uint16_t color = 0;

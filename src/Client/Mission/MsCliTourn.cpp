@@ -201,7 +201,6 @@ const MsRound* FindRound(uint32_t tournament, uint32_t round)
 
 // --- The notice about what comes next for the player's teams ---
 
-constexpr uint32_t TOURNAMENT_FIELD = 15;     // a kind of map
 constexpr uint32_t PHASE_OPENS = 1, PHASE_IS_OPEN = 2, PHASE_PLAYS = 3;
 constexpr uint32_t TEAM_TAKES_PART = 1;
 
@@ -218,7 +217,7 @@ bool IsTold(const MsCliTournament& tournament, const MsTournTeam* team)
     const uint32_t mapKind = MsCliGetMapKind();
     if (!team || team->state >= 32 || !(STATES >> team->state & 1))
         return false;
-    return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == TOURNAMENT_FIELD;
+    return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == MISSION_TOURNAMENT;
 }
 
 uint32_t SecondsUntil(const MsCliTournament& tournament)
@@ -309,7 +308,7 @@ void MsCliTournUpdateNotice()
         return;
     const MsCliTournament* nearest = nullptr;
     const uint32_t mapKind = MsCliGetMapKind();
-    if (MsCliGetMapId() != MISSION_NONE && (mapKind == TOURNAMENT_FIELD || mapKind == MISSION_GUILD_HALL))
+    if (MsCliGetMapId() != MISSION_NONE && (mapKind == MISSION_TOURNAMENT || mapKind == MISSION_GUILD_HALL))
         for (const MsTournament& record : state.shown)
             if (IsTold(record.data, FindTeam(record.tournament)) &&
                 (!nearest || SecondsUntil(record.data) < SecondsUntil(*nearest)))

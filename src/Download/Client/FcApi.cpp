@@ -50,8 +50,8 @@ struct Request
     bool wantsEverything = false;
     FcDepth depth = FcDepth::WITH_NEEDS;
 
+    std::vector<FileId> bases;     // that were asked for by name
     bool isExpanded = false;
-    std::vector<FileId> bases;     // until it is expanded
     std::vector<FcFile> files;     // from then on; in the order in which they are asked for
     size_t next = 0;               // the first of them that is still to be asked for
     size_t missing = 0;
@@ -149,13 +149,15 @@ uint32_t NextKey()
     return key;
 }
 
-void Tell(EvtContext* context, uint32_t key, bool postsEvent)
+// A replay asks for the same files, but not always in the same frames, and so not always by as many requests.
+void Tell(const Request& request)
 {
-    if (!context)
+    if (!request.context)
         return;
-    EvtSignal(context, key);
-    if (postsEvent)
-        EvtPost(context, 0, 0, &key, sizeof key);
+    for (const FileId base : request.bases)
+        EvtSignal(request.context, IdNumber(base));
+    if (request.postsEvent)
+        EvtPost(request.context, 0, 0, &request.key, sizeof request.key);
 }
 
 Request& MakeRequest(uint32_t priority, uint32_t key)
@@ -217,11 +219,11 @@ bool Expand(Request& request)
         return true;
     if (!s_state->table)
         return false;
+    std::vector<FileId> all;
     if (request.wantsEverything)
         for (const FcFile& file : s_state->table->Files())
-            request.bases.push_back(file.base);
-    AddFiles(request, s_state->table->Resolve(request.bases, request.depth));
-    request.bases = {};
+            all.push_back(file.base);
+    AddFiles(request, s_state->table->Resolve(request.wantsEverything ? all : request.bases, request.depth));
     return true;
 }
 
@@ -229,6 +231,7 @@ bool Expand(Request& request)
 Request& AddUrgent(const FcFile& file, uint32_t key)
 {
     Request& request = MakeRequest(HIGHEST_PRIORITY, key);
+    request.bases = {file.base};
     s_state->requests.Prepend(request);
     AddFiles(request, {&file, 1});
     return request;
@@ -313,7 +316,7 @@ void CompleteRequests()
         Request* next = s_state->requests.Next(*request);
         if (request->isExpanded && request->missing == 0)
         {
-            Tell(request->context, request->key, request->postsEvent);
+            Tell(*request);
             Destroy(*request);
         }
         request = next;
@@ -417,7 +420,7 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags)
         request.bases.assign(files.begin(), files.end());
     if (!s_state->context)     // then there is what there is
     {
-        Tell(request.context, key, request.postsEvent);
+        Tell(request);
         delete &request;
         return key;
     }

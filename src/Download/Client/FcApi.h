@@ -1,7 +1,7 @@
 // The file client: brings the archive up to date with what the file servers have.
 //
-// Files are asked for by the ids under which the game opens them. Each request has a key; its context gets EvtSignal with
-// it when all files, and all that they depend on, are there. Any thread may ask; requests end with the module context
+// Files are asked for by the ids under which the game opens them. When all files of a request, and all that they depend on,
+// are there, its context gets EvtSignal with each of these ids. Any thread may ask; requests end with the module context
 // that made them.
 #pragma once
 

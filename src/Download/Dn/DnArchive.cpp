@@ -242,6 +242,7 @@ bool DnArchiveOpen(bool really, bool isForInstall)
     }
     if (!s_state.archive)
     {
+        PathForUser(path, path, PATH_SIZE);
         DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
         return false;
     }

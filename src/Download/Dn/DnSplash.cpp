@@ -57,6 +57,13 @@ DlgControl OkButton(uint32_t id)
     return DlgButton(id, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT));
 }
 
+void DescribePath(char (&out)[PATH_SIZE], const char16_t* path)
+{
+    char16_t shown[PATH_SIZE];
+    PathForUser(shown, path, PATH_SIZE);
+    OsStrToAnsi(out, shown, PATH_SIZE);
+}
+
 // A window of the start. It goes through its pages by itself, as it hears of the servers.
 class Splash : public DnWindow
 {
@@ -190,7 +197,7 @@ private:
     void AskFolder()
     {
         char folder[PATH_SIZE];
-        OsStrToAnsi(folder, m_folder, PATH_SIZE);
+        DescribePath(folder, m_folder);
         m_state = State::ASKING;
         constexpr OsRect CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
         ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)), DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
@@ -284,7 +291,7 @@ public:
                              ConstTxtEmbGet(text));
         };
         char path[PATH_SIZE];
-        OsStrToAnsi(path, installedPath, PATH_SIZE);
+        DescribePath(path, installedPath);
         const EmbeddedText heading = patches && !isUninstall ? PATCH_HEADING_TEXT : QUESTION_TEXT;
         ShowPage({DnStatusText(0, line(176), ConstTxtEmbGet(LOCATION_TEXT)),
                   DlgText(0, line(196), DN_TEXT_COLOR, DLG_TEXT_MIDDLE | DLG_TEXT_BOLD, path),

@@ -469,7 +469,8 @@ MapBackground MapRenderLayers(std::vector<HGrModel>& models, std::vector<HGrMode
     GrTransPop(GR_TRANS_VIEW);
     if (s_prefs.drawMode == SHOW_VISIBILITY)
         MapVisDebugOverlay(models);
-    return {.clears = map.showsWater, .argb = EnvGetFogColor(*map.environment)};
+    // Beyond the border nothing is drawn at some heights, and the last picture would stay there.
+    return {.clears = true, .argb = EnvGetFogColor(*map.environment)};
 }
 
 void MapDrawLoadingFrame(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture texture)

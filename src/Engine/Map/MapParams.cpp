@@ -98,11 +98,13 @@ bool MapMissionImport(MapMission& mission, std::span<const uint8_t> bytes)
     mission.eye = stored.eye;
     mission.target = stored.target;
 
-    // Lists may be cut off; what is whole counts.
+    // Lists may be cut off; what is whole counts, and nothing follows.
+    bool isCut = false;
     const auto count = [&](size_t size)
     {
-        const uint16_t wanted = in.U16();
-        return std::min<size_t>(wanted, in.Left() / size);
+        const size_t wanted = isCut ? 0 : in.U16(), whole = in.Left() / size;
+        isCut |= wanted > whole;
+        return std::min(wanted, whole);
     };
     constexpr float radians = std::numbers::pi_v<float> / 127;
     for (uint32_t list = 0; list < 2; ++list)

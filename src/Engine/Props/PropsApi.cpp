@@ -122,7 +122,10 @@ void PropsPlaySequence(PropSet& set, uint32_t prop, uint32_t sequence, uint32_t 
 
 void PropsRestoreTexture(PropSet& set, uint32_t prop, uint32_t slot)
 {
-    if (ED_CHECK(prop < set.props.size()) && set.props[prop].model)
+    if (!ED_CHECK(prop < set.props.size()))
+        return;
+    set.props[prop].tint.reset();
+    if (set.props[prop].model)
         ModelRestoreTexture(set.props[prop].model.get(), slot);
 }
 

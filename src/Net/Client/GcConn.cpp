@@ -246,7 +246,12 @@ bool OnData(Record& record, SocketInfo& info)
         LogPrint(LOG_FAILURE, "The server sends more than can be handled");
         return false;
     }
-    return Post(record.key, GcEvent::DATA, info.data, info.size);
+    // In pieces, since a frame takes no more of them than it has time for.
+    constexpr uint32_t PIECE = 256;
+    for (uint32_t at = 0; at < info.size; at += PIECE)
+        if (!Post(record.key, GcEvent::DATA, info.data + at, std::min(PIECE, info.size - at)))
+            return false;
+    return true;
 }
 
 bool OnClosed(Record& record)

@@ -291,8 +291,8 @@ bool WaitsForSignal(EvtContext& context)
 TimeMs EvtContextNextDue(EvtContext& context)
 {
     const TimeMs last = context.frame.lastStep;
-    if (context.isInteractive)
-        return last + s_state->frameInterval;
+    if (context.isInteractive)     // a replay that waits has nothing to show meanwhile
+        return last + std::max(s_state->frameInterval, context.isPlayback && WaitsForSignal(context) ? 10u : 0u);
     if (s_state->quits)
         return last;
     if (!context.waitsForTime)
@@ -544,6 +544,7 @@ void EvtSignal(EvtContext* context, uint32_t id)
     {
         std::lock_guard guard(context->signalLock);
         context->signals.insert(id);
+        context->lastSignal = TimeGetRealMs();
         isAwaited = context->waitsForSignal && context->awaitedSignal == id;
     }
     if (isAwaited)

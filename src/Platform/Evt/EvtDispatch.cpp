@@ -152,11 +152,25 @@ void EvtTellOutOfStep(EvtContext& context, const EvtOutOfStep& event, bool live)
     ToHandlers(context, EvtType::OUT_OF_STEP, &event, sizeof event, false, live);
 }
 
+// However much servers send, there are pictures, and the player is heard: application events wait for the next steps when
+// they have taken too long, and what comes from the window passes them.
 void EvtDispatchQueued(EvtContext& context)
 {
+    constexpr int32_t LONGEST_MS = 100;
+    const TimeMs start = TimeGetRealMs();
+    const auto dispatch = [&context](const EvtQueued& event)
+    { EvtDispatchNow(context, event.Type(), event.Payload(), event.size, false, event.live); };
+
     EvtReader reader(context.live);
     while (const EvtQueued* event = reader.Next())
-        EvtDispatchNow(context, event->Type(), event->Payload(), event->size, false, event->live);
+    {
+        if (event->Type() == EvtType::APPLICATION && TimeDiff(TimeGetRealMs(), start) > LONGEST_MS)
+        {
+            reader.PutBack();
+            return reader.TakeOthers(EvtType::APPLICATION, dispatch);
+        }
+        dispatch(*event);
+    }
 }
 
 // ------------------------------------------------------------------------------------------------ handlers

@@ -6,6 +6,9 @@
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsPath.h"
+
+#include <utility>
 
 namespace
 {
@@ -30,7 +33,7 @@ bool ReadWhole(const char16_t* path, Array<uint8_t>& bytes)
 
 // Whoever asked for the playback would else see a program that ends without a word.
 template <typename... Args>
-std::unique_ptr<EvtFile> Refuse(StrFormatW<Args...> format, Args... args)
+std::nullptr_t Tell(StrFormatW<Args...> format, Args... args)
 {
     char16_t text[PATH_SIZE + 100];
     StrPrintfW(text, std::size(text), format, args...);
@@ -43,15 +46,19 @@ std::unique_ptr<EvtFile> Refuse(StrFormatW<Args...> format, Args... args)
 std::unique_ptr<EvtFile> EvtFile::Open(const char16_t* path)
 {
     auto file = std::make_unique<EvtFile>();
-    if (!ReadWhole(path, file->m_bytes))
-        return Refuse(u"Failed to open playback file '%s'", path);
+    const bool isRead = ReadWhole(path, file->m_bytes);
+    char16_t shown[PATH_SIZE];
+    PathForUser(shown, path, PATH_SIZE);
+    path = shown;
+    if (!isRead)
+        return Tell(u"Failed to open playback file '%s'", path);
     file->m_rest = {file->m_bytes.Data(), file->m_bytes.Count()};
     const EvtRecHeader header = EvtRecReadHeader(file->m_rest);
     if (!header.valid)
-        return Refuse(u"Invalid playback file '%s'", path);
+        return Tell(u"Invalid playback file '%s'", path);
     if (header.build != AppGetBuild())
-        return Refuse(u"Incorrect build id for playback file '%s': found %u, expected %u", path, header.build,
-                      AppGetBuild());
+        return Tell(u"Incorrect build id for playback file '%s': found %u, expected %u", path, header.build,
+                    AppGetBuild());
     return file;
 }
 
@@ -111,9 +118,17 @@ bool IsSignalled(EvtContext& context, uint32_t id)
 {
     std::lock_guard guard(context.signalLock);
     const bool signalled = context.signals.contains(id);
-    context.waitsForSignal = !signalled;
+    if (std::exchange(context.waitsForSignal, !signalled) == signalled)
+        context.lastSignal = TimeGetRealMs();
     context.awaitedSignal = id;
     return signalled;
+}
+
+// What the recorded run had may be gone from the servers, or this run goes another way and never asks for it.
+bool HasWaitedTooLong(EvtContext& context)
+{
+    std::lock_guard guard(context.signalLock);
+    return TimeDiff(TimeGetRealMs(), context.lastSignal) > static_cast<int32_t>(context.patienceMs);
 }
 }
 
@@ -137,6 +152,12 @@ bool EvtReplay(EvtContext& context)
         else if (type == EvtType::SYNC_POINT)
         {
             goesOn = IsSignalled(context, number);
+            if (!goesOn && HasWaitedTooLong(context))
+            {
+                Tell(u"The playback ends here: file %u, which the recorded run had, doesn't arrive.", number);
+                EvtRecReportInvalid();
+                return false;
+            }
             // A quit was posted. It doesn't wait for the next frame, since what the replay waits for may never come.
             if (!goesOn && context.live.IsClosed())
                 EvtDispatchQueued(context);

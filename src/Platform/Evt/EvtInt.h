@@ -94,6 +94,8 @@ struct EvtContext
     std::set<uint32_t> signals;
     bool waitsForSignal = false;
     uint32_t awaitedSignal = 0;
+    uint32_t patienceMs = 120'000;     // without any signal; then the playback ends
+    TimeMs lastSignal = 0;             // or when the wait began
 
     // From any thread.
     EvtQueue live;

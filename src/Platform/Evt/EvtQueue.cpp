@@ -176,18 +176,32 @@ EvtReader::~EvtReader()
     }
 }
 
+// Another thread may have taken the room and be about to fill it.
+EvtQueued& EvtReader::WaitForWhole(char* place)
+{
+    auto& event = *reinterpret_cast<EvtQueued*>(place);
+    while (!std::atomic_ref(event.isWhole).load(std::memory_order_acquire))
+        std::this_thread::yield();
+    return event;
+}
+
+size_t EvtReader::SizeOf(const EvtQueued& event)
+{
+    return RoomFor(event.size);
+}
+
 const EvtQueued* EvtReader::Next()
 {
-    DropLast();
-    while (m_block && m_block->read == m_block->end)
-        m_block = m_blocks.Next(*m_block);
-    if (!m_block)
-        return nullptr;
-    m_last = reinterpret_cast<EvtQueued*>(m_block->read);
-    // Another thread has taken the room and is about to fill it.
-    while (!std::atomic_ref(m_last->isWhole).load(std::memory_order_acquire))
-        std::this_thread::yield();
-    m_block->read += RoomFor(m_last->size);
+    do
+    {
+        DropLast();
+        while (m_block && m_block->read == m_block->end)
+            m_block = m_blocks.Next(*m_block);
+        if (!m_block)
+            return nullptr;
+        m_last = &WaitForWhole(m_block->read);
+        m_block->read += SizeOf(*m_last);
+    } while (m_last->typeNumber == EvtQueued::TAKEN);
     return m_last;
 }
 

@@ -19,6 +19,8 @@ struct EvtQueued
     bool live;
     bool isWhole;     // set last; the room that nobody has filled yet holds zeros
 
+    static constexpr uint16_t TAKEN = 0xFFFF;     // the type of one that was read before those in front of it
+
     EvtType Type() const { return static_cast<EvtType>(typeNumber); }
     bool IsInside() const { return size <= MOST_INSIDE; }
     const void* Payload() const
@@ -92,10 +94,30 @@ public:
     const EvtQueued* Next();     // null at the end; valid until the next call
     void PutBack();              // the event that Next answered last
 
+    // Those that aren't of the type, up to a quit event. The others stay, in their order.
+    template <typename Proc>
+    void TakeOthers(EvtType left, Proc proc)
+    {
+        for (EvtBlock* block = m_block; block; block = m_blocks.Next(*block))
+            for (char* place = block->read; place != block->end;)
+            {
+                EvtQueued& event = WaitForWhole(place);
+                place += SizeOf(event);
+                if (event.Type() == EvtType::QUIT)
+                    return;
+                if (event.Type() == left || event.typeNumber == EvtQueued::TAKEN)
+                    continue;
+                proc(event);
+                event.typeNumber = EvtQueued::TAKEN;
+            }
+    }
+
     // What Next will answer after so many others, while the last one stays valid. Null beyond the end.
     const EvtQueued* LookAhead(size_t skipped) const;
 
 private:
+    static EvtQueued& WaitForWhole(char* place);
+    static size_t SizeOf(const EvtQueued& event);     // in its block
     void DropLast();
 
     EvtQueue& m_queue;

@@ -6,6 +6,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsStr.h"
 
 #include <algorithm>
 
@@ -407,6 +408,13 @@ bool SetDirToExeFolder()
     char16_t folder[PATH_SIZE];
     PathGetExeFolder(folder, PATH_SIZE);
     return SetDir(folder);
+}
+
+void PathForUser(char16_t* out, const char16_t* path, size_t size)
+{
+    constexpr uint32_t UTF_8 = 65001;
+    if (IsValid(out, size) && !OsStrMultiToWide(out, WinPathToHost(path).c_str(), size, UTF_8))
+        StrCopyW(out, path, size);     // it names no file, but says what was meant
 }
 
 size_t PathGetTemp(char16_t* out, size_t size)

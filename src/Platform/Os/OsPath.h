@@ -19,6 +19,9 @@ void GetModuleName(void* module, char16_t* out, size_t size);
 // The full path; out and path may be the same buffer. False when it can't be made or doesn't fit.
 bool PathGetFull(char16_t* out, const char16_t* path, size_t size);
 
+// As the user finds it, whose system may write paths another way than the program does. For texts only.
+void PathForUser(char16_t* out, const char16_t* path, size_t size);
+
 // The full path as seen from the base folder.
 bool PathGetFullFrom(char16_t* out, const char16_t* path, size_t size, const char16_t* baseFolder);
 

@@ -95,7 +95,10 @@ void UiScreenshotEnd()
     if (!ED_CHECK(s_pending))
         return;
     if (char16_t path[PATH_SIZE]; FindPath(path) && Save(path))
+    {
+        PathForUser(path, path, PATH_SIZE);
         CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
+    }
     else
         CommCliShowText(CHAT_GAME, TEXT_PICTURE_NOT_SAVED);
 

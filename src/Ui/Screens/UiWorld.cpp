@@ -106,7 +106,7 @@ void UiWorldStoreCharacter(CharSummary& stored, MapId map, uint32_t missionWord)
         missionWord = MsCliGetServerValue();
         if (map == MISSION_NONE)
             return;
-        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKind() != 0;
+        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKind() != MISSION_ARENA;
         isInHall = IsInOwnHall();
     }
     CharSummary now = Describe(*look, map, missionWord);

@@ -54,7 +54,7 @@ TEST_F(ItCliItemRun, NamesFollowWhatChanges)
 TEST_F(ItCliItemRun, NotesStandBelowTheDescription)
 {
     constexpr uint32_t INSCRIPTION = 0x4, MARKER = 0x10;
-    Create(THING, SWORD, ITEM_IS_FIXED);
+    Create(THING, SWORD, ITEM_FIXED);
     const std::u16string plain = Description(THING, 0);
     EXPECT_EQ(Description(THING, INSCRIPTION), plain);
     Receive(In::ItemInscription{.item = THING, .text = u"For Mira"});

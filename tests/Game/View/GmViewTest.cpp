@@ -32,13 +32,13 @@ class GmViewTest : public ViewTest
 protected:
     GmViewTest()
     {
-        constexpr uint32_t IS_WEAPON = 0x02000000, CONTROLLED_HERE = 1, FIRST_REPORT = 2;
+        constexpr uint32_t CONTROLLED_HERE = 1, FIRST_REPORT = 2;
         m_server.Enter(InstanceKind::FIELD);
         m_server.Say(In::OwnTag{.tag = OWN_SIDE});
         m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
         Spawn(OWN, CharCliPlayerDefinition(PLAYER), PLACE, OWN_SIDE);
         m_server.Say(In::AgentReport{.agent = OWN, .flags = CONTROLLED_HERE | FIRST_REPORT});
-        m_pockets.Put(m_pockets.Make({.type = 27, .flags = IS_WEAPON}), Pockets::EQUIPMENT, 0);
+        m_pockets.Put(m_pockets.Make({.type = ITEM_TYPE_BLADE, .flags = ITEM_WEAPON}), Pockets::EQUIPMENT, 0);
         m_server.Say(In::NpcDefine{.definition = 1, .modelFile = FileId{420100}});
         Spawn(FOE, CharCliNpcDefinition(1), PLACE + Vec2{300, 90}, FOES);
         Spawn(PERSON, CharCliNpcDefinition(1), PLACE + Vec2{300, -90}, NOBODYS_FOES);
@@ -381,7 +381,7 @@ TEST_F(GmViewTest, ManyViewsLeaveNothingBehind)
 
 TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
 {
-    const ItemId shield = m_pockets.Add({.type = 24});
+    const ItemId shield = m_pockets.Add({.type = ITEM_TYPE_SHIELD});
     OpenView();
     GameServer::ForgetSent();
     GamePost(EquipWanted{shield, OWN});

@@ -562,6 +562,44 @@ static void QuitOnceSeen(uintptr_t, float)
         EvtPostQuit();
 }
 
+// Pictures go on while a server sends more than can be handled, and the player is heard before all of it.
+TEST_F(Evt, AFloodOfEventsLeavesTimeForFrames)
+{
+    constexpr int EVENTS = 30;
+    s_onEvent = [](const EvtInfo& info, const void* payload)
+    {
+        if (info.type == EvtType::FRAME)
+            s_seen += 'f';
+        else if (info.type == EvtType::APPLICATION)
+        {
+            ExeSleep(10);
+            s_seen += static_cast<char>('A' + static_cast<const EvtApp*>(payload)->code);
+        }
+        else
+            s_seen += '!';
+        if (s_seen.back() == 'A' + EVENTS - 1)
+            EvtRequestQuit();
+    };
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            for (const EvtType type : {EvtType::FRAME, EvtType::APPLICATION, EvtType::FOCUS_GAINED})
+                EvtRegisterHandler(type, OnEvent, 0);
+            for (uint32_t i = 0; i < EVENTS; ++i)
+                EvtPost(EvtGetContext(), 1, i, nullptr, 0);
+            EvtGetContext()->live.Post(EvtType::FOCUS_GAINED, nullptr, 0);
+        });
+    std::string events;
+    for (const char seen : s_seen)
+        if (seen >= 'A' && seen != 'f')
+            events += seen;
+    for (int i = 0; i < EVENTS; ++i)
+        EXPECT_EQ(events[static_cast<size_t>(i)], 'A' + i);
+    EXPECT_LT(s_seen.find('!'), s_seen.find(static_cast<char>('A' + EVENTS - 1)));
+    EXPECT_GE(std::ranges::count(s_seen, 'f'), 2);
+    s_seen.clear();
+}
+
 // A replay goes on at a sync point only once the same thing is there again.
 TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
 {
@@ -612,6 +650,15 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             return 0;
         });
     EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
+
+    // Nor does the playback wait for ever.
+    ChildProcess patient(
+        []
+        {
+            Replay([](const EvtInfo&, const void*) { EvtGetContext()->patienceMs = 50; });
+            return EvtRecTakeInvalid() ? 0 : 1;
+        });
+    EXPECT_EQ(patient.Wait(std::chrono::seconds(20)), 0);
 }
 
 // Who asks more than the recorded run did, or something else, gets its own answers, and handlers see none of them.

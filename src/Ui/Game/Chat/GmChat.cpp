@@ -10,6 +10,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Rules/GmChatText.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEditAutoComplete.h"
@@ -48,8 +49,6 @@ constexpr FrChild CHILDREN[] = {
     {LOG, u"Log", &GmChatLogProc},
     {TABS, u"Tabs", &GmChatPageProc},
 };
-
-constexpr uint32_t KEY_WRITE_COMMAND = 192;     // an action
 
 enum class Needs : uint8_t
 {
@@ -238,7 +237,7 @@ void Chat::Create()
 
     for (const Tab& row : TABS_IN_ORDER)
         FrKeyBind(Frame(), row.key, FR_KEY_SHIFT);
-    FrKeyBind(Frame(), KEY_WRITE_COMMAND, FR_KEY_ANY);
+    FrKeyBind(Frame(), ACTION_COMMAND, FR_KEY_ANY);
 }
 
 void Chat::SetState(GmChatMode mode, GmChatTab tab)
@@ -348,7 +347,7 @@ void Chat::Whisper(const char16_t* name)
 
 void Chat::KeyDown(const FrKeyDownMsg& in)
 {
-    if (in.key == KEY_WRITE_COMMAND)
+    if (in.key == ACTION_COMMAND)
     {
         SetState(ModeForWriting(), m_tab);
         Write(u"/");

@@ -7,6 +7,7 @@
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include "Text/ActionNames.h"
 #include "Ui/Game/Item/InvBags.h"
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/InvPane.h"
@@ -30,7 +31,7 @@ constexpr FrChild CHILDREN[] = {
     {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
     {WHOSE, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
 };
-constexpr uint32_t FIRST_KEY = 178, KEYS = 4;     // actions for the first bags
+constexpr uint32_t KEYS = 4;     // actions for the first bags
 constexpr uint32_t LAST_BAG = INV_CARRIED_BAGS - 1;
 
 class Inv : public CtlInstance
@@ -46,7 +47,7 @@ public:
             Open(LAST_BAG);
         const AgentId chosen = FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent;
         ShowAgent(chosen != AgentId{} ? chosen : CharCliPlayerGetAgent());
-        for (uint32_t key = FIRST_KEY; key < FIRST_KEY + KEYS; ++key)
+        for (uint32_t key = ACTION_BACKPACK; key < ACTION_BACKPACK + KEYS; ++key)
             FrKeyBind(Frame(), key, FR_KEY_ANY);
     }
     void Arrange(FrRoom& in);
@@ -88,7 +89,7 @@ public:
     // --- What the player does ---
     void KeyDown(const FrKeyDownMsg& in)
     {
-        const uint32_t bag = in.key - FIRST_KEY;
+        const uint32_t bag = in.key - ACTION_BACKPACK;
         if (bag < KEYS && ItCliOwnBagGetItem(bag) != ItemId{})
             OpenHere(bag);
     }

@@ -233,7 +233,7 @@ void Dye::Update()
     for (const ItemId dye : m_dyes)
         if (const uint32_t colors = DyeOf(dye))
             (GmDyeIsMixture(colors) ? job.hasMixtures : job.hasPlain) = true;
-    if (job.hasTarget && ItCliItemGetFlags(m_target) & ITEM_FLAG_DYED)
+    if (job.hasTarget && ItCliItemGetFlags(m_target) & ITEM_DYED)
         job.targetMix = ItCliItemGetData(m_target).color;
     const CodedText refusal = GmDyeMixRefuse(job);
     CtlTextSetText(Child(WARNING), refusal ? refusal : CodedText(TEXT_EMPTY));

@@ -16,8 +16,6 @@
 
 namespace
 {
-constexpr uint32_t BATTLE_OF_GUILDS = 16;     // a kind of map
-
 // --- A team ---
 
 struct CardParam
@@ -92,8 +90,8 @@ void Card::Create(const FrCreateMsg& in)
     AddText(NAME, name && *name ? name : CodedText(TEXT_UNNAMED), TXT_HEADER_2);
     AddText(REGION, UiRegionNameText(static_cast<int32_t>(MsCliMatchGetRegion(party))), TXT_HEADER_1);
     AddText(RANK,
-            MsCliGetMapKind() == BATTLE_OF_GUILDS ? CodedText(TEXT_PLAYER_WITH_RANK_2, Str1(place), Num1(shown))
-                                                  : CodedText(TEXT_PLAYER_WITH_RANK, Str1(place), Num1(shown)),
+            MsCliGetMapKind() == MISSION_GUILD_ARENA ? CodedText(TEXT_PLAYER_WITH_RANK_2, Str1(place), Num1(shown))
+                                                     : CodedText(TEXT_PLAYER_WITH_RANK, Str1(place), Num1(shown)),
             TXT_BODY);
     AddEmblem(party);
 }
@@ -185,7 +183,7 @@ constinit const FrClass GmMatchProc = {.rows = ROWS, .style = FR_STYLE_FILL};
 
 FrameId GmMatchShow(FrameId view)
 {
-    constexpr uint32_t MATCHES = 1 << 3 | 1 << 12 | 1 << BATTLE_OF_GUILDS;     // kinds of maps
+    constexpr uint32_t MATCHES = 1 << MISSION_TEAM_ARENA | 1 << MISSION_BATTLE | 1 << MISSION_GUILD_ARENA;
     const uint32_t kind = MsCliGetMapKind();
     const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && kind < 32 && MATCHES >> kind & 1;
     return isMatch && FindTeams().size() > 1 ? FrCreate(view, {.id = uint32_t(GmChild::LINE_UP), .proc = &GmMatchProc})

@@ -38,8 +38,7 @@ constexpr size_t NAME_SIZE = 20;
 
 bool HasBattles()
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
-    return MsCliGetMapFlags() & BATTLES;
+    return MsCliGetMapFlags() & MISSION_HAS_BATTLES;
 }
 
 class PtTown : public CtlInstance

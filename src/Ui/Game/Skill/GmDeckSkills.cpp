@@ -148,9 +148,8 @@ enum : uint32_t
 // On some maps each skill has a form of its own, and is listed as that.
 SkillId FindForm(SkillId id)
 {
-    constexpr uint32_t MATCHES = 0x40000;
     const ConstSkill& skill = ConstSkillGet(id);
-    const bool isMatch = MsCliGetMapFlags() & MATCHES || MsCliGetMapKind() == MISSION_GUILD_HALL;
+    const bool isMatch = MsCliGetMapFlags() & MISSION_HAS_MATCHES || MsCliGetMapKind() == MISSION_GUILD_HALL;
     return isMatch && skill.related != SKILL_NONE && !(skill.flags & SKILL_FOR_MATCHES) ? skill.related : id;
 }
 

@@ -13,6 +13,7 @@
 #include "Events/ItemEvents.h"
 #include "Events/TradeEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/KitKind.h"
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
@@ -224,11 +225,11 @@ void GmItems::AskHowMany(ItemId item, GmItemSplitPlace place)
 
 void GmItems::Judge(FrDragOverMsg& in)
 {
-    constexpr uint32_t STAYS = 0x100, TAKES_ITEMS = 4;     // flags of items and of gadgets
+    constexpr uint32_t TAKES_ITEMS = 4;     // a flag of gadgets
     const bool canDrop = MsCliGetInstanceKind() == InstanceKind::FIELD && !CiCliIsRunning();
     if (const GmDragItem* item = in.As<GmDragItem>())
         in.answer = canDrop && (item->isBag ? ItCliItemGetBagSize(item->item).count == 0
-                                            : !(ItCliItemGetData(item->item).flags & STAYS))
+                                            : !(ItCliItemGetData(item->item).flags & ITEM_STAYS))
                         ? GM_DRAG_TAKEN
                         : GM_DRAG_REFUSED;
     else if (const GmDragMoney* money = in.As<GmDragMoney>())
@@ -315,7 +316,6 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 // What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
-    constexpr uint32_t MATERIALS_ONLY = 3;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, GM_TIP_ITEM_FULL);
     if (!can.givesMaterials && !can.hasParts)
@@ -323,9 +323,9 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);
         return ItCliSalvageCancel();
     }
-    if (ItCliItemGetKitKind(m_salvage.kit) == MATERIALS_ONLY && can.isRare)
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
-    if (ItCliItemGetKitKind(m_salvage.kit) == MATERIALS_ONLY ||
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
         return ItCliSalvageMaterials();
     if (can.isCustomized)

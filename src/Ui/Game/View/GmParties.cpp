@@ -8,7 +8,9 @@
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/PartyResult.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstParty.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/AutoTourn.h"
 #include "Ui/Game/Match/ScoreSummary.h"
@@ -33,8 +35,7 @@ bool IsInTown()
 
 bool HasBattles()
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
-    return IsInTown() && MsCliGetMapFlags() & BATTLES;
+    return IsInTown() && MsCliGetMapFlags() & MISSION_HAS_BATTLES;
 }
 
 // In towns it stays.
@@ -138,9 +139,9 @@ public:
     }
     void HearEntering(const PartyEnterAnswered& in)
     {
-        constexpr uint32_t SAYS_CODE = 8, DONE = 80;
-        if (PyCliIsLeader() && in.value == SAYS_CODE && in.text)
-            UiErrorCreateDialog(Frame(), REFUSAL, CodedText(in.text), in.code == DONE ? uint32_t{UI_ERROR_NO_SIGN} : 0);
+        if (PyCliIsLeader() && in.value == PARTY_ENTER_RESULTS && in.text)
+            UiErrorCreateDialog(Frame(), REFUSAL, CodedText(in.text),
+                                in.code == PARTY_RESULT_DONE ? uint32_t{UI_ERROR_NO_SIGN} : 0);
     }
     void HearHeld(const PartyHeld& in)
     {

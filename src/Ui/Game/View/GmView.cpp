@@ -97,10 +97,9 @@ public:
     // Beginners learn where their first points go.
     void ShowDeckAtLevel2(const PointCounterChanged& in)
     {
-        constexpr uint32_t MATCHES = 0x40000;     // of the map's flags
         constexpr MapId TRAINING{212};
         if (in.counter == COUNTER_LEVEL && CharCliGetPointCounter(COUNTER_LEVEL) == 2 &&
-            !(MsCliGetMapFlags() & MATCHES) && MsCliGetMapId() != TRAINING)
+            !(MsCliGetMapFlags() & MISSION_HAS_MATCHES) && MsCliGetMapId() != TRAINING)
             GmWindowOpen(GmWindow::DECK_BUILDER);
     }
     void OpenTome(const SkillTomeShown& in)

@@ -112,7 +112,6 @@ public:
     // The view is made in the middle of the news, and hears only what comes later.
     void Create()
     {
-        constexpr uint32_t AGENTS_IN_WATER = 0x20000;     // of the map's flags
         GmViewSetFrame(Frame());
         FrSetInterfaceFrame(Frame(), false);
         GmCamReset();
@@ -130,7 +129,7 @@ public:
         GmCamSetRequest(GmCamRequest::CINEMATIC, CiCliIsRunning());
         GmCamSetRequest(GmCamRequest::ORBIT, AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD);
         GmCamEffectsChanged();
-        m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & AGENTS_IN_WATER;
+        m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_MIRRORS_AGENTS;
         FollowInterface();
     }
     void End()

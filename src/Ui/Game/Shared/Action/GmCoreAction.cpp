@@ -24,10 +24,9 @@ bool IsDead(AgentId agent)
 // With a weapon, and nothing else in the hands.
 bool CanAttack()
 {
-    constexpr uint32_t IS_WEAPON = 0x02000000;
     const AgentId own = CharCliPlayerGetAgent();
     const ItemId weapon = ItCliAgentGetEquippedItem(own, 0).item;
-    return ItCliItemExists(weapon) && ItCliItemGetData(weapon).flags & IS_WEAPON &&
+    return ItCliItemExists(weapon) && ItCliItemGetData(weapon).flags & ITEM_WEAPON &&
            CharCliAgentGetBundle(own) == ItemId{};
 }
 

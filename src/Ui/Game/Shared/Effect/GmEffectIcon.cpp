@@ -48,7 +48,7 @@ constexpr SkillId BLESSING{2854};
 
 bool CountsFoes(const ConstMission& map)
 {
-    return map.flags & 0x10000000;
+    return map.flags & MISSION_COUNTS_FOES;
 }
 
 bool HasTasks(const ConstMission& map)

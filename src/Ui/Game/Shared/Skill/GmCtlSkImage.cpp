@@ -133,7 +133,17 @@ uint32_t KindOf(const ConstSkill& skill)
     constexpr uint32_t ROW[] = {0, 1, 2, 0};     // places of attacks that follow one another
     if (skill.comboState > 0 && skill.comboState < std::size(ROW))
         return ROW[skill.comboState];
-    return skill.type == 4 ? 4 : skill.type == 6 ? 3 : skill.type == 25 ? 5 : GmSkSigns::NO_KIND;
+    switch (skill.type)
+    {
+    case SKILL_TYPE_BLESSING:
+        return 4;
+    case SKILL_TYPE_SIGIL:
+        return 3;
+    case SKILL_TYPE_SONG:
+        return 5;
+    default:
+        return GmSkSigns::NO_KIND;
+    }
 }
 
 // What the target is, by the bits of a skill's needs.
@@ -156,8 +166,9 @@ uint32_t TargetBits()
 // The weapon in the agent's hand, by the bits of a skill's weapons.
 uint32_t WeaponBit(AgentId agent)
 {
-    constexpr Need BY_TYPE[] = {{2, 0x1},   {5, 0x2},   {22, 0x4},  {26, 0x4}, {32, 0x8},
-                                {15, 0x10}, {35, 0x20}, {36, 0x40}, {27, 0x80}};
+    constexpr Need BY_TYPE[] = {{ITEM_TYPE_CLUB, 0x1},         {ITEM_TYPE_LONGBOW, 0x2},     {ITEM_TYPE_ROD, 0x4},
+                                {ITEM_TYPE_QUARTERSTAFF, 0x4}, {ITEM_TYPE_TWIN_KNIVES, 0x8}, {ITEM_TYPE_MAUL, 0x10},
+                                {ITEM_TYPE_GLAIVE, 0x20},      {ITEM_TYPE_JAVELIN, 0x40},    {ITEM_TYPE_BLADE, 0x80}};
     const HeroActive* hero = CharCliHeroFindByAgent(agent);
     const AgentId inventory = agent == CharCliPlayerGetAgent() ? ItCliGetOwnInventoryAgent()
                               : hero                           ? hero->inventory
