@@ -50,6 +50,11 @@ ky_content(places COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/
            COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/places ${CMAKE_SOURCE_DIR}/${worlds}
            DEPENDS data/palette.txt data/pictures/signs.txt ${lands} ${worlds})
 
+# What effects are made of. Models name these; windows don't.
+set(effects data/pictures/effects/effects.txt)
+ky_content(effects COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/effects ${CMAKE_SOURCE_DIR}/${effects}
+           DEPENDS data/palette.txt data/pictures/signs.txt ${effects})
+
 # The people on cards stand there as models do.
 set(figures ${content}/figures)
 add_custom_command(OUTPUT ${figures}.done
@@ -74,7 +79,7 @@ ky_content(textures COMMAND textures ${CMAKE_SOURCE_DIR}/data ${content}/texture
 
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models
-           DEPENDS data/palette.txt ${models} $<TARGET_FILE:models>)
+           DEPENDS data/palette.txt ${effects} ${models} $<TARGET_FILE:models>)
 
 # The surface of water, which models share.
 set(surface data/materials/files/Surface.txt)
@@ -105,6 +110,7 @@ list(TRANSFORM stamps APPEND .done)
 add_custom_target(
     content
     COMMAND ${CMAKE_SOURCE_DIR}/cmake/add-content $<TARGET_FILE:archive> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${steps}
+    COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tools/check-content ${content}
     DEPENDS ${stamps}
     COMMENT "Bringing Ky.dat up to date"
     VERBATIM)

@@ -22,6 +22,8 @@ function(ky_materials)
 endfunction()
 
 # The tool behind it is built before the modules that use it, so it links no more than it needs.
-add_executable(materials ${CMAKE_SOURCE_DIR}/tools/materials/materials.cpp
-                         ${CMAKE_SOURCE_DIR}/src/Graphics/Device/Dx9/Dx9Chunk.cpp)
-ky_link(materials Base)
+if(NOT WIN32)
+    add_executable(materials ${CMAKE_SOURCE_DIR}/tools/materials/materials.cpp
+                             ${CMAKE_SOURCE_DIR}/src/Graphics/Device/Dx9/Dx9Chunk.cpp)
+    ky_link(materials Base)
+endif()

@@ -2,15 +2,18 @@
 
 # Makes the module NAME from src/NAME (or FOLDERS), as an OBJECT library: a static library would drop
 # the sources that only register themselves. USES names the modules that it calls, INCLUDES those of which it needs no
-# more than headers, LIBS outside libraries.
+# more than headers, LIBS outside libraries. With SYSTEM, it is only built for that one.
 function(ky_module name)
-    cmake_parse_arguments(arg "" "" "FOLDERS;USES;INCLUDES;LIBS;TESTED_WITH" ${ARGN})
+    cmake_parse_arguments(arg "" "SYSTEM" "FOLDERS;USES;INCLUDES;LIBS;TESTED_WITH" ${ARGN})
     if(NOT arg_FOLDERS)
         set(arg_FOLDERS ${name})
     endif()
     # For tools/check-modules.
     string(JOIN " " line ${name} FOLDERS ${arg_FOLDERS} USES ${arg_USES} INCLUDES ${arg_INCLUDES})
     set_property(GLOBAL APPEND_STRING PROPERTY KY_MODULE_LIST "${line}\n")
+    if(arg_SYSTEM AND NOT arg_SYSTEM STREQUAL CMAKE_SYSTEM_NAME)
+        return()
+    endif()
     list(TRANSFORM arg_FOLDERS PREPEND ${CMAKE_SOURCE_DIR}/src/)
     list(TRANSFORM arg_FOLDERS APPEND /*.cpp)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${arg_FOLDERS})

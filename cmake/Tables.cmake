@@ -12,8 +12,11 @@ function(ky_tables)
         list(APPEND made ${out}/${name}.inc)
     endforeach()
     set(names ${CMAKE_BINARY_DIR}/generated/Text/TextNames.h)
+    # What skills look like is put together from these.
+    set(looks ${CMAKE_SOURCE_DIR}/tools/tables/looks.py ${CMAKE_SOURCE_DIR}/data/skill-looks.txt
+              ${CMAKE_SOURCE_DIR}/data/models/Spells.txt ${CMAKE_SOURCE_DIR}/data/texts/en.txt)
     add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out} ${names}
-                       DEPENDS ${tool} ${tables} ${names} COMMENT "Checking and generating the constant tables" VERBATIM)
+                       DEPENDS ${tool} ${tables} ${names} ${looks} COMMENT "Checking and generating the constant tables" VERBATIM)
     add_custom_target(constant-tables DEPENDS ${made})
     foreach(module IN LISTS ARGN)
         add_dependencies(${module} constant-tables)
@@ -45,9 +48,10 @@ function(ky_texts script texts)
         list(APPEND headers ${out}/${folder}/Text/TextNames.h)
         list(APPEND read ${sources} ${own})
     endforeach()
+    file(GLOB_RECURSE rows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.inc)
     set(texts ${CMAKE_SOURCE_DIR}/${texts})
     add_custom_command(OUTPUT ${headers} COMMAND ${command} ${texts} ${out}/TextNames.h ${CMAKE_SOURCE_DIR} ${folders}
-                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} COMMENT "Making Text/TextNames.h" VERBATIM)
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} ${rows} COMMENT "Making Text/TextNames.h" VERBATIM)
     set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${headers})
 endfunction()
 

@@ -1,16 +1,24 @@
 # Flags that hold for every source of the project, and what the host system provides.
 
-find_package(PkgConfig REQUIRED)
-pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
-pkg_check_modules(BUS REQUIRED dbus-1)     # for the two sources that speak to input methods
+if(NOT WIN32)
+    find_package(PkgConfig REQUIRED)
+    pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
+    pkg_check_modules(BUS REQUIRED dbus-1)     # for the two sources that speak to input methods
+    find_package(GTest REQUIRED)
+endif()
 find_package(Threads REQUIRED)
-find_package(GTest REQUIRED)
 
 # Several file formats depend on exact floating-point results, so no contraction and no fast-math.
 # Frame pointers serve the call traces of crash reports.
 # gcc 12 warns of overlaps in std::string that can't happen, so -Wrestrict is off.
 add_compile_options(-ffp-contract=off -fno-omit-frame-pointer -Wall -Wextra -Werror -Wno-restrict
                     $<$<COMPILE_LANGUAGE:CXX>:-Wno-missing-field-initializers>)
+if(WIN32)
+    # Its headers stand before those of src/Win. A program there needs no other files.
+    include_directories(${CMAKE_SOURCE_DIR}/src/Windows)
+    add_compile_options(-Wno-cast-function-type)     # functions of libraries have one type until they are cast
+    add_link_options(-static)
+endif()
 include_directories(${CMAKE_SOURCE_DIR}/src)
 
 set(KY_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
@@ -36,6 +44,6 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 find_program(MOLD mold)
-if(MOLD)
+if(MOLD AND NOT WIN32)
     add_link_options(-fuse-ld=mold)
 endif()

@@ -12,22 +12,14 @@ import wire
 from connection import MessageConnection, answers
 from shared import read_table
 from world import CREATION, Account, Character, Ticket
-from words import FriendKind, FriendStatus
-
-DONE = 0
-IMPOSSIBLE = 3
-WRONG_PASSWORD = 11
-SUSPENDED = 45
-NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
+from words import AccountFeature, FriendKind, FriendStatus, ServerResult as Result, TransferKind
 
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
-SLOTS, RENAMES = 1, 89              # features of accounts
 NO_BLOCK = bytes(16)
-TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
 NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion'}
@@ -68,7 +60,7 @@ class AuthenticationConnection(MessageConnection):
             if self.character and self.character.name in client.account.friends:
                 client.send('AuthNamesNotice', status, self.character.name, self.character.name)
 
-    def done(self, request, code=DONE):
+    def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)
 
     def refuse(self, code, message, fields):
@@ -76,7 +68,7 @@ class AuthenticationConnection(MessageConnection):
             self.done(fields[0], code)
 
     def answer_other(self, message, fields):
-        self.refuse(IMPOSSIBLE, message, fields)
+        self.refuse(Result.IMPOSSIBLE, message, fields)
 
     def knows_password(self, account, client_value, challenge):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
@@ -87,7 +79,8 @@ class AuthenticationConnection(MessageConnection):
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
         self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, account.block, character, 0,
-                  struct.pack('<4H', SLOTS, account.slots, RENAMES, account.renames), agreed, 0)
+                  struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, account.slots, AccountFeature.RENAMES, account.renames),
+                  agreed, 0)
 
     def ask_more(self, request):
         """What some accounts have to do before they may play."""
@@ -125,9 +118,9 @@ class AuthenticationConnection(MessageConnection):
         account = self.realm.world.find_account(name)
         if not self.knows_password(account, client_value, challenge):
             self.log(f'wrong name or password for {name}')
-            return self.done(request, WRONG_PASSWORD)
+            return self.done(request, Result.WRONG_PASSWORD)
         if account.banned:
-            return self.send('AuthBan', request, account.banned, account.reason, SUSPENDED)
+            return self.send('AuthBan', request, account.banned, account.reason, Result.SUSPENDED)
         chosen = account.find(character) or account.find(account.played) or next(iter(account.characters), None)
         self.enter(account, chosen)
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
@@ -154,7 +147,7 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
         if not name or self.realm.world.find_account(name):
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.enter(Account(name), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
@@ -173,14 +166,14 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthLoginText')
     async def check_card(self, request, text):
         expected = ''.join(f'{field:02}' for field in self.fields)
-        self.done(request, DONE if text == expected else WRONG_PASSWORD)
+        self.done(request, Result.DONE if text == expected else Result.WRONG_PASSWORD)
 
     @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):
         if not self.knows_password(self.account, client_value, challenge):
-            return self.done(request, WRONG_PASSWORD)
+            return self.done(request, Result.WRONG_PASSWORD)
         if name and self.realm.world.find_account(name) not in (None, self.account):
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.account.name, self.account.credential = name or self.account.name, credential
         self.done(request)
 
@@ -215,7 +208,7 @@ class AuthenticationConnection(MessageConnection):
     async def play_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.enter(self.account, character)
         self.send_account(request)
         self.done(request)
@@ -224,7 +217,7 @@ class AuthenticationConnection(MessageConnection):
     async def delete_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.realm.world.delete(self.account, character)
         if character is self.character:
             self.character = None
@@ -234,7 +227,7 @@ class AuthenticationConnection(MessageConnection):
     async def store_character(self, request, name, summary):
         character = self.account.find(name)
         if not character:
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         character.summary = summary
         self.done(request)
 
@@ -242,7 +235,7 @@ class AuthenticationConnection(MessageConnection):
     async def rename_character(self, request, old, new):
         character = self.account.find(old)
         if not character or not new or self.realm.world.find_character(new) not in (None, character):
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.realm.world.rename(self.account, character, new)
         character.status = 0
         self.done(request)
@@ -264,9 +257,9 @@ class AuthenticationConnection(MessageConnection):
         name, _, words = text[1:].partition(',')
         other = self.realm.world.find_client(name)
         if not self.character or not other or other.status == FriendStatus.OFFLINE:
-            self.send('AuthTextsNotice', NOT_ONLINE, 0, name, '')
+            self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
         elif other.account.friends.get(self.character.name) == FriendKind.IGNORED:
-            self.send('AuthTextsNotice', IGNORES_YOU, 0, name, '')
+            self.send('AuthTextsNotice', Result.IGNORES_YOU, 0, name, '')
         else:
             other.hear(self.character.name, words)
 
@@ -284,7 +277,7 @@ class AuthenticationConnection(MessageConnection):
         world = self.realm.world
         character = world.find_character(name)
         if not character:
-            return self.done(request, NO_SUCH_CHARACTER)
+            return self.done(request, Result.NO_SUCH_CHARACTER)
         if kind == FriendKind.NONE:
             self.account.friends.pop(character.name, None)
         else:
@@ -312,12 +305,12 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
         character, maps = self.character, self.realm.world.maps
-        if kind == TO_CREATION:
+        if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
@@ -336,6 +329,6 @@ class AuthenticationConnection(MessageConnection):
         credentials = fields[5]
         keys = self.realm.keys
         if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:
-            return self.done(request, IMPOSSIBLE)
+            return self.done(request, Result.IMPOSSIBLE)
         self.log('a purchase came with credentials that open')
         self.done(request)

@@ -126,7 +126,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
 class Follower(Player):
     """Walks behind whoever leads the party, and helps in fights. Goes home once nobody is left to follow."""
-    leaves = 0
+    leaves, uses_skills = 0, True
 
     def live(self):
         leader = self.agent.connection.party.leader
@@ -141,5 +141,5 @@ class Follower(Player):
     def wander(self):
         leader = self.agent.connection.party.leader.agent
         if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
-            return self.place.approach(self.agent, leader)
+            return self.place.approach(self.agent, leader, fights=False)
         return super().wander()

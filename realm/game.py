@@ -11,33 +11,27 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_calls import Calls
 from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
-from game_heroes import Heroes
-from game_looks import LASTING, Looks
+from game_hero_gear import HeroGear
+from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
+from game_mission import Missions
 from game_quests import Quests
-from game_skills import Skills, find_costs
-from game_talk import Talk
 from game_trade import Merchants, Trades
-from motion import distance
-from person import HEALTH
 from place import FORWARD
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, ItemType, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
-REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
+LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-BLOW = 0.9                  # seconds, of skills that take no time of their own
-FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
-REACH = 1000                # of skills
-NO_ENERGY = 46481           # texts
-FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299
+FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
 FALLEN_HINT = 2
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -57,7 +51,7 @@ def pack_rising(ids):
 GAME_FILES = set(read_table('Manifest')[1].files)
 
 
-class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Missions, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -67,14 +61,13 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.prober = self.probed = None
-        self.timers = []            # of what goes on by itself, as skills that recover
+        self.timers = []            # of what goes on by itself
         self.ticket, self.has_left = None, False
-        self.is_coming = False
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
         self.ticket = self.realm.world.tickets.pop(self.shown, None)
-        return 0 if self.ticket else REFUSED
+        return 0 if self.ticket else ServerResult.IMPOSSIBLE
 
     def greet(self):
         if self.ticket.map is CREATION:
@@ -138,23 +131,27 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def show_interface(self):
         """What the windows of the game show of the character."""
         agent = self.agent.id
+        if self.ticket.character.preferences:
+            self.send('PreferencesLoad', self.ticket.character.preferences)
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
         self.send('AgentEvent', Event.LEVEL, agent, self.ticket.character.level)
-        self.send('AgentEvent', Event.MOST_HEALTH, agent, HEALTH)
+        self.send('AgentEvent', Event.MOST_HEALTH, agent, self.agent.most_health)
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
         self.show_quests()
 
     def spawn(self):
+        self.agent.spared_until = self.place.clock + LOADS      # it isn't there yet
         self.place.look(self)
         self.signs = frozenset()
         self.show_signs()
         self.appear()
         self.begin_party()
+        self.show_mission()
         self.bring_company()
         self.show_guild()
         self.show_holders()
@@ -188,10 +185,16 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
             self.send('ManifestPiece', manifest[start:start + most])
         self.send('ManifestRequest', to_enter, self.ticket.map.id, self.realm.library.table_version)
 
+    @answers('PreferencesStore')
+    async def store_preferences(self, preferences):
+        self.ticket.character.preferences = preferences
+
     def list_files(self):
-        """The map, what the windows show, who lives there, and the icons of the character's skills."""
+        """The map, what the windows show, who lives there, and the icons of the skills that it and heroes have."""
         files = {look[2] for look in self.place.definitions + self.place.chests}
-        files.update(GAME_FILES, (FIRST_ICON + skill for skill in self.ticket.character.skills))
+        character = self.ticket.character
+        bars = character.skills, *character.hero_bars.values(), *(hero.skills for hero in self.realm.world.heroes.values())
+        files.update(GAME_FILES, (FIRST_ICON + skill for skills in bars for skill in skills))
         return sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file})
 
     @answers('MapFilesDone')
@@ -237,21 +240,16 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
                     for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
-            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen))
+            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
+            bool(party) and self.party.on_mission))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 
     # ---------------------------------------------------------------------------------------------- moving
 
-    def stop_coming(self):
-        """To who was to be in reach of a skill."""
-        self.life.give_up()
-        if self.is_coming:
-            self.deed.cancel()
-
     def walk(self, goal, direction=FORWARD):
-        self.stop_coming()
-        if not self.agent.is_dead:
+        self.stop_acting()
+        if self.can_act():
             self.place.walk(self.agent, goal, factor=FACTORS.get(direction, 1.0), manner=direction)
 
     @answers('MoveToward')
@@ -261,8 +259,8 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     @answers('Walk')
     async def walk_from(self, place, way, direction):
         """By keys, along walls."""
-        self.stop_coming()
-        if not self.agent.is_dead:
+        self.stop_acting()
+        if self.can_act():
             self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)
 
     @answers('MoveTo')
@@ -285,83 +283,31 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
 
     # ---------------------------------------------------------------------------------------------- doing
 
-    @answers('Attack')
-    async def attack(self, agent, tells_party):
-        victim = self.find(agent)
-        if victim and victim is not self.agent and victim.most_health and not victim.is_dead:
-            self.life.victim = victim
-
-    @answers('SkillUse')
-    async def use_skill(self, skill, copy, target, tells_party):
-        self.start(self.activate(self.agent, skill, copy, self.find(target) or self.agent))
-
-    @answers('AttackSkillUse')
-    async def use_attack_skill(self, skill, copy, target, tells_party):
-        """From near, and the fight goes on."""
-        victim = self.find(target) or self.agent
-        await self.attack(target, tells_party)
-        self.start(self.activate(self.agent, skill, copy, victim, self.agent.reach(victim) + 5))
-
-    async def come_near(self, agent, target, reach):
-        self.is_coming = agent is self.agent
-        try:
-            while distance(agent.at, target.at) > reach and target.id in self.place.agents:
-                if not agent.is_walking or agent.target != target.id:
-                    self.place.approach(agent, target)
-                await asyncio.sleep(0.1)
-        finally:
-            self.is_coming = False
-
-    async def activate(self, agent, skill, copy, target, reach=REACH):
-        place = self.place
-        try:
-            await self.come_near(agent, target, reach)
-        except asyncio.CancelledError:
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            raise
-        seconds, rests, energy, adrenaline = find_costs(skill)
-        if not agent.spend(energy):
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            return self.tell_why_not(NO_ENERGY)
-        self.send_together(agent.describe_energy())
-        place.use_skill(agent, target, skill)
-        try:
-            await asyncio.sleep(seconds or BLOW)
-        except asyncio.CancelledError:
-            self.send('SkillPendingRemove', agent.id, skill, copy)
-            place.cancel_skill(agent)
-            raise
-        self.send('SkillPendingRemove', agent.id, skill, copy)
-        if adrenaline:
-            self.send('AdrenalineSpend', agent.id, skill, copy)
-        if rests == FOREVER:
-            self.send('SkillRechargeDisable', agent.id, skill, copy)
-        elif rests:
-            self.send('SkillRechargeStart', agent.id, skill, copy, rests)
-            self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
-                                                                     agent.id, skill, copy))
-        place.end_skill(agent, target, harms=target.tag != agent.tag)
-        if skill in LASTING:
-            self.affect(target, skill, LASTING[skill])
-
-    @answers('ActionCancel')
-    async def cancel(self):
-        self.life.give_up()
-        if self.deed:
-            self.deed.cancel()
-
     @answers('CharacterInteract')
     async def follow(self, agent):
-        self.start(self.go_to(self.find(agent)))
+        other = self.find(agent)
+        self.start(self.go_to(other, other and self.agent.arm(other)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_open(self.find(agent)))
 
-    async def go_and_open(self, chest):
+    @answers('ItemUseOnAgent')
+    async def use_key(self, agent, item):
+        key = self.inventory.find(item)
+        expect(key.kind.type == ItemType.TROPHY, f'{key.kind.name} opens nothing')
+        self.start(self.go_and_open(self.find(agent), key))
+
+    async def go_and_open(self, chest, key=None):
+        """Whoever has a key finds something in an empty one, too."""
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
+        if key:
+            self.inventory.change_quantity(key, key.quantity - 1)
+            chest.filled_at = 0
         if gold := self.place.open(chest):
             self.inventory.add_gold(gold)
             self.notify(FOUND_GOLD, gold)
@@ -369,10 +315,12 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):
+        super().fall(seconds)
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
+        self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -397,6 +345,10 @@ class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Me
     def tell_place(self):
         """you stand, as the places in world.toml are written"""
         return '{:.0f}, {:.0f}'.format(*self.agent.at)
+
+    @answers('CinematicSkip')
+    async def skip_scene(self):
+        self.send('CinematicSkipped')
 
     @command('scene')
     def play_scene(self):

@@ -11,15 +11,14 @@ from inventory import Item, armour
 from person import Person
 from shared import read_table
 from world import Character, Ticket
-from words import ContainerKind
+from words import ContainerKind, ServerResult
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
 for row in read_table('Outfit').values():
     OUTFITS[row.place[:2]].append(row)
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
-IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
-WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('blade',), 9: ('blade', 'shield')}      # by professions
+WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('twin knives',), 9: ('javelin', 'shield'), 10: ('glaive',)}      # by professions
 
 
 class Creation(Person):
@@ -75,11 +74,11 @@ class Creation(Person):
         expect(self.profession, 'the character has no profession')
         world = self.realm.world
         if world.find_character(name):
-            return self.send('CreationRefused', IN_USE)
+            return self.send('CreationRefused', ServerResult.CHARACTER_NAME_IN_USE)
         if name.lower() in world.reserved:
-            return self.send('CreationRefused', RESERVED)
+            return self.send('CreationRefused', ServerResult.NAME_IS_RESERVED)
         if not re.fullmatch(r"\w[\w ']+\w", name):
-            return self.send('CreationRefused', NOT_ALLOWED)
+            return self.send('CreationRefused', ServerResult.NAME_IS_FORBIDDEN)
         first = PROFESSION_SKILLS * self.profession
         own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != ANIMAL]
         character = Character(              # those for matches have all levels

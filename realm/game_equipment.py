@@ -1,14 +1,16 @@
-"""Equipment for matches: characters that are for these only make it from what their account has unlocked."""
+"""What accounts have unlocked: skills, and equipment for matches, of which characters that are for these only make theirs."""
 
 from dataclasses import dataclass, replace
 
 from coded import without_tags
 from connection import answers, expect
 from game_items import Items
-from inventory import NOWHERE, UPGRADE_FLAGS, Item, Kind
+from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
+from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
+from wire import pack_bits
+from words import ItemModifierKind as Modifier
 
-ROW = 630                   # a modifier
 MOST = 7                    # pieces in a summary
 
 
@@ -20,7 +22,7 @@ class MatchKind(Kind):
 
     @property
     def modifiers(self):
-        return [ROW << 20 | self.row, *self.words]
+        return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
     def improve(self, unlocks):
         return replace(self, improved=tuple(unlocks),
@@ -28,10 +30,19 @@ class MatchKind(Kind):
                        words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
 
 
+def find_power(type):
+    """That of the first one of its type in items.toml."""
+    like = next((kind for kind in KINDS.values() if kind.type == type), None)
+    return {'damage': like.damage, 'armor': like.armor} if like else {}
+
+
 ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
-                           words=tuple(row.modifiers))
+                           words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
+# What trainers teach.
+SKILLS_UNLOCKED = {*range(1, 10), *(PROFESSION_SKILLS * profession + number
+                                    for profession in PROFESSIONS for number in range(LESSONS))}
 
 
 class Equipment(Items):
@@ -40,6 +51,15 @@ class Equipment(Items):
         for row in UNLOCKS:
             self.send('UnlockedPvpItem', row, [])
         self.send('UnlockedPvpItemsEnd')
+        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED))
+
+    @answers('SkillTomeUse')
+    async def learn_from_tome(self, tome, skill):
+        tome, character = self.inventory.find(tome), self.ticket.character
+        expect(tome.kind.teaches and skill in SKILLS_UNLOCKED and skill not in character.skills and
+               SKILLS[skill].profession == character.profession, f'{tome.kind.name} does not teach skill {skill}')
+        self.inventory.change_quantity(tome, tome.quantity - 1)
+        self.learn(skill)
 
     @answers('EquipmentAskSummary')
     async def sum_up_equipment(self, agent):

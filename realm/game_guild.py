@@ -3,14 +3,13 @@
 from connection import Refused, answers, command, expect
 from person import Person
 from world import Guild
-from words import AgentEventKind as Event, GuildInvitationKind
+from words import AgentEventKind as Event, GuildInvitationKind, GuildResult
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
 HAS_EMBLEM, HAS_HALL = 20, 40
 IS_HOST = 2                 # of the flags: one is in its hall
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
-CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
 RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
 
 
@@ -71,7 +70,7 @@ class Guilds(Person):
     def check_rank(self, rank, transaction):
         guild = self.guild
         if not guild or guild.members[self.name] < rank:
-            self.fail(transaction, RANK_TOO_LOW, 'the rank in the guild is too low')
+            self.fail(transaction, GuildResult.RANK_TOO_LOW, 'the rank in the guild is too low')
         return guild
 
     def fail(self, transaction, code, reason):
@@ -80,7 +79,7 @@ class Guilds(Person):
 
     def find_member(self, guild, name, transaction):
         if name not in guild.members or name == self.name:
-            self.fail(transaction, CANNOT, f'{name} is no other member')
+            self.fail(transaction, GuildResult.CANNOT, f'{name} is no other member')
 
     def set_rank(self, guild, name, rank):
         guild.members[name] = rank
@@ -153,7 +152,7 @@ class Guilds(Person):
         self.find_member(guild, name, transaction)
         rank = guild.members[name] + change
         if not LOWEST <= rank < guild.members[self.name]:
-            self.fail(transaction, CANNOT, f'{name} can not have rank {rank}')
+            self.fail(transaction, GuildResult.CANNOT, f'{name} can not have rank {rank}')
         self.set_rank(guild, name, rank)
         self.send('GuildResult', transaction, 0)
 
@@ -162,7 +161,7 @@ class Guilds(Person):
         guild = self.check_rank(OFFICER, transaction)
         self.find_member(guild, name, transaction)
         if guild.members[name] >= guild.members[self.name]:
-            self.fail(transaction, RANK_TOO_LOW, f'{name} has as high a rank')
+            self.fail(transaction, GuildResult.RANK_TOO_LOW, f'{name} has as high a rank')
         self.dismiss_member(guild, name)
         self.send('GuildResult', transaction, 0)
 
@@ -170,7 +169,7 @@ class Guilds(Person):
     async def leave_guild(self, transaction):
         guild = self.check_rank(LOWEST, transaction)
         if not self.may_leave(guild):
-            self.fail(transaction, CANNOT, 'somebody else must lead the guild first')
+            self.fail(transaction, GuildResult.CANNOT, 'somebody else must lead the guild first')
         self.dismiss_member(guild, self.name)
         self.send('GuildResult', transaction, 0)
 
@@ -190,7 +189,7 @@ class Guilds(Person):
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
         if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
-            self.fail(transaction, CANNOT, f'{name} can not be invited')
+            self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
         guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.MEMBER)
         return self.send('GuildResult', transaction, 0)
@@ -202,7 +201,7 @@ class Guilds(Person):
             return self.end_asking(guild, next((other for other in guild.asked if other.name.lower() == name.lower()), None),
                                    transaction)
         if not guild.invited.pop(name, None):
-            self.fail(transaction, GONE, f'{name} is not invited')
+            self.fail(transaction, GuildResult.GONE, f'{name} is not invited')
         if guest := self.realm.world.find_player(name):
             guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
         return self.send('GuildResult', transaction, 0)
@@ -210,7 +209,7 @@ class Guilds(Person):
     def end_guild_invitation(self, transaction, guid):
         guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
         if not guild or not guild.invited.pop(self.name, None):
-            self.fail(transaction, GONE, 'no such guild has invited')
+            self.fail(transaction, GuildResult.GONE, 'no such guild has invited')
         self.send('GuildInvitationRemove', guid, GuildInvitationKind.MEMBER)
         return guild
 
@@ -219,7 +218,7 @@ class Guilds(Person):
         if category == GuildInvitationKind.ALLIANCE:
             return self.join_allies(self.find_asking(transaction, guid), transaction)
         if self.guild:
-            self.fail(transaction, CANNOT, 'one can only be in one guild')
+            self.fail(transaction, GuildResult.CANNOT, 'one can only be in one guild')
         self.join_guild(self.end_guild_invitation(transaction, guid))
         return self.send('GuildResult', transaction, 0)
 
@@ -248,7 +247,7 @@ class Guilds(Person):
         guest = next((guest for guest in self.realm.world.guilds if guest.name.lower() == name.lower()), None)
         leader = guest and self.find_leader(guest)
         if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
-            self.fail(transaction, CANNOT, f'{name} can not be an ally')
+            self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         guild.asked.append(guest)
         leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.ALLIANCE)
         self.send('GuildResult', transaction, 0)
@@ -257,12 +256,12 @@ class Guilds(Person):
         own = self.check_rank(LEADER, transaction)
         guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid and own in guild.asked), None)
         if not guild:
-            self.fail(transaction, GONE, 'no such guild has asked')
+            self.fail(transaction, GuildResult.GONE, 'no such guild has asked')
         return guild
 
     def end_asking(self, guild, guest, transaction):
         if guest not in guild.asked:
-            self.fail(transaction, GONE, 'that guild is not asked')
+            self.fail(transaction, GuildResult.GONE, 'that guild is not asked')
         guild.asked.remove(guest)
         if leader := self.find_leader(guest):
             leader.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.ALLIANCE)
@@ -271,7 +270,7 @@ class Guilds(Person):
     def join_allies(self, hosts, transaction):
         guest = self.guild
         if len(guest.allies) > 1:
-            self.fail(transaction, CANNOT, 'a guild is in one alliance only')
+            self.fail(transaction, GuildResult.CANNOT, 'a guild is in one alliance only')
         self.end_asking(hosts, guest, transaction)
         guest.allies = hosts.allies
         guest.allies.append(guest)
@@ -296,7 +295,7 @@ class Guilds(Person):
     async def leave_alliance(self, transaction):
         guild = self.check_rank(LEADER, transaction)
         if guild.allies[0] is guild:
-            self.fail(transaction, CANNOT, 'who leads an alliance stays')
+            self.fail(transaction, GuildResult.CANNOT, 'who leads an alliance stays')
         self.leave_allies_of(guild)
         self.send('GuildResult', transaction, 0)
 

@@ -1,19 +1,20 @@
 """Heroes, henchmen and pets: they follow whoever they belong to, and fight as they are told."""
 
-import asyncio
 import math
+from dataclasses import replace
 
 import coded
-from connection import answers, carry_out, command, expect
+from connection import Refused, answers, command, expect
+from game_fights import Combat
 from game_looks import Looks, look
 from life import Player
 from motion import distance
-from person import HEALTH, SPEED
-from place import FOE, OWN_SIDE, Agent
+from person import SPEED
+from place import Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
-SIGHT, FOLLOWS = 500.0, 150.0
+SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
@@ -21,14 +22,15 @@ PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 class Ally(Player):
     """At somebody's side."""
+    uses_skills = True
 
     def __init__(self, place, agent, owner, hero=None):
         super().__init__(place, agent)
         self.owner, self.hero = owner, hero
-        self.mode, self.target, self.flag, self.deed = GUARDS, None, None, None
+        self.mode, self.target = GUARDS, None
+        self.flag = self.post = None        # where it was sent, and where it found room there
 
     def live(self):
-        self.home = self.owner.agent.at
         if not self.victim and not self.agent.is_dead:
             self.victim = self.choose()
         return super().live()
@@ -40,33 +42,43 @@ class Ally(Player):
         if self.mode == FIGHTS and self.owner.life.victim:
             return self.owner.life.victim
         if self.mode == FIGHTS:
-            return self.place.near(self.agent.at, SIGHT, self.is_foe)
+            return self.place.near(self.agent.at, SIGHT, self.agent.harms)
         attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
-        return next(attackers, None) if self.mode == GUARDS else None
+        return next(filter(self.agent.harms, attackers), None) if self.mode == GUARDS else None
 
-    def is_foe(self, other):
-        return other.tag in (FOE, OWN_SIDE) and other.tag != self.agent.tag and not other.is_dead
+    def find_ready(self):
+        """Without those that the player has forbidden."""
+        unused = self.owner.ticket.character.unused.get(self.hero.id, 0) if self.hero else 0
+        forbidden = [used for slot, used in enumerate(self.agent.bar) if unused >> slot & 1]
+        return [(skill, copy) for skill, copy in super().find_ready() if (skill.id, copy) not in forbidden]
+
+    def pursues_to(self, point):
+        """Nobody runs off after those who flee."""
+        return bool(self.target) or distance(point, self.owner.agent.at) <= LEASH
 
     def struck(self, attacker):
-        if self.mode != AVOIDS:
+        if self.mode != AVOIDS and self.agent.harms(attacker):
             self.victim = self.victim or attacker
 
+    def send_to(self, flag):
+        self.flag, self.post = flag, flag and self.place.find_room(flag, self.agent)
+        if flag:
+            self.place.walk(self.agent, self.post)
+
     def wander(self):
-        if self.flag:
-            if distance(self.flag, self.agent.at) > 1:
-                self.place.walk(self.agent, self.flag)
-        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS:
-            self.place.walk(self.agent, self.owner.find_place_beside(self))
         self.until = self.place.clock + 500
+        if self.flag:
+            if distance(self.post, self.agent.at) > 1:
+                self.place.walk(self.agent, self.post)
+        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS + self.owner.find_way_behind(self):
+            self.place.walk(self.agent, self.owner.find_place_beside(self))
 
     def leave(self):
-        if self.deed:
-            self.deed.cancel()
         self.place.lives.remove(self)
         self.place.remove(self.agent)
 
 
-class Heroes(Looks):
+class Heroes(Combat, Looks):
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.heroes, self.pets, self.hired = [], [], []
@@ -79,10 +91,10 @@ class Heroes(Looks):
     def bring(self, name, model, level, profession=0, hero=None):
         at = self.find_place_beside()
         agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag,
-                      SPEED, 12.0, HEALTH)
+                      SPEED, 12.0, count_health(level))
         agent.master = self
         if hero:
-            agent.inventory = hero.inventory
+            agent.inventory, agent.skills = hero.gear, [*hero.skills, *[0] * 8][:8]
         if hero and hero.character:
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
@@ -93,11 +105,17 @@ class Heroes(Looks):
 
     def find_place_beside(self, ally=None):
         """Each has its own one, or the nearest where there is room."""
-        allies = self.heroes + self.pets + self.hired
-        number = allies.index(ally) if ally in allies else len(allies)
         (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
-        aside, back = BESIDE * (1 if number % 2 else -1), BEHIND * (number // 2 + 1)
-        return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x))
+        aside, back = BESIDE * (1 if self.number_ally(ally) % 2 else -1), self.find_way_behind(ally)
+        return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x),
+                                    ally and ally.agent)
+
+    def find_way_behind(self, ally):
+        return BEHIND * (self.number_ally(ally) // 2 + 1)
+
+    def number_ally(self, ally):
+        allies = self.heroes + self.pets + self.hired
+        return allies.index(ally) if ally in allies else len(allies)
 
     def find_ally(self, agent):
         return expect(next((ally for ally in self.heroes + self.pets if ally.agent.id == agent), None),
@@ -107,25 +125,36 @@ class Heroes(Looks):
 
     def find_hero(self, number):
         """None comes along with themselves."""
-        hero = self.realm.world.heroes.get(number) or self.find_mercenary(number)
-        return hero if hero and hero.character is not self.ticket.character else None
+        hero, character = self.realm.world.heroes.get(number) or self.find_mercenary(number), self.ticket.character
+        if not hero or hero.character is character:
+            return None
+        gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
+        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
 
     def add(self, number):
         hero = expect(self.find_hero(number), f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
-        agent, copies = ally.agent.id, [0] * 8
         self.heroes.append(ally)
+        self.bring_hero(ally)
+        self.party.add_hero(ally)
+        self.ticket.character.company.add(hero.id)
+        return hero.name
+
+    def bring_hero(self, ally):
+        """Tells the player what is known of it."""
+        agent, hero = ally.agent.id, ally.hero
         self.send('AttributePoints', agent, 0, 0)
         self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
         ally.agent.professions = hero.profession, hero.secondary_profession
         self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
-        self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
+        self.show_hero_bar(ally, is_new=1)
         self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
-        self.party.add_hero(ally)
-        self.ticket.character.company.add(hero.id)
-        return hero.name
+
+    def show_hero_bar(self, ally, is_new=0):
+        copies = [0] * len(ally.agent.skills)
+        self.send('SkillBarLoad', ally.agent.id, ally.agent.skills, copies, is_new)
 
     def dismiss(self, ally):
         self.ticket.character.company.discard(ally.hero.id)
@@ -148,6 +177,14 @@ class Heroes(Looks):
         ally = next(ally for ally in self.hired if ally.agent is henchman)
         self.hired.remove(ally)
         ally.leave()
+
+    def send_followers_away(self):
+        for ally in list(self.heroes):
+            self.dismiss(ally)
+        for henchman in list(self.party.henchmen):
+            self.party.remove_henchman(henchman)
+            if henchman.master:
+                henchman.master.dismiss_henchman(henchman)
 
     def leave_allies(self):
         for ally in self.heroes + self.pets + self.hired:
@@ -183,13 +220,13 @@ class Heroes(Looks):
 
     @answers('HeroFlagPlace')
     async def place_flag(self, agent, place):
-        self.find_ally(agent).flag = self.take_flag(place)
+        self.find_ally(agent).send_to(self.take_flag(place))
         self.send('HeroFlag', agent, place)
 
     @answers('PartyFlagPlace')
     async def place_flag_for_all(self, place):
         for ally in self.heroes:
-            ally.flag = self.take_flag(place)
+            ally.send_to(self.take_flag(place))
         self.send('PartyFlag', place)
 
     @staticmethod
@@ -200,21 +237,17 @@ class Heroes(Looks):
     @answers('HeroUseSkill')
     async def use_hero_skill(self, agent, skill, copy, target):
         ally = self.find_ally(agent)
-        if ally.deed:
-            ally.deed.cancel()
         self.send('SkillActiveSet', agent, skill, copy)
-        ally.deed = asyncio.create_task(carry_out(self, self.use_as_told(ally, skill, copy, self.find(target) or ally.agent)))
-
-    async def use_as_told(self, ally, skill, copy, target):
         try:
-            await self.activate(ally.agent, skill, copy, target)
-        finally:
-            self.send('SkillActiveClear', ally.agent.id)
+            self.try_skill(ally, skill, copy, target)
+        except Refused:
+            self.send('SkillActiveClear', agent)
+            raise
 
     @answers('HeroSkillCommand')
     async def forget_hero_skill(self, agent, skill, copy):
-        if (ally := self.find_ally(agent)).deed:
-            ally.deed.cancel()
+        if use := self.find_ally(agent).agent.use:
+            use.cancel()
 
     @answers('SkillBarToggleSlot')
     async def toggle_slot(self, agent, slot):
@@ -241,6 +274,7 @@ class Heroes(Looks):
         for pet in self.pets:
             self.send('PetRemove', pet.agent.id)
             pet.leave()
+            self.send('AgentGone', pet.agent.id)        # from the party's list
         had, self.pets = self.pets, []
         if had:
             return 'the pet goes'

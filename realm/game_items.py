@@ -4,12 +4,10 @@ import random
 
 import coded
 from connection import answers, command, expect
-from inventory import AUXILIARY_POSITION, BOOK, DYE, KINDS, KIT, UPGRADE, Item, Kind
+from inventory import ANY_SLOT, AUXILIARY_POSITION, KINDS, Item, Kind
 from person import Person
-from words import AgentType, ContainerKind
+from words import AccountFeature, AgentType, ContainerKind, ItemType, KitKind
 
-STORAGE_FEATURE = 100
-OPENS, SALVAGES, MATERIALS_ONLY, PARTS_ONLY = 7, 2, 3, 6        # kinds of kits
 MOST_MATERIALS = 4                                             # of one item
 PAGES, BOOK_SOUND = 18, 332785
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
@@ -33,7 +31,7 @@ class Items(Person):
     def show_inventory(self):
         self.inventory.enter(self)
         panes = sum(container.kind == ContainerKind.STORAGE for container in self.inventory.containers.values())
-        self.send('AccountFeature', STORAGE_FEATURE, panes, 0)
+        self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)
         self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
     def show_equipment(self):
@@ -58,7 +56,7 @@ class Items(Person):
     async def dye_item(self, item, dyes):
         """With one or more, which are used up."""
         item, dyes = self.inventory.find(item), [self.inventory.find(dye) for dye in dyes]
-        expect(dyes and all(dye.kind.type == DYE for dye in dyes), 'these are no dyes')
+        expect(dyes and all(dye.kind.type == ItemType.DYE for dye in dyes), 'these are no dyes')
         expect(all(dyes.count(dye) <= dye.quantity for dye in dyes), 'there are not enough dyes')
         item.color = sum(dye.kind.dye << 4 * index for index, dye in enumerate(dyes))
         for dye in dyes:
@@ -72,7 +70,8 @@ class Items(Person):
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):
-        place = self.inventory.find_place(container, slot_plus_one - 1) if slot_plus_one else self.inventory.find_room()
+        """Into a slot, or into any one of a bag on which it was dropped."""
+        place = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
         self.inventory.take_off_bag(bag, *place)
 
     @answers('BagMove')
@@ -97,6 +96,8 @@ class Items(Person):
 
     @answers('WeaponSetSelect')
     async def choose_weapons(self, number):
+        if self.agent.bundle:
+            self.place.put_down(self.agent)
         self.inventory.choose_set(number)
 
     @answers('VisibilitySet')
@@ -110,9 +111,12 @@ class Items(Person):
     @answers('ItemUse')
     async def use_item(self, item):
         item = self.inventory.find(item)
-        if item.kind.type == BOOK:
+        if item.kind.type == ItemType.BOOK:
             self.open_book(item)
-        elif item.kind.kit == OPENS:
+        elif item.kind.teaches:
+            is_elite = 0
+            self.send('SkillTomeShow', item.id, self.ticket.character.profession, is_elite)
+        elif item.kind.kit == KitKind.OPENS:
             self.inventory.change_quantity(item, item.quantity - 1)
             self.inventory.receive(Item(KINDS[item.kind.gives], 5))
         else:
@@ -121,7 +125,7 @@ class Items(Person):
     @answers('ItemUseOn')
     async def use_item_on(self, item, other):
         item, other = self.inventory.find(item), self.inventory.find(other)
-        expect(item.kind.type == KIT, f'{item.kind.name} is used on nothing')
+        expect(item.kind.type == ItemType.KIT, f'{item.kind.name} is used on nothing')
         self.inventory.change_quantity(item, item.quantity - 1)
         self.send(*other.description)
 
@@ -142,7 +146,8 @@ class Items(Person):
     @answers('SalvageStart')
     async def begin_salvage(self, agent, kit, item):
         kit, item = self.inventory.find(kit), self.inventory.find(item)
-        expect(kit.kind.kit in (SALVAGES, MATERIALS_ONLY, PARTS_ONLY), f'{kit.kind.name} is no salvage kit')
+        expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
+               f'{kit.kind.name} is no salvage kit')
         expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')
         self.salvaged = kit, item
         self.offer_salvage()
@@ -152,7 +157,7 @@ class Items(Person):
         parts = [Item(part) for part in item.upgrades]
         for part in parts:
             self.send(*part.description)
-        self.parts = parts if kit.kind.kit != MATERIALS_ONLY else []
+        self.parts = parts if kit.kind.kit != KitKind.SALVAGES_MATERIALS else []
         self.send('SalvageChoice', 0, item.id, [part.id for part in self.parts])
 
     def use_up_kit(self):
@@ -202,7 +207,7 @@ class Items(Person):
     @answers('Item130')
     async def choose_upgrade(self, kind, upgrade):
         upgrade = self.inventory.find(upgrade)
-        expect(self.upgraded and upgrade.kind.type == UPGRADE, 'that improves nothing')
+        expect(self.upgraded and upgrade.kind.type == ItemType.UPGRADE, 'that improves nothing')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
 
@@ -266,6 +271,8 @@ class Items(Person):
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_take(self.find(agent)))
 
     async def go_and_take(self, agent):
@@ -273,7 +280,11 @@ class Items(Person):
         if not await self.go_to(agent):
             return
         item = agent.item
-        if item.kind.name == 'gold':
+        if item.kind.type == ItemType.BUNDLE:
+            carrier = next((one for one in (self.agent, *(ally.agent for ally in self.heroes)) if not one.bundle), None)
+            self.place.take(self.agent, expect(carrier and agent, 'nobody has a free hand'))
+            self.place.carry(carrier, item)
+        elif item.kind.name == 'gold':
             self.inventory.add_gold(item.kind.value)
             self.place.take(self.agent, agent)
         else:
@@ -282,6 +293,10 @@ class Items(Person):
             self.inventory.receive(item)
             self.show_signs()       # somebody may wait for it
 
+    @answers('BundleDrop')
+    async def put_down(self):
+        self.place.put_down(expect(self.agent.bundle and self.agent, 'nothing is carried'))
+
     # ---------------------------------------------------------------------------------------------- commands
 
     @command('item')
@@ -289,7 +304,10 @@ class Items(Person):
         """KIND [COUNT], as items.toml names them"""
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         for quantity in [int(count)] if kind.stacks else [1] * int(count):
-            self.inventory.receive(Item(kind, quantity))
+            if kind.type == ItemType.BUNDLE:         # nobody has room for it in a bag
+                self.place.lay(self.agent.at, Item(kind))
+            else:
+                self.inventory.receive(Item(kind, quantity))
         return f'{count} {kind.name}'
 
     @command('items')
@@ -303,10 +321,10 @@ class Items(Person):
     def make_salvageable(self):
         """gives kits of all kinds, upgrades, and a blade that has them already"""
         for kind in KINDS.values():
-            if kind.type in (KIT, UPGRADE):
+            if kind.type in (ItemType.KIT, ItemType.UPGRADE):
                 self.inventory.receive(Item(kind))
         blade = Item(KINDS['blade'])
-        blade.upgrades = [kind for kind in KINDS.values() if kind.type == UPGRADE]
+        blade.upgrades = [kind for kind in KINDS.values() if kind.type == ItemType.UPGRADE]
         self.inventory.receive(blade)
         return 'kits, upgrades and a blade'
 
@@ -314,7 +332,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some loose ones"""
         number = int(number)
-        book = Item(Kind(f'half of book {number}', 420595, BOOK, book=number, pages=0b1010_1011_0111))
+        book = Item(Kind(f'half of book {number}', 420595, ItemType.BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in KINDS.values():
             if kind.page >= 0:

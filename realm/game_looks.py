@@ -1,18 +1,15 @@
 """What a character has come to: experience, titles, effects of skills, and how it looks."""
 
-import asyncio
 import itertools
 
 import coded
 from connection import answers, command, expect
+from deeds import find_skill
 from person import Person
+from place import count_health
 from shared import read_table
-from world import Hero, count_levels
-from words import AgentEventKind as Event, PointCounter, ServiceKind
-
-# Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
-LASTING = {skill: row.valueA[0] for skill, row in read_table('Skill').items()
-           if row.type in (4, 5, 6, 15, 16, 20, 22, 24) and row.valueA[0]}
+from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
+from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 SHOWS_NEXT = 2
@@ -21,7 +18,7 @@ NAMED, NEXT = 30909, 33146
 TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
-STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
+SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
 BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
 OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
@@ -49,8 +46,6 @@ def count_reached(title):
 
 
 class Looks(Person):
-    buffs = itertools.count(1)
-
     def show_progress(self):
         character = self.ticket.character
         self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0,
@@ -72,7 +67,9 @@ class Looks(Person):
                 self.send('PointCounterAdd', PointCounter.LEVEL, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
-                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
+                self.agent.most_health = count_health(character.level)
+                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level),
+                                ('AgentEvent', Event.MOST_HEALTH, self.agent.id, self.agent.most_health))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
@@ -118,29 +115,21 @@ class Looks(Person):
 
     # ---------------------------------------------------------------------------------------------- effects
 
-    def affect(self, target, skill, seconds):
-        """Everybody sees it, and sees it end."""
-        buff = next(self.buffs)
-        self.place.tell(('BuffTargetAddTimed', target.id, skill, 5, buff, float(seconds)))
-        asyncio.get_running_loop().call_later(seconds, self.end_effect, self.place, target, buff)
-
-    @staticmethod
-    def end_effect(place, target, buff):
-        if target.id in place.agents:
-            place.tell(('BuffTargetRemove', target.id, buff))
-
     @command('effect')
     def affect_self(self, skill, seconds=30):
         """SKILL [SECONDS], on oneself"""
-        self.affect(self.agent, int(skill), float(seconds))
-        return f'skill {skill} lasts {seconds} seconds'
+        skill = find_skill(int(skill))
+        rank = self.agent.rank(skill)
+        changes = skill.find_changes(skill.deeds, rank)
+        self.place.tell(*self.place.begin_effect(self.agent, self.agent, skill, rank, changes, float(seconds)))
+        return f'skill {skill.id} lasts {seconds} seconds'
 
     # ---------------------------------------------------------------------------------------------- looks
 
     def show_features(self):
-        self.send('AccountFeature', STYLE_CHANGES, 5, 0)
-        self.send('AccountFeature', FULL_CHANGES, 2, 0)
-        self.send('AccountFeature', MERCENARIES, SLOTS, 0)
+        for kind, left in self.ticket.account.style_changes.items():
+            self.send('AccountFeature', kind, left, 0)
+        self.send('AccountFeature', AccountFeature.MERCENARIES, SLOTS, 0)
         for slot in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
             hero = self.find_mercenary(slot)
             if hero:
@@ -165,8 +154,15 @@ class Looks(Person):
 
     @answers('AppearanceChange')
     async def change_appearance(self, appearance):
-        """It is seen from the next map on."""
-        self.ticket.character.appearance = appearance
+        """Another sex takes a full change, and whatever else one does when no other is left."""
+        character, account = self.ticket.character, self.ticket.account
+        is_small = not (character.appearance ^ appearance) & SEX and account.style_changes[STYLE_CHANGES]
+        kind = STYLE_CHANGES if is_small else FULL_CHANGES
+        expect(account.style_changes[kind], 'no such change is left')
+        account.style_changes[kind] -= 1
+        character.appearance = appearance
+        self.send('AccountFeature', kind, account.style_changes[kind], 0)
+        self.place.tell(self.place.introduce(self.agent), ('AgentModelRebuild', self.agent.id))
 
     @answers('MercenarySet')
     async def set_mercenary(self, hero, voice_plus_one):
@@ -182,4 +178,5 @@ class Looks(Person):
         account = self.ticket.account
         character = account and account.find(account.mercenaries.get(hero, ''))
         return character and Hero(hero, character.name, BODY, character.level, character.profession,
-                                  character.secondary_profession, [skill for skill, _ in character.bar], character)
+                                  character.secondary_profession, [skill for skill, _ in character.bar], character,
+                                  gear=character.inventory)

@@ -3,6 +3,7 @@
 import asyncio
 import itertools
 import struct
+import time
 
 import coded
 from connection import answers, carry_out
@@ -16,6 +17,9 @@ FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
 STORAGE = 795               # its name
 MARKET = 450.0              # how far apart signs are, at least
+
+FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
+SHOWS_FIREWORKS, USUAL_SKY = 0, 2
 
 
 def pack_runs(cells):
@@ -50,6 +54,16 @@ class Maps(Person):
         reached = sum(1 << map for map in self.realm.world.maps)
         self.send('MapProgress', [], [], [], [], [reached >> first & 0xFFFFFFFF for first in range(0, 1024, 32)])
         self.timers.append(asyncio.create_task(carry_out(self, self.explore())))
+        if self.place.map.festival:
+            self.timers.append(asyncio.create_task(carry_out(self, self.celebrate())))
+
+    async def celebrate(self):
+        """Everybody sees the fireworks begin and end at the same time."""
+        while True:
+            since = time.time() % FESTIVAL
+            is_on = since < FIREWORKS
+            self.send('EnvironmentMode', SHOWS_FIREWORKS if is_on else USUAL_SKY)
+            await asyncio.sleep((FIREWORKS if is_on else FESTIVAL) - since + 1)
 
     def find_markets(self):
         """Where people trade, and its name, if it has one. Those who stand close together share a sign."""

@@ -13,6 +13,8 @@ GUILDS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
 
 
 class Matches(Searches):
+    chosen = 0              # the agent whom those see who watch
+
     def find_matches(self):
         """They go on whether anybody is there or not."""
         places = [self.realm.place(map) for map in self.realm.world.maps.values() if map.arena]
@@ -53,10 +55,28 @@ class Matches(Searches):
             party.describe(self)
         self.send('PartyObserving')
         self.place.match.show(self)
-        followed, first_report = parties[0].leader.agent.id, 2
+        followed, first_report = (self.place.match.followed or parties[0].leader.agent).id, 2
         self.send('AgentReport', followed, first_report)        # the client shows the map from then on
         self.send('ObserverFollowAgent', followed, 0)
         self.send('TransferKeep')
+
+    @answers('AgentFollow')
+    async def follow_agent(self, agent):
+        """Those who watch see whomever they have chosen, and the dead somebody of their party."""
+        followed = expect(self.find(agent), f'there is no agent {agent}')
+        if self.ticket.observes or self.agent.is_dead and followed in self.agent.company:
+            self.chosen = agent
+            self.send('ObserverFollowAgent', agent, 0)
+
+    @answers('PlayerFollow')
+    async def follow_player(self, number):
+        player = next((person for person in self.place.people if person.number == number), None)
+        await self.follow_agent(expect(player, f'there is no player {number}').agent.id)
+
+    @answers('MarkerSelect')
+    async def follow_marker(self, marker):
+        expect(self.ticket.observes, 'only those who watch see other places')
+        self.send('ObserverFollowMarker', marker, 0)
 
     # --------------------------------------------------------------------------------------------- tournaments
 

@@ -7,13 +7,13 @@ import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from place import OWN_SIDE
-from words import AgentType
+from words import AgentType, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
-CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
+DECLINES, IS_EXPELLED = 45324, 45325        # also of these; the first with a name
 
 
 class Party:
@@ -23,6 +23,7 @@ class Party:
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
+        self.on_mission = False     # while it enters one
         self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
@@ -78,6 +79,17 @@ class Party:
         for player in self.players:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
+        self.show_size()
+
+    def describe_size(self):
+        """What everybody else in a town sees over its players; nothing over those who are alone."""
+        size = len(self.players)
+        return [('PlayerGroupValue', self.leader.number, size if size > 1 else 0),
+                *(('PlayerLink', player.number, self.leader.number) for player in self.players)]
+
+    def show_size(self):
+        for message in self.describe_size():
+            self.tell_neighbours(*message)
 
     def tell_neighbours(self, *message):
         for person in self.leader.place.people:
@@ -156,13 +168,14 @@ class Party:
         self.tell('PartyPlayerRemove', self.id, player.number)
         if self.players:
             self.update_search()
+            self.show_size()
         if led and self.players:
             self.leader.send('PartyLeader', 1)
 
 
 class Parties(Person):
     party = None
-    heroes = hired = ()         # of whoever has some
+    hired = ()                  # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
@@ -186,6 +199,7 @@ class Parties(Person):
         """Nothing for those whose arrow lands after they have left."""
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
+            player.count_foe()
 
     def refuse_party(self, code, reason):
         self.send('PartyResult', code)
@@ -193,23 +207,23 @@ class Parties(Person):
 
     def check_leads(self):
         if self.party.leader is not self:
-            self.refuse_party(NOT_LEADER, 'only who leads a party can do that')
+            self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
 
     def invite(self, other):
         self.check_leads()
         guests = other.party
         if guests is self.party or guests in self.party.sent:
-            self.refuse_party(CANNOT_NOW, f'{other.name} is in the party or invited')
+            self.refuse_party(PartyResult.CANNOT_NOW, f'{other.name} is in the party or invited')
         elif guests in self.party.received:
             self.join_party(guests)
         elif self.party.size + guests.size > MOST:
-            self.refuse_party(TOO_LARGE, 'the party would be too large')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         else:
             self.party.invite(guests)
 
     def join_party(self, hosts):
         if self.party.size + hosts.size > MOST:
-            self.refuse_party(TOO_LARGE, 'the party would be too large')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
         hosts.absorb(self.party)
 
@@ -223,7 +237,7 @@ class Parties(Person):
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
-        self.invite(self.find_neighbour(name))
+        self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')
     async def accept_invitation(self, party):
@@ -231,7 +245,9 @@ class Parties(Person):
 
     @answers('PartyInvitationDecline')
     async def decline_invitation(self, party):
-        self.find_invitation(self.party.received, party).end_invitation(self.party)
+        hosts = self.find_invitation(self.party.received, party)
+        hosts.end_invitation(self.party)
+        hosts.leader.notify(DECLINES, self.name)
 
     @answers('PartyInvitationTakeBack')
     async def take_back_invitation(self, party):
@@ -239,7 +255,10 @@ class Parties(Person):
 
     @answers('PartyLeave')
     async def go_alone(self):
+        """Who has led nobody but followers sends them away."""
         expect(self.party.size > 1, 'nobody else is in the party')
+        if len(self.party.players) == 1:
+            self.send_followers_away()
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
@@ -250,6 +269,7 @@ class Parties(Person):
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
         await player.go_alone()
+        player.notify(IS_EXPELLED)
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):
@@ -279,7 +299,7 @@ class Parties(Person):
     def begin_mission(self, map, arenas=()):
         self.check_leads()
         if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
-            self.send('PartyEnterRefused', CANNOT_NOW)
+            self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
             raise Refused('the party enters a mission already, or there is none')
         text = coded.text(STARTING)
         self.party.tell('PartyMode', 1, True, text)
@@ -289,13 +309,15 @@ class Parties(Person):
     def start_mission(self, party, map):
         party.start = None
         if party.players:
+            party.on_mission = not self.realm.world.maps[map].arena
             party.leader.travel(map)
+            party.on_mission = False
 
     @answers('PartyCancelStart')
     async def cancel_start(self):
         expect(self.party.start, 'the party enters nothing')
         self.party.end_start()
-        self.send('PartyCancelResult', DONE)
+        self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')
     async def add_henchman(self, agent):
@@ -303,9 +325,9 @@ class Parties(Person):
         henchman = expect(self.find(agent), f'there is no agent {agent}')
         follows = henchman.connection or henchman.master or henchman in self.party.henchmen
         if (henchman.kind, henchman.tag) != (AgentType.CHARACTER, OWN_SIDE) or follows:
-            self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
+            self.refuse_party(PartyResult.CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
-            self.refuse_party(TOO_LARGE, 'the party is full')
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         self.party.add_henchman(henchman)
 
     @answers('PartyRemoveHenchman')

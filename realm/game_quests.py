@@ -10,13 +10,12 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import Person
 from place import PLANE
-from words import AgentEventKind as Event
+from shared import read_table
+from words import AgentEventKind as Event, AnswerKind, FixedAnswer
 
-LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
-ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
-HOW_TO_FOLLOW = 45296           # of data/texts
+HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -122,8 +121,8 @@ class Quests(Person):
         """False when there is nothing to talk about now."""
         if quest := self.find_news(other):
             if quest.id in self.quests:
-                return self.converse(other, quest.done, (HAND_OVER, 'Take the reward', ENDS | quest.id))
-            return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
+                return self.converse(other, quest.done, (AnswerKind.HANDS_OVER, 'Take the reward', ENDS | quest.id))
+            return self.converse(other, quest.offer, (AnswerKind.ACCEPTS, 'I will do it', OFFERS | quest.id))
         if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
             return self.converse(other, quest.taken)
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
@@ -133,7 +132,7 @@ class Quests(Person):
     def converse(self, other, words, *choices):
         self.send_text(coded.say(words), 'DialogPiece')
         self.send('DialogText', other.id)
-        for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
+        for kind, answer, number in (*choices, (AnswerKind.FAREWELL, 'Farewell', FixedAnswer.GOODBYE)):
             self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)
         self.offered = [number for _, _, number in choices]
         return True
@@ -178,6 +177,13 @@ class Quests(Person):
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
         self.show_signs()
+        if place := self.find_next_place():
+            self.notify(GOES_ON, coded.text(read_table('Mission')[place].name))
+
+    def find_next_place(self):
+        """Where somebody has a quest, once all those here are done; or 0."""
+        left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
+        return 0 if any(quest.map == self.place.map.id for quest in left) else next((quest.map for quest in left), 0)
 
     def complete(self, quest):
         self.quests[quest.id] = True

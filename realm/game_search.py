@@ -1,14 +1,16 @@
 """Who looks for company, and battles: parties announce themselves to all on the map, ask each other, and choose an arena."""
 
 from connection import Refused, answers, expect
-from game_party import MOST, TOO_LARGE, Parties
+from game_party import MOST, Parties
 from life import Walker
+from words import PartyResult
 
 
 class Searches(Parties):
     def show_searches(self):
         """On entering."""
         for party in {person.party.id: person.party for person in self.place.people}.values():
+            self.send_together(party.describe_size())
             if party.search is not None:
                 self.send(*party.describe_search())
         for life in self.place.lives:
@@ -43,7 +45,7 @@ class Searches(Parties):
             await self.announce(0, '', 0)
         if self.party in other.asked:
             if self.party.size + other.size > MOST:
-                self.refuse_party(TOO_LARGE, 'the party would be too large')
+                self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
             self.party.absorb(other)
         elif other not in self.party.asked:
             self.party.asked.add(other)

@@ -17,12 +17,6 @@ ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 ANIMAL = 19                             # the type of skills that need a beast
 
 
-def find_costs(skill):
-    """How long it takes and rests, in seconds, and the energy and adrenaline that it needs."""
-    row = SKILLS[skill]
-    return row.activation, row.recharge, read_table('SkillCost')[row.costIndex].value, row.charge
-
-
 def count_points(level):
     """Those that each level after the first has brought, as clients tell it."""
     return sum(5 if each <= 10 else 10 if each <= 15 else 15 for each in range(2, level + 1))

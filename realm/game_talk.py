@@ -1,16 +1,19 @@
 """What players say to each other, and commands among it."""
 
 import coded
-from connection import answers, expect
+from connection import Refused, answers, expect
 from person import Person
 from place import GESTURES
 from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
-WHISPER, GESTURE = '"', '/'
-CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE}
+WHISPER, GESTURE, REPORT, INVITE = '"', '/', 'report', 'invite'
+CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
+            '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
+NOBODY_HERE, IS_REPORTED = 45322, 45323     # the name
+NO_GUILD, NO_ALLIES = 46437, 45327
 
 
 class Talk(Person):
@@ -28,7 +31,11 @@ class Talk(Person):
             for line in answer.splitlines():
                 self.tell(ChatChannel.GAME, coded.plain(line))
         elif channel == GESTURE:
-            if words not in GESTURES:
+            if first == REPORT:
+                self.ask_for_report(command)
+            elif first == INVITE:
+                await self.invite_by_name(command)
+            elif words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.life:             # who only watches has no body
                 self.place.gesture(self.agent, words)
@@ -38,7 +45,24 @@ class Talk(Person):
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
             self.log(f'{self.name} says "{words}"')
-            self.say(channel, words)
+            self.say(channel, coded.plain(words))
+
+    def ask_for_report(self, name):
+        """Why somebody behaves badly, and in matches also whether they are there at all."""
+        self.send('VoteAsked', self.find_named(name).name, bool(self.place.match))
+
+    def find_named(self, name):
+        """Who asks for somebody who isn't here is told so."""
+        try:
+            return self.find_neighbour(name)
+        except Refused:
+            self.tell_why_not(NOBODY_HERE, name)
+            raise
+
+    @answers('VoteStart')
+    async def report(self, name, reason):
+        self.log(f'{self.name} reports {name} for reason {reason}')
+        self.notify(IS_REPORTED, name)
 
     def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
@@ -58,9 +82,15 @@ class Talk(Person):
         for start in range(0, len(text), PIECE):
             self.send(message, text[start:start + PIECE])
 
-    def say(self, channel, words):
-        said, number = coded.plain(words), CHANNELS[channel]
-        hearers = {'#': self.party.players if self.party else [self], '@': self.realm.world.find_members(self.guild)}
+    def say(self, channel, said):
+        number, world = CHANNELS[channel], self.realm.world
+        allies = self.guild.allies if self.guild else []
+        if channel in '@%' and not self.guild:
+            return self.tell_why_not(NO_GUILD)
+        if channel == '%' and len(allies) < 2:
+            return self.tell_why_not(NO_ALLIES)
+        hearers = {'#': self.party.players if self.party else [self], '@': world.find_members(self.guild),
+                   '%': [member for guild in allies for member in world.find_members(guild)]}
         for hearer in hearers.get(channel, self.place.people):
             hearer.send_text(said)
             if hearer.place is self.place:

@@ -1,6 +1,7 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
+import time
 
 import coded
 from connection import Refused, answers, command, expect
@@ -12,16 +13,28 @@ from person import Person
 from shared import read_table
 from words import ContainerKind, DealKind, ServiceKind, TradeResult
 
+AGREES = 45326              # a text
+
 
 class Offer:
     def __init__(self, player):
         self.player = player
         self.items, self.gold = {}, 0               # quantities by item
         self.is_submitted = self.is_accepted = False
+        self.has_changed, self.changed_at = False, 0.0
+
+    def submit(self, gold):
+        self.gold, self.is_submitted = gold, True
+        if self.has_changed:
+            self.changed_at = time.monotonic()
+
+    def take_back(self):
+        self.is_submitted, self.is_accepted, self.has_changed = False, False, True
 
 
 class Trade:
     """Between two who have both agreed to it. Whoever submits an offer can't change it before it is taken back."""
+    MOMENT = 0.4            # seconds, in which nobody has seen that an offer changed
 
     def __init__(self, *players):
         self.offers = [Offer(player) for player in players]
@@ -37,8 +50,8 @@ class Trade:
             offer.player.trade = None
             offer.player.send(*message)
 
-    def complete(self):
-        """Nothing moves unless all of it can."""
+    def complete(self, last):
+        """Nothing moves unless all of it can. Players hear of the end first, as then they still know what was offered."""
         for own, other in self.offers, self.offers[::-1]:
             inventory = own.player.inventory
             expect(all(item.container and item in inventory.items and quantity <= item.quantity
@@ -48,6 +61,8 @@ class Trade:
             leaving = sum(item.container.kind == ContainerKind.BAG and quantity == item.quantity
                           for item, quantity in own.items.items())
             expect(inventory.room + leaving >= len(other.items), f'the bags of {own.player.name} are too full')
+        last.answer_trade(True)
+        self.end('TradeEnded')
         given = [[own.player.inventory.give(item, quantity) for item, quantity in own.items.items()] for own in self.offers]
         for (own, other), items in zip((self.offers, self.offers[::-1]), reversed(given)):
             own.player.inventory.add_gold(other.gold - own.gold)
@@ -115,7 +130,7 @@ class Trades(Person):
         own, other = self.get_offers()
         is_possible = not own.is_submitted and gold <= self.inventory.gold
         if is_possible:
-            own.gold, own.is_submitted = gold, True
+            own.submit(gold)
             for item in own.items:
                 other.player.send(*item.description)
             for item, quantity in own.items.items():
@@ -127,32 +142,33 @@ class Trades(Person):
     @answers('TradeRetractOffer')
     async def retract_offer(self):
         own, other = self.get_offers()
-        own.is_submitted = own.is_accepted = other.is_accepted = False
+        own.take_back()
+        other.is_accepted = False
         self.answer_trade(True)
         other.player.send('TradePartnerRetracted')
 
     @answers('TradeRetractAcceptance')
     async def retract_acceptance(self):
-        own, _ = self.get_offers()
-        own.is_accepted = False
-        self.answer_trade(True)
+        """It takes the offer back, too."""
+        await self.retract_offer()
 
     @answers('TradeAccept')
     async def accept_trade(self):
+        """It counts for what its sender has seen."""
         own, other = self.get_offers()
-        if not own.is_submitted or not other.is_submitted:
+        has_seen = time.monotonic() >= other.changed_at + Trade.MOMENT
+        if not own.is_submitted or not other.is_submitted or not has_seen:
             return self.answer_trade(False)
         own.is_accepted = True
         if not other.is_accepted:
+            other.player.notify(AGREES, self.name)
             return self.answer_trade(True)
         try:
-            self.trade.complete()
+            return self.trade.complete(self)
         except Refused:
             own.is_accepted = False
             self.answer_trade(False)
             raise
-        self.answer_trade(True)
-        return self.trade.end('TradeEnded')
 
     @command('trade')
     def be_asked_to_trade(self, name):
@@ -178,14 +194,16 @@ class Merchants(Quests):
 
     @answers('NpcInteract')
     async def speak(self, agent, tells_party):
+        if tells_party:
+            self.call_way(agent)
         self.start(self.go_and_speak(self.find(agent)))
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
-        self.place.approach(self.agent, other)
+        self.place.approach(self.agent, other, fights=False)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
-        expect(distance(self.agent.at, other.at) < 2 * self.agent.reach(other), f'{other.name} is too far away')
+        expect(distance(self.agent.at, other.at) < 2 * self.agent.arm(other), f'{other.name} is too far away')
         self.place.turn_to(self.agent, other)
         self.speak_to(other)
 

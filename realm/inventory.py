@@ -12,7 +12,7 @@ import coded
 from connection import expect
 from keep import Kept
 from shared import read_table
-from words import ContainerKind
+from words import ContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags
 
 HERE = Path(__file__).parent
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
@@ -21,15 +21,10 @@ NOWHERE = 9                 # a slot on the body for what isn't worn
 ANY_SLOT = 255
 STACK = 250
 MOST_GOLD = 1_000_000
-UPGRADE, DYE, MATERIAL, GOLD, KIT, BOOK = 8, 10, 11, 20, 29, 43     # types of items
-COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
-HAS_VALUE, COMPOSITE, TWO_HANDED, USABLE, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x1000000, 0x2000000, 0x20000000
-ARMOR, DAMAGE = 573, 582    # modifiers
-DYE_COLOR, MATERIAL_KIND, UPGRADES, KIT_KIND, BOOK_ID, BOOK_PAGES = 590, 592, 603, 606, 647, 648
 NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
-TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
-UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
+TYPE_FLAGS = ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
+UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
 TYPES = read_table('ItemType')
 
 
@@ -41,7 +36,7 @@ class Kind:
     value: int = 0
     slots: int = 0
     dye: int = 0
-    flags: int = DYED
+    flags: int = ItemFlags.DYED
     material: int = NO_MATERIAL     # a row of ItemKind.txt
     upgrades: int = 0               # the type of items that it is for
     kit: int = 0                    # 1 identifies; 2, 3 and 6 salvage: all, materials only, parts only; 7 opens
@@ -49,7 +44,9 @@ class Kind:
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
-    damage: tuple = ()              # at level 0 and at level 20, of the 100 that somebody's health is
+    teaches: bool = False           # a skill of one's profession, and is used up
+    called: int = 0                 # the entry of data/texts, unless that has the name itself
+    damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
     armor: tuple = ()               # the same of what it keeps off, of 100
 
     @property
@@ -59,7 +56,7 @@ class Kind:
 
     @property
     def stacks(self):
-        return self.type in (MATERIAL, DYE)
+        return self.type in (ItemType.MATERIAL, ItemType.DYE)
 
     @property
     def key(self):
@@ -71,18 +68,19 @@ class Kind:
     @property
     def modifiers(self):
         """What clients read of it: short values stand higher in the word."""
-        words = [(DYE_COLOR, self.dye, 0)] if self.type == DYE else []
-        words += [(MATERIAL_KIND, self.material, 8)] if self.material != NO_MATERIAL else []
-        words += [(UPGRADES, self.upgrades, 8)] if self.upgrades else []
-        words += [(KIT_KIND, self.kit, 8)] if self.kit else []
-        words += [(BOOK_ID, self.book, 0)] if self.book >= 0 else []
-        words += [(DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
-        words += [(ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
+        words = [(Modifier.DYE, self.dye, 0)] if self.type == ItemType.DYE else []
+        words += [(Modifier.MATERIAL, self.material, 8)] if self.material != NO_MATERIAL else []
+        words += [(Modifier.UPGRADES, self.upgrades, 8)] if self.upgrades else []
+        words += [(Modifier.KIT, self.kit, 8)] if self.kit else []
+        words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
+        words += [(Modifier.DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
+        words += [(Modifier.ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
         return [modifier << 20 | value << shift for modifier, value, shift in words]
 
     @property
     def title(self):
-        return coded.text(read_table('Book')[self.book].description) if self.book >= 0 else coded.say(self.name.capitalize())
+        called = read_table('Book')[self.book].description if self.book >= 0 else self.called
+        return coded.text(called) if called else coded.say(self.name.capitalize())
 
     @property
     def body_slot(self):
@@ -108,9 +106,9 @@ KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'i
 
 def armour(composite):
     """The piece that a composite is; each profession has five."""
-    name, type = (('coat', COAT), ('trousers', TROUSERS), ('mitts', MITTS), ('shoes', SHOES),
-                  ('cap', CAP))[(composite - 1) % 10 % 5]
-    return Kind(name, composite, type, 50, flags=COMPOSITE | DYED)
+    name, type = (('coat', ItemType.COAT), ('trousers', ItemType.TROUSERS), ('mitts', ItemType.MITTS), ('shoes', ItemType.SHOES),
+                  ('cap', ItemType.CAP))[(composite - 1) % 10 % 5]
+    return Kind(name, composite, type, 50, flags=ItemFlags.COMPOSITE | ItemFlags.DYED)
 
 
 class Item(Kept):
@@ -125,12 +123,12 @@ class Item(Kept):
 
     @classmethod
     def gold(cls, amount):
-        return cls(Kind('gold', 420410, GOLD, amount))
+        return cls(Kind('gold', 420410, ItemType.GOLD, amount))
 
     @property
     def worth(self):
         """What merchants pay for one: half of what they ask. Gold is worth itself."""
-        return self.kind.value if self.kind.type == GOLD else (self.kind.value + 1) // 2
+        return self.kind.value if self.kind.type == ItemType.GOLD else (self.kind.value + 1) // 2
 
     @property
     def description(self):
@@ -138,14 +136,14 @@ class Item(Kept):
 
     def describe(self, price):
         kind = self.kind
-        flags = kind.flags | (HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
+        flags = kind.flags | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS
-        if kind.type == BOOK:
-            modifiers.append(BOOK_PAGES << 20 | self.pages)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
+        if kind.type == ItemType.BOOK:
+            modifiers.append(Modifier.BOOK_PAGES << 20 | self.pages)
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0,
+                0, flags, price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
@@ -212,7 +210,7 @@ class Inventory(Kept):
     def seen(self):
         """What others see of it, by slots: two hands on a weapon leave none for a shield."""
         main, off, *rest = self.equipment.slots
-        takes_both = main and main.kind.type_flags & TWO_HANDED
+        takes_both = main and main.kind.type_flags & ItemFlags.TWO_HANDED
         return [main, None if takes_both else off, *rest]
 
     # ---------------------------------------------------------------------------------------------- questions
@@ -226,6 +224,9 @@ class Inventory(Kept):
         return expect(item, f'item {id} lies nowhere')
 
     def find_place(self, container, slot):
+        """Without a container it is any one of what the character carries."""
+        if not container:
+            return self.find_room()
         target = expect(self.containers.get(container), f'there is no container {container}')
         if slot == ANY_SLOT and None in target.slots:
             slot = target.slots.index(None)

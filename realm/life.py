@@ -3,27 +3,30 @@
 import math
 import random
 
+from deeds import AT_ONCE, FALLEN_FRIEND, FOE as FOR_FOES, find_skill
 from inventory import KINDS, Item
 from motion import distance
-from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent
+from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
+from use import Use
 from words import AgentType
 
 SIGHT = 600                     # how far bad tempers see players
 RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
-BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its half it is told, in seconds
+LANDS = 100                     # milliseconds before the half of a blow, when it is told
 LIES = 20000                    # until somebody dead goes
 FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
 HEALS_WITHIN = 300
-HIT = 25                        # adrenaline that each one brings
+THINKS = 2500, 5000             # until it uses another skill
+WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
 
 class Creature:
     """Stands and wanders about; fights whoever strikes it, or, with a bad temper, whoever comes near."""
     away = AWAY
-    wound = 0.02                # part of somebody's health that a blow takes: several come at once
+    uses_skills = True          # by itself
 
     def __init__(self, place, agent, range=400.0, is_hostile=False, home=None, drops=None):
         self.place, self.agent, self.range, self.is_hostile = place, agent, range, is_hostile
@@ -31,18 +34,25 @@ class Creature:
         self.goes = None                    # when it vanishes, once it is dead
         self.has_fallen = False
         self.until = 0                      # when it does something else
-        self.victim, self.aimed = None, (math.inf, math.inf)
+        self.victim, self.aimed, self.aims = None, (math.inf, math.inf), 0     # where it was when it was last pursued
         self.has_struck = self.is_fighting = False
+        self.thinks = 0                     # when it uses another skill
 
     def live(self):
         place, agent = self.place, self.agent
+        place.pass_time(agent)
         if agent.is_dead:
             return self.lie()
         self.goes = None
+        if place.clock < agent.lies_until or agent.use and agent.use.live():
+            return None
+        if self.uses_skills and place.clock >= self.thinks:
+            self.choose_skill()
         if not self.victim and self.is_hostile:
             self.victim = place.near(agent.at, SIGHT, self.is_prey)
         if self.victim:
             return self.fight()
+        place.rest(agent)
         if place.clock < self.until or agent.is_walking:
             return None
         self.until = place.clock + random.randint(*RESTS)
@@ -66,43 +76,99 @@ class Creature:
         at, there = agent.at, victim.at
         if victim.id not in place.agents or victim.is_dead or not self.pursues_to(there):
             return self.give_up()
-        reach = agent.reach(victim)
-        if distance(at, there) > reach + 5:
-            self.is_fighting = False
-            if place.clock >= self.until and (distance(there, self.aimed) > MOVED or not agent.is_walking):
-                self.until, self.aimed = place.clock + AIMS_ANEW, there
-                place.approach(agent, victim)
+        if self.pursue(victim, agent.reach(victim)):
             return None
         if not self.is_fighting:
             self.is_fighting, self.has_struck = True, False
-            self.until = place.clock + BLOW
+            self.until = place.clock + agent.interval
             place.stop(agent)
             return place.start_blow(agent, victim)
-        if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
+        if not self.has_struck and place.clock >= self.until - agent.interval / 2 - LANDS:
             self.has_struck = True
-            place.strike(agent, victim, agent.blow or self.wound)
-            if agent.connection:
-                agent.connection.send('AdrenalineGain', agent.id, HIT)
+            more, agent.more = agent.more, 0
+            place.strike(agent, victim, more=more)
         elif place.clock >= self.until:
-            self.until, self.has_struck = place.clock + BLOW, False
+            self.until, self.has_struck = place.clock + agent.interval, False
             place.start_blow(agent, victim)
         return None
+
+    def pursue(self, other, reach):
+        """False when it is there."""
+        place, agent, there = self.place, self.agent, other.at
+        if distance(agent.at, there) <= reach + 5:
+            return False
+        self.is_fighting = False
+        if place.clock >= self.aims and (distance(there, self.aimed) > MOVED or not agent.is_walking):
+            self.aims, self.aimed = place.clock + AIMS_ANEW, there
+            place.approach(agent, other)
+        return True
+
+    # ---------------------------------------------------------------------------------------------- skills
+
+    def use(self, skill, copy=0, target=None, player=None):
+        """At once, or when the one that it uses has ended."""
+        use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
+        if use.skill.type in AT_ONCE:
+            use.live()
+        elif agent.use and agent.use.has_begun:
+            if agent.use.next:
+                agent.use.next.cancel()
+            agent.use.next = use
+        else:
+            if agent.use:
+                agent.use.cancel()
+            agent.use = use
+            use.live()
+
+    def choose_skill(self):
+        """What somebody needs: the fallen and the wounded first."""
+        place, agent = self.place, self.agent
+        self.thinks = place.clock + random.randint(*THINKS)
+        friends = [friend for friend in agent.company if not friend.is_dead]
+        wounded = min(friends, key=lambda friend: friend.health, default=agent)
+        for skill, copy in self.find_ready():
+            target = self.victim
+            if skill.target != FOR_FOES:
+                heals = skill.does('heal')
+                if heals and (wounded if skill.target else agent).health > WOUNDED or not heals and not (
+                        self.victim or skill.target == FALLEN_FRIEND):
+                    continue
+                target = wounded
+            if any(effect.skill is skill for effect in (target or agent).effects) or Use(self, skill, copy, target).find_hindrance():
+                continue
+            return self.use(skill.id, copy, target)
+        return None
+
+    def find_ready(self):
+        used = [(find_skill(skill), copy) for skill, copy in self.agent.bar if skill and (skill, copy) not in self.agent.resting]
+        return sorted(used, key=lambda skill: (not skill[0].does('revive'), not skill[0].does('heal'), random.random()))
+
+    def go_on_after_blow(self, victim):
+        """That a skill was: the other half of its time is still to come."""
+        self.victim = self.victim or victim
+        self.is_fighting = self.has_struck = True
+        self.until = self.place.clock + self.agent.interval / 2
 
     def pursues_to(self, point):
         return distance(point, self.home) <= 2 * self.range + SIGHT
 
     def give_up(self):
+        self.stop_fight()
+        self.until = self.place.clock + RESTS[0]
+        self.place.walk(self.agent, self.home)
+
+    def stop_fight(self):
         if self.is_fighting:
             self.place.stop_fight(self.agent)
         self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
-        self.until = self.place.clock + RESTS[0]
-        self.place.walk(self.agent, self.home)
 
     def lie(self):
         """Until a healer comes, or else it goes and comes back as somebody new."""
         place = self.place
         if self.goes is None:
             self.victim, self.is_fighting, self.has_fallen, self.goes = None, False, False, place.clock + LIES
+            while self.agent.use:
+                self.agent.use.cancel()
             if self.agent.connection:
                 self.agent.connection.fall(LIES // 1000)
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
@@ -129,18 +195,16 @@ class Creature:
 
 class Player(Creature):
     """Goes on with a fight, strikes back while it stands about, and recovers at rest; whoever fell rises where they are."""
-    wound, away = 0.25, 0
+    uses_skills, away = False, 0
 
     def wander(self):
-        self.place.rest(self.agent)
+        """Goes where the player wants."""
 
     def pursues_to(self, point):
         return True
 
     def give_up(self):
-        if self.is_fighting:
-            self.place.stop_fight(self.agent)
-        self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
+        self.stop_fight()
 
     def struck(self, attacker):
         """Whoever is on the way somewhere goes on, and nobody runs after an archer."""
@@ -185,7 +249,7 @@ def populate(place):
             range_ = entry.get('range', 400.0)
             at = place.find_ground(entry['at'], range_ / 2)
             agent = Agent(place, AgentType.CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
-                          entry.get('health', 100))
+                          entry.get('health', count_health(entry.get('level', 1))))
             agent.skills = entry.get('skills', [])
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))

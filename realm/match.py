@@ -5,6 +5,7 @@ import itertools
 import coded
 from life import Player
 from place import FOE, OWN_SIDE
+from words import MatchNews
 
 TEAMS = OWN_SIDE, FOE               # by the tags of their agents
 NAMES = 2174, 2175                  # of data/texts, and so the colours of both
@@ -15,19 +16,19 @@ WINS = 10                           # points
 POINTS, DEFEATED, DAMAGE = 1, 2, 3  # columns
 MASK = 1 << POINTS | 1 << DEFEATED | 1 << DAMAGE
 IN_ONE_MESSAGE = 64
+LOOKS = 5000                        # milliseconds that those who watch see the same fighter, at least
 TIMER = 2                           # a flag of a score
 ARENA_MATCH = 1                     # what kind it is, for those who look for one
-WON, WON_BY_POINTS, DRAW = 2, 5, 14         # how it ends
 
 
 class Fighter(Player):
     """Goes for the nearest of the other team."""
+    uses_skills = True
 
     def live(self):
         if not self.victim and not self.agent.is_dead:
             self.home = self.agent.at
-            self.victim = self.place.near(self.home, SIGHT, lambda other: (
-                other.connection and other.tag != self.agent.tag and not other.is_dead))
+            self.victim = self.place.near(self.home, SIGHT, lambda other: self.is_prey(other) and self.agent.harms(other))
         return super().live()
 
 
@@ -38,6 +39,7 @@ class Match:
 
     def __init__(self, place):
         self.place, self.number, self.health = place, next(self.numbers), {}
+        self.followed, self.looks = None, 0         # whom those see who only watch, and when they may see another
         place.lives.append(self)
         self.begin()
 
@@ -59,6 +61,11 @@ class Match:
         mates = (person.agent.tag for person in players if player.ticket.party and person.ticket.party == player.ticket.party)
         side = next(mates, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
         return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side), side
+
+    @staticmethod
+    def find_team(agent):
+        """Its number is its colour; 0 for none."""
+        return TEAMS.index(agent.tag) + 1 if agent.tag in TEAMS else 0
 
     # ---------------------------------------------------------------------------------------------- who is told
 
@@ -92,16 +99,27 @@ class Match:
             if agent.is_dead and before > 0:
                 self.points[others] += 1
                 self.tell(*self.describe_scores())
+        self.lead()
         if self.place.clock >= self.next_row:
             self.add_row()
         if max(self.points) >= WINS or self.place.clock >= self.ends:
             self.tell_end()
             self.begin()
 
+    def lead(self):
+        """Whoever watches is led to where something happens."""
+        fighting = [person.agent for person in self.place.people if person.life and person.life.is_fighting]
+        if fighting and self.followed not in fighting and self.place.clock >= self.looks:
+            self.followed, self.looks = fighting[0], self.place.clock + LOOKS
+            for viewer in self.place.viewers:
+                if viewer.ticket.observes and viewer.chosen not in self.place.agents:
+                    viewer.send('ObserverFollowAgent', self.followed.id, 0)
+
     def tell_end(self):
         first, second = self.points
-        how = DRAW if first == second else WON if max(self.points) >= WINS else WON_BY_POINTS
-        self.tell('MatchStatus', how, 0 if how == DRAW else 1 if first > second else 2)
+        how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS
+               else MatchNews.IS_WON_BY_POINTS)
+        self.tell('MatchStatus', how, 0 if how == MatchNews.IS_DRAW else 1 if first > second else 2)
         self.tell('ScoreSummary', first, second, 0, *(coded.text(name) for name in NAMES))
 
     def add_row(self):

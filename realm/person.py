@@ -5,18 +5,20 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import OWN_SIDE, PLAYER, Agent
+from place import OWN_SIDE, PLAYER, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
-HEALTH = 100
+USUAL_MORALE = 100
 
 
 class Person:
     realm = ticket = None
-    place = agent = life = None
+    place = agent = life = party = None
+    heroes = pets = ()
     number = 0              # on this map
     deed = None             # what one is about to do
+    morale = USUAL_MORALE   # on missions
 
     @property
     def name(self):
@@ -27,6 +29,9 @@ class Person:
 
     def win(self):
         """One has beaten somebody, or a hero or pet has."""
+
+    def count_foe(self):
+        """The party has beaten one."""
 
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
@@ -39,7 +44,7 @@ class Person:
 
     def make_agent(self, at, side=OWN_SIDE):
         self.agent = Agent(self.place, AgentType.CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side,
-                           SPEED, most_health=HEALTH)
+                           SPEED, most_health=count_health(self.ticket.character.level))
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
 
     def appear(self, life=Player):

@@ -11,28 +11,31 @@ import random
 import time
 
 import coded
+from deeds import find_skill
+from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance
-from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags
+from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
-SHOT, FLIGHT = 900, 1000        # how far bows and staffs reach, and how far it flies in a second
-BOW, STAFF = 5, 26              # types of items
-SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
+SHOT = 900                      # how far bows and staffs reach
+# Effects: an arrow, what staffs send, and the weapon itself.
+SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
+FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
+FANGS = 3, 23                   # and those of creatures
+HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
+SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
+SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
-FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
-SPARED = 20000                  # milliseconds, of who has just risen
-CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
-GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
+GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
-SKILL_CHANGES = 0.2             # of the whole health
 
 
 def tag(letters):
@@ -53,13 +56,19 @@ GESTURES = {
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
 
 
+def count_health(level):
+    return HEALTH + MORE_HEALTH * (level - 1)
+
+
 class Agent:
-    MOST_ENERGY, REST = 20, 0.05        # the second is the part of it that comes back each second
+    MOST_ENERGY, REST = 30, 0.03        # the second is the part of it that comes back each second
 
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
-        self.speed, self.radius, self.factor, self.manner = speed, radius, 1.0, FORWARD
+        self.usual_speed, self.speed, self.radius = speed, speed, radius
+        self.factor, self.manner = 1.0, FORWARD     # of the speed now; how it looks while it walks
+        self.pace, self.heading = 1.0, None         # the factor where nothing is in the way; where keys lead
         self.motion, self.goal_plane = Motion(at, PLANE), PLANE
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
@@ -68,9 +77,14 @@ class Agent:
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
-        self.spared_until = 0           # on the place's clock, by bad tempers
-        self.struck_at = place.clock
+        self.spared_until = 0           # on the place's clock: nobody hurts it
+        self.struck_at = self.rested_at = self.lived_until = place.clock
+        self.lies_until = 0             # thrown to the ground
+        self.effects, self.use = [], None               # of skills, and the one that it uses
+        self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
+        self.more = 0                   # points that the next blow takes
         self.item = None                # that is lying there
+        self.bundle = None              # that it carries in both hands
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = None         # both of a hero
         self.skills = ()                # that can be captured from it
@@ -100,13 +114,16 @@ class Agent:
     def is_walking(self):
         return bool(self.corners) or self.motion.arrival > self.place.clock
 
+    @property
+    def rested_energy(self):
+        return min(self.energy + self.REST * (self.place.clock - self.energy_at) / 1000, 1)
+
     def spend(self, energy):
         """False when there isn't as much."""
-        clock = self.place.clock
-        rested = min(self.energy + self.REST * (clock - self.energy_at) / 1000, 1)
+        rested = self.rested_energy
         if energy > rested * self.MOST_ENERGY:
             return False
-        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, clock
+        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, self.place.clock
         return True
 
     def describe_energy(self):
@@ -114,52 +131,116 @@ class Agent:
         return [('AgentValue', Event.ENERGY_FRACTION, self.id, self.energy),
                 ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, self.energy, self.REST)]
 
+    # ---------------------------------------------------------------------------------------------- fights
+
+    @property
+    def player(self):
+        """Who plays it, or to whom it belongs."""
+        return self.connection or self.master
+
+    def send(self, *message):
+        if self.player:
+            self.player.send(*message)
+
+    def send_together(self, messages):
+        for message in messages:
+            self.send(*message)
+
+    @property
+    def level(self):
+        return self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
+
+    def helps(self, other):
+        return other.most_health and not other.is_dead and other.tag == self.tag
+
+    def harms(self, other):
+        return other.most_health and not other.is_dead and other.tag not in (self.tag, PEACEFUL)
+
+    @property
+    def pets(self):
+        return [pet.agent for pet in self.player.pets] if self.player else []
+
+    @property
+    def company(self):
+        """Its party, as far as it is here."""
+        if not self.player or not self.player.party:
+            return [self]
+        return [agent for agent in self.place.agents.values() if agent.player and agent.player.party is self.player.party]
+
+    def total(self, change):
+        """Of what skills have done to it for a while."""
+        return sum(effect.changes.get(change, 0) for effect in self.effects)
+
+    @property
+    def worn(self):
+        """What others see of it, by slots."""
+        return [self.bundle, None, *self.inventory.seen[2:]] if self.bundle else self.inventory.seen
+
+    @property
+    def weapon(self):
+        return self.worn[0] if self.inventory else None
+
     @property
     def shot(self):
         """The effect that its weapon sends; none from one that strikes."""
-        weapon = self.inventory.seen[0] if self.inventory else None
-        return SHOTS.get(weapon.kind.type) if weapon else None
+        return SHOTS.get(self.weapon.kind.type) if self.weapon else None
 
     def add_up(self, *ranges):
         """What items do for it: more with each level, up to 20."""
-        level = self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
-        return sum(least + level * (most - least) // 20 for least, most in filter(None, ranges)) / 100
+        return sum(least + self.level * (most - least) // 20 for least, most in filter(None, ranges))
 
     @property
     def blow(self):
-        """The part of somebody's health that its weapon takes; 0 without one."""
-        weapon = self.inventory.seen[0] if self.inventory else None
-        return self.add_up(weapon.kind.damage) if weapon else 0
+        """The points that it takes."""
+        has_hands = self.connection or self.inventory
+        return self.add_up(self.weapon and self.weapon.kind.damage or (FISTS if has_hands else FANGS))
 
     @property
     def armor(self):
-        """The part of a blow that what it holds keeps off."""
-        return self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        """The part of a blow that is kept off."""
+        worn = self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        return (worn + self.total('armor')) / 100
+
+    @property
+    def interval(self):
+        """Milliseconds between two blows."""
+        return INTERVAL / (1 + self.total('pace') / 100)
+
+    @property
+    def attack_timing(self):
+        return 'AgentAttackTiming', self.id, INTERVAL / 1000, self.interval / INTERVAL
+
+    @property
+    def bar(self):
+        """The skills that it can use, and their copies."""
+        return self.connection.ticket.character.bar if self.connection else [(skill, 0) for skill in self.skills]
+
+    def rank(self, skill):
+        """In the skill's attribute. Heroes have none."""
+        if self.connection:
+            return self.connection.ticket.character.ranks.get(skill.attribute, 0)
+        return 0 if self.master else self.level // 2
+
+    def charge(self, amount):
+        """Adrenaline, for all skills that need it and have rested."""
+        for used in self.bar:
+            if used[0] and used not in self.resting and (most := find_skill(used[0]).adrenaline):
+                self.charges[used] = min(self.charges.get(used, 0) + amount, most)
+        self.send('AdrenalineGain', self.id, amount)
+
+    def discharge(self, used):
+        """That skill, and the others by one hit."""
+        self.charges = {other: 0 if other == used else max(charge - HIT, 0) for other, charge in self.charges.items()}
+        self.send('AdrenalineSpend', self.id, *used)
+
+    def arm(self, other):
+        return self.radius + other.radius + HANDS_OFF
 
     def reach(self, other):
-        return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
+        return SHOT if self.shot else self.arm(other)
 
 
-class Shot:
-    """Flies to where somebody stands, and finds them."""
-    agent = victim = None           # it is nobody, and fights nobody
-
-    def __init__(self, place, shooter, aim, part):
-        seconds = distance(shooter.at, aim.at) / FLIGHT
-        self.place, self.shooter, self.aim, self.part, self.number = place, shooter, aim, part, next(place.shots)
-        self.lands = place.clock + seconds * 1000
-        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, shooter.shot, self.number, 0))
-
-    def live(self):
-        place = self.place
-        if place.clock < self.lands:
-            return
-        place.lives.remove(self)
-        if self.aim.id in place.agents and not self.aim.is_dead:
-            place.wound(self.shooter, self.aim, self.part, ('ProjectileAwait', self.shooter.id, self.number, 0))
-
-
-class Place:
+class Place(Fights):
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
@@ -257,8 +338,8 @@ class Place:
 
     def define_chest(self, model, name):
         kind = len(self.chests)
-        can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
+        can_open, takes_items, full_size = 2, 4, 100
+        self.chests.append(('GadgetDefine', kind, model, can_open | takes_items, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -278,10 +359,7 @@ class Place:
         in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
-            character = player.ticket.character
-            messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
-                             0 if character.chapter else FOR_MATCHES, 0, character.name))
-            messages.append(('PlayerTitle', player.number, character.title))
+            messages += [self.introduce(agent), ('PlayerTitle', player.number, player.ticket.character.title)]
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
@@ -291,12 +369,14 @@ class Place:
             if player.guild:
                 messages += player.cape()
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
+        if team := self.match and self.match.find_team(agent):
+            messages.append(('AgentEvent', Event.TEAM_COLOR, agent.id, team))
         if agent.professions:
             messages.append(('AgentProfessions', agent.id, *agent.professions))
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:
-            messages.append(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
+            messages += [('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health), agent.attack_timing]
             if agent.health < 1:
                 messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
             if agent.is_dead:
@@ -306,11 +386,26 @@ class Place:
         return messages
 
     @staticmethod
+    def introduce(agent):
+        character = agent.connection.ticket.character
+        return ('PlayerJoin', agent.connection.number, agent.id, character.appearance, character.secondary_profession,
+                0 if character.chapter else PlayerFlags.FOR_MATCHES, 0, character.name)
+
+    @staticmethod
     def clothes(agent):
         """The messages that show what a character wears."""
-        worn = agent.inventory.seen
+        worn = agent.worn
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
+
+    def summon(self, user, model, level, health):
+        """Somebody on the user's side, who is with the party."""
+        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.at), '', user.tag, most_health=health)
+        agent.master = user.player
+        self.add(agent)
+        if agent.master and agent.master.party:
+            agent.send('MinionAdd', agent.id, agent.master.party.id, agent.spawn_value)
+        return agent
 
     def lay(self, at, item, source=None):
         """An item on the ground; somebody may have dropped it."""
@@ -325,6 +420,8 @@ class Place:
         if self.agents.pop(agent.id, None):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+            if agent.bundle:
+                self.lay(agent.at, agent.bundle)
 
     def find_ground(self, middle, reach):
         """A place around another where one can stand; the middle when there is none."""
@@ -334,12 +431,13 @@ class Place:
                 return spot
         return tuple(middle)
 
-    def find_room(self, middle, space=60.0):
-        """The nearest place to another where nobody stands in the way, on rings around it."""
+    def find_room(self, middle, who=None, space=60.0):
+        """The nearest place to another where nobody else stands or is about to, on rings around it."""
+        taken = [agent.end for agent in self.agents.values() if agent is not who]
         ways = [(0, 0), *((ring * space, math.tau * part / (6 * ring)) for ring in range(1, 6) for part in range(6 * ring))]
         for way, angle in ways:
             spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
-            if (not self.paths or self.paths.holds((*spot, PLANE))) and not self.near(spot, space / 2, lambda other: True):
+            if (not self.paths or self.paths.holds((*spot, PLANE))) and all(distance(spot, end) > space / 2 for end in taken):
                 return spot
         return tuple(middle)
 
@@ -357,9 +455,9 @@ class Place:
         corners = self.paths.find(agent.spot, goal) if self.paths else [goal]
         self.set_out(agent, corners, target, factor, manner)
 
-    def approach(self, agent, other):
-        """Up to where both have room, and beside whoever stands there."""
-        at, there, reach = agent.at, other.at, agent.reach(other)
+    def approach(self, agent, other, fights=True):
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs."""
+        at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
         if distance(at, there) <= reach:
             return self.walk(agent, (*at, agent.motion.plane), target=other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
@@ -374,20 +472,31 @@ class Place:
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
-        self.set_out(agent, corners, None, factor, manner)
+        length = math.hypot(*way)
+        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None)
 
-    def set_out(self, agent, corners, target, factor, manner):
-        pace = [('AgentPace', agent.id, factor, manner)] if (factor, manner) != (agent.factor, agent.manner) else []
-        agent.factor, agent.manner = factor, manner
+    def set_out(self, agent, corners, target, pace, manner, heading=None):
+        agent.pace, agent.heading = pace, heading
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
-        self.turn_corner(agent, *pace)
+        self.turn_corner(agent, manner, EASE)
 
-    def turn_corner(self, agent, *messages):
+    def find_factor(self, agent, goal, ease):
+        """As the client reckons it: walls slow down whoever is led aside by them."""
+        way = [to - at for at, to in zip(agent.at, goal)]
+        length = math.hypot(*way)
+        if not agent.heading or not length:
+            return agent.pace
+        along = sum(part * ahead for part, ahead in zip(way, agent.heading)) / length
+        return agent.pace * min(max(along + ease, SLOWEST_LEG), 1)
+
+    def turn_corner(self, agent, manner=None, ease=0):
         """Onto the next part of the way."""
-        motion = agent.motion
+        motion, former = agent.motion, (agent.factor, agent.manner)
         if motion.arrival and motion.arrival <= self.clock:
             motion.plane = agent.goal_plane
         *goal, agent.goal_plane = agent.corners.pop(0)
+        agent.factor, agent.manner = self.find_factor(agent, goal, ease), manner or agent.manner
+        messages = [('AgentPace', agent.id, agent.factor, agent.manner)] if (agent.factor, agent.manner) != former else []
         motion.walk(self.clock, goal, agent.speed, agent.factor)
         where = agent.id, (*goal, agent.goal_plane), motion.plane
         move = ('AgentFollow', *where, agent.target) if agent.target else ('AgentMove', *where)
@@ -397,7 +506,15 @@ class Place:
     def stop(self, agent):
         """Where it is; a message to stop would throw back whoever is ahead."""
         if agent.is_walking:
-            self.set_out(agent, [agent.spot], None, agent.factor, agent.manner)
+            self.set_out(agent, [agent.spot], None, agent.pace, agent.manner)
+
+    def change_speed(self, agent):
+        """As skills have it, also on the way."""
+        agent.speed = agent.usual_speed * min(max(1 + agent.total('speed') / 100, SLOWEST), FASTEST)
+        self.tell(('AgentSpeed', agent.id, agent.speed))
+        if agent.is_walking:
+            corners = [(*agent.motion.goal, agent.goal_plane), *agent.corners]
+            self.set_out(agent, corners, self.agents.get(agent.target), agent.pace, agent.manner, agent.heading)
 
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
@@ -413,69 +530,6 @@ class Place:
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
                   ('AgentEvent', Event.GESTURE, agent.id, sequence))
 
-    def start_blow(self, agent, victim):
-        self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
-
-    def stop_fight(self, agent):
-        self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
-
-    def strike(self, agent, victim, part):
-        """The blow lands, or something is shot, which does later."""
-        if agent.shot:
-            self.lives.append(Shot(self, agent, victim, part))
-        else:
-            self.hurt(agent, victim, part, Event.BLOW_LANDS)
-
-    def hurt(self, agent, victim, part, event):
-        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
-
-    def wound(self, agent, victim, part, *cause):
-        """The messages before tie it to what is seen of it."""
-        part *= 1 - victim.armor
-        victim.health, victim.struck_at = victim.health - part, self.clock
-        messages = [*cause, ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
-        if victim.is_dead:
-            messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
-            self.stop(victim)
-        self.tell(*messages)
-        for life in self.lives:
-            if life.agent is victim is not agent:
-                life.struck(agent)
-        winner = agent.connection or agent.master
-        if victim.is_dead and winner and not victim.connection:
-            victim.winner = winner
-            winner.win()
-
-    def use_skill(self, agent, target, skill):
-        self.stop(agent)
-        self.tell(('AgentEventWithTarget', Event.SKILL, agent.id, target.id, skill))
-
-    def cancel_skill(self, agent):
-        self.tell(('AgentEvent', Event.SKILL_CANCELLED, agent.id, 0))
-
-    def end_skill(self, agent, target, harms):
-        """Foes lose health, all others gain some."""
-        if harms and target.most_health and not target.is_dead:
-            return self.hurt(agent, target, SKILL_CHANGES, Event.SKILL_ENDS)
-        gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
-        target.health += gain
-        healed = [('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)] if gain else []
-        self.tell(('AgentEvent', Event.SKILL_ENDS, agent.id, 0), *healed)
-
-    def rest(self, agent):
-        gain = min(RECOVERS, 1 - agent.health)
-        if gain > 0 and self.clock >= agent.struck_at + CALM:
-            agent.health += gain
-            self.tell(('AgentValueWithTarget', Event.HEAL, agent.id, agent.id, gain))
-
-    def raise_up(self, agent, healer, part=0.5):
-        agent.health, agent.spared_until = part, self.clock + SPARED
-        if agent.connection:
-            agent.connection.rise()
-        agent.energy, agent.energy_at = part, self.clock
-        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, part),
-                  *agent.describe_energy())
-
     def open(self, chest):
         """Answers what is in it. It shuts by itself, and stays empty for a while."""
         if self.clock < chest.filled_at:
@@ -484,6 +538,17 @@ class Place:
         self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN))
         asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
         return chest.gold
+
+    def carry(self, agent, bundle):
+        """In place of its weapons. With None it has them again."""
+        agent.bundle = bundle
+        self.tell(*self.clothes(agent))
+        agent.send('Bundle', agent.id, bundle.id if bundle else 0)
+
+    def put_down(self, agent):
+        bundle = agent.bundle
+        self.carry(agent, None)
+        self.lay(agent.at, bundle, agent)
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""

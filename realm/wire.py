@@ -163,6 +163,12 @@ def pack_address(host, port):
     return struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
 
 
+def pack_bits(numbers):
+    """A bit for each, in words."""
+    bits = sum(1 << number for number in set(numbers))
+    return [bits >> first & 0xFFFFFFFF for first in range(0, bits.bit_length(), 32)]
+
+
 class BadMessage(Exception):
     """The client sent what no message is."""
 
@@ -191,14 +197,15 @@ def parse_list(words):
 
 def parse(fields, words):
     """The fields' values from words that somebody has typed."""
-    words = iter(words)
-    try:
-        values = tuple([field.parse(words) for field in fields])
-    except StopIteration:
-        raise ValueError('values are missing') from None
+    words, values = iter(words), []
+    for field in fields:
+        try:
+            values.append(field.parse(words))
+        except StopIteration:
+            raise ValueError(f'{field.name} is missing') from None
     if rest := list(words):
         raise ValueError(f'nothing takes {" ".join(rest)}')
-    return values
+    return tuple(values)
 
 
 POINT = Several(Float(), Float())
@@ -229,7 +236,7 @@ class Messages:
                 made += self.make(self.parts[field.code])
             else:
                 one = Group(*numbers, self.make(field.inner)) if field.inner else copy(KINDS[field.code[0]](*numbers))
-                one.kind = type(one), self.types.get(field.name, field.name)
+                one.name, one.kind = field.name, (type(one), self.types.get(field.name, field.name))
                 made += [one] * field.times
         return made
 

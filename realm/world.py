@@ -12,6 +12,9 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
+from words import AccountFeature
+
+STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 
 
 def experience(level):
@@ -60,7 +63,9 @@ class Character(Kept):
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
+        self.hero_gear, self.hero_bars = {}, {}     # inventories and skills, by their numbers
         self.visibility = 0xFF       # which clothes others see, as the client says it
+        self.preferences = b''       # as the client packs them
         self.inventory = Inventory()
         self.inventory.gold = self.gold
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
@@ -79,11 +84,13 @@ class Hero:
     skills: tuple = ()               # in its bar
     character: Character = None      # that a mercenary is
     owns: tuple = ()                 # kinds of items.toml
+    gear: Inventory = None           # of a player's own one
 
-    def __post_init__(self):
-        self.inventory = self.character.inventory if self.character else Inventory()
+    def make_gear(self):
+        gear = Inventory()
         for kind in self.owns:
-            self.inventory.wear_or_carry(Item(KINDS[kind]))
+            gear.wear_or_carry(Item(KINDS[kind]))
+        return gear
 
 
 class Guild(Kept):
@@ -125,6 +132,7 @@ class Account(Kept):
         self.personal_data = ('',) * 7
         self.friends = {}            # kinds by the names of characters
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
+        self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
 
     def find(self, name):
@@ -149,6 +157,7 @@ class Map:
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
     arena: str = ''                  # its name, when it is for battles between parties
     greets: str = ''                 # who has the first quest: newcomers are told to go there
+    festival: bool = False           # there are fireworks now and then
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     keeper: tuple = ()
@@ -195,6 +204,7 @@ class Ticket:
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
+    on_mission: bool = False         # with that party
 
 
 class World:

@@ -103,7 +103,7 @@ private:
 BENCH(PlacedVoices)
 {
     SoundCaptureStart(RATE);
-    SndSetWindow(1);
+    SndSetWindow(reinterpret_cast<HWND>(uintptr_t{1}));
     SndDevice& device = g_sndFModDevice;
     SndSetDevice(&device);
     Require(device.Init(), "there is no sound");

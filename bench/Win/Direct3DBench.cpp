@@ -1,8 +1,8 @@
 // Direct3D beside the same work written straight in OpenGL. Pixels are few, so that calls count and not the filling.
+#include "Graphics/Shader/ShaderTokens.h"
 #include "Support/Figure.h"
 #include "Support/PlainGl.h"
 #include "Win/Direct3D9.h"
-#include "Win/Direct3DShader.h"
 #include "Win/Memory.h"
 
 #include <array>

@@ -30,7 +30,6 @@ enum class Allegiance : uint32_t
 };
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
-constexpr uint32_t ITEM_TYPE_NONE = 46;     // of empty hands
 
 enum AvKind : uint32_t
 {
@@ -121,14 +120,17 @@ struct AvProfessions
     ProfessionId secondary{};
 };
 AvProfessions AvCharGetProfessions(AgentId agent);
-uint32_t AvCharGetFlags(AgentId agent);              // CharStateFlags and others
-CharMeterDisplay AvCharGetMeter0(AgentId agent);     // energy
+uint32_t AvCharGetFlags(AgentId agent);     // CharStateFlags and others
+CharMeterDisplay AvCharGetMeter0(AgentId agent);
+inline constexpr auto& AvCharGetEnergy = AvCharGetMeter0;
 CharMeterDisplay AvCharGetHealth(AgentId agent);
 Allegiance AvCharGetAllegiance(AgentId agent);
-bool AvCharDefFlag10(AgentId agent);     // a henchman
+bool AvCharDefFlag10(AgentId agent);
+inline constexpr auto& AvCharIsHenchman = AvCharDefFlag10;
 uint32_t AvCharGetNameColor(AgentId agent, bool isDetail);
 uint32_t AvCharGetTeamColour(AgentId agent);
 uint32_t AvCharGetEventByte(AgentId agent);
+inline constexpr auto& AvCharGetMark = AvCharGetEventByte;
 
 struct AvModelCopy
 {
@@ -179,10 +181,15 @@ void AvCharRunWhenIdle(void (*proc)());
 // --- What characters do. It is queued, and what comes next waits for the blow to land. ---
 
 void AvCharQueueSync0(AgentId agent);
+inline constexpr auto& AvCharBlowLands = AvCharQueueSync0;
 void AvCharQueueSync1(AgentId agent);
+inline constexpr auto& AvCharBlowIsFelt = AvCharQueueSync1;
 void AvCharQueueSync17(AgentId agent);
+inline constexpr auto& AvCharSkillBlowLands = AvCharQueueSync17;
 void AvCharQueueSync18(AgentId agent);
+inline constexpr auto& AvCharSkillBlowIsFelt = AvCharQueueSync18;
 void AvCharQueueSync22(AgentId agent);
+inline constexpr auto& AvCharSkillLands = AvCharQueueSync22;
 void AvCharStopAction(AgentId agent);
 void AvCharMeleeAttack(AgentId agent, AgentId target, bool isVariant);
 void AvCharAttackSkill(AgentId agent, AgentId target, SkillId skill);
@@ -210,10 +217,12 @@ void AvCharSignal(AgentId agent);
 void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags);
 void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags);
 void AvCharMeter0Change(AgentId agent, uint32_t meter, float change);
+inline constexpr auto& AvCharEnergyChange = AvCharMeter0Change;
 void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate);
 void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum);
 void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate);
-void AvCharSetMeterField(AgentId agent, uint32_t meter, float value);     // at once
+void AvCharSetMeterField(AgentId agent, uint32_t meter, float value);
+inline constexpr auto& AvCharSetMeterAtOnce = AvCharSetMeterField;
 void AvCharSetStateFlags(AgentId agent, uint32_t flags);
 void AvCharSetStateFlagsLater(AgentId agent, uint32_t flags);
 void AvCharKnockDown(AgentId agent, float seconds);
@@ -226,6 +235,7 @@ void AvCharFloatValue(AgentId agent, uint32_t value, uint32_t number);
 void AvCharSetLevel(AgentId agent, uint32_t level);
 void AvCharSetAllegiance(AgentId agent, Allegiance allegiance);
 void AvCharSetMarkerByte(AgentId agent, uint32_t value);
+inline constexpr auto& AvCharSetMark = AvCharSetMarkerByte;
 
 // --- What characters are, at once ---
 

@@ -4,6 +4,7 @@
 #include "AgentView/AvProj.h"
 #include "AgentView/AvSound.h"
 #include "Engine/Map/Map.h"
+#include "Messages/GestureFlags.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstEffect.h"
 #include "Text/Const/ConstSkill.h"
@@ -21,14 +22,6 @@ constexpr float SECOND_WEAPON_FACTOR = 1.25f;     // such blows take longer
 constexpr uint32_t EVENT_HIT = 1;                 // in sequences
 
 // --- Named sequences ---
-enum PlayFlags : uint32_t
-{
-    PLAY_AURA = 0x1,
-    PLAY_SPIRIT = 0x2,
-    PLAY_WEAPON = 0x4,
-    PLAY_GO_ON = 0x8,     // with what it does, if it does that
-    PLAY_LOOP = 0x10
-};
 constexpr uint32_t SEQUENCE_PROFESSION = 0x43394F1D;
 constexpr uint32_t SEQUENCE_NO_PROFESSION = 0x31939CBB;     // when there is nothing to show with it
 
@@ -39,10 +32,6 @@ constexpr uint32_t PROFESSION_GESTURES[PROFESSION_COUNT][SEXES] = {
     {0x3730E015, 0x3730E015}, {0xD18C4B3A, 0xD18C4B39}, {0xD559E6F2, 0xD559E6F2}};
 
 // --- Skills ---
-constexpr uint32_t SKILL_TYPE_ATTACK = 14;
-constexpr uint32_t SKILL_TYPE_FORM = 22;
-constexpr uint32_t SKILL_TYPE_RITUAL = 27;
-constexpr uint32_t SKILL_OWN_POSE = 0x100;     // of its flags
 constexpr EffectId EFFECT_ATTACK_SKILL{620};
 constexpr EffectId EFFECT_RITUAL{1587}, EFFECT_LONG_RITUAL{1588};
 constexpr float LONG_RITUAL = 1.5f;
@@ -50,7 +39,6 @@ constexpr float LEAST_CAST = 0.1f;     // shorter ones aren't seen
 constexpr float SHORT_CAST = 0.667f, LONG_CAST = 1.5f;
 
 // --- Weapons ---
-constexpr uint8_t WEAPON_15 = 15, WEAPON_27 = 27, WEAPON_35 = 35, WEAPON_36 = 36;
 constexpr uint32_t OFF_HAND_MODE_SHIFT = 24, OFF_HAND_MODE_MASK = 0x7F, MODE_STREAKS = 2;
 constexpr uint8_t RELEASE = 2;
 constexpr EffectId EFFECT_THROWN_WEAPON{143};
@@ -79,13 +67,13 @@ BlowStreak GetBlowStreak(const CharView& view)
         return {};
     switch (view.mainWeaponType)
     {
-    case WEAPON_36:
+    case ITEM_TYPE_JAVELIN:
         return {10, 10, 10};
-    case WEAPON_27:
+    case ITEM_TYPE_BLADE:
         return {.streak = 10};
-    case WEAPON_35:
+    case ITEM_TYPE_GLAIVE:
         return {.streak = 9};
-    case WEAPON_15:
+    case ITEM_TYPE_MAUL:
         return {.streak = 11};
     default:
         return {};
@@ -110,7 +98,7 @@ void ShowSkillEffects(CharView& view, const ConstSkill& skill, AgentId target, f
 
     constexpr uint32_t PERFORMS = CHAR_PARTY_MEMBER | CHAR_HENCHMAN;
     const bool performs = view.player != PlayerId{} || view.Definition().flags & PERFORMS;
-    if (skill.type == SKILL_TYPE_RITUAL && performs)
+    if (skill.type == SKILL_TYPE_REFRAIN && performs)
         view.SpawnEffect(AvCharEffectFile(activation >= LONG_RITUAL ? EFFECT_LONG_RITUAL : EFFECT_RITUAL), target);
     if (const EffectId own = skill.effects[0]; own != EffectId{} && own != EFFECT_NONE)
         view.SpawnEffect(AvCharEffectFile(own), target);
@@ -125,7 +113,7 @@ struct CastKinds
 CastKinds GetCastKinds(const ConstSkill& skill, bool isOnOther, float seconds)
 {
     if (skill.flags & SKILL_OWN_POSE)
-        return skill.type == SKILL_TYPE_FORM ? CastKinds{ANIM_CAST_FORM, ANIM_ACTIVATE_FORM}
+        return skill.type == SKILL_TYPE_BOON ? CastKinds{ANIM_CAST_FORM, ANIM_ACTIVATE_FORM}
                                              : CastKinds{ANIM_CAST_OTHER, ANIM_ACTIVATE_OTHER};
     const auto on = [isOnOther](AnimKind self) { return static_cast<AnimKind>(self + isOnOther); };
     return {on(ANIM_CAST), seconds > LONG_CAST    ? on(ANIM_ACTIVATE_LONG)
@@ -168,8 +156,10 @@ struct Runner
 
     void operator()(const ActMelee& action) const
     {
+        // Clubs are held as blades are, but come from above.
+        const bool isVariant = action.isVariant || view.mainWeaponType == ITEM_TYPE_CLUB;
         const AnimKind kind = action.isSecondWeapon              ? ANIM_ATTACK_SECOND
-                              : action.isVariant                 ? ANIM_ATTACK_VARIANT
+                              : isVariant                        ? ANIM_ATTACK_VARIANT
                               : view.animFlags & ANIM_WAS_ATTACK ? ANIM_ATTACK_AGAIN
                                                                  : ANIM_ATTACK;
         const BlowStreak look = GetBlowStreak(view);
@@ -376,7 +366,7 @@ void CharView::Launch(const ActLaunch& launch)
     RemoveLink(LINK_ARROW);
 
     FileId file = AvCharEffectFile(launch.effect);
-    if (mainWeaponType == WEAPON_36 && launch.effect == EFFECT_THROWN_WEAPON && g_avServices.getItem)
+    if (mainWeaponType == ITEM_TYPE_JAVELIN && launch.effect == EFFECT_THROWN_WEAPON && g_avServices.getItem)
         if (const std::optional<AvItem> weapon = g_avServices.getItem(mainWeapon))
             file = FileId{weapon->id};
     const PathPos& target = launch.target;

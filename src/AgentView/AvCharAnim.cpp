@@ -34,8 +34,6 @@ constexpr uint32_t EVENT_HIT = 1, EVENT_LEFT_STEP = 2, EVENT_RIGHT_STEP = 6, EVE
 constexpr float HIGHEST_SCALE = 50, LONGEST_FRAME = 10000;
 constexpr float DEATH_FADE = 5;     // of the shadow, in seconds
 
-constexpr uint8_t TYPE_BOW = 5, TYPE_LURE = 28;
-
 uint32_t Random()
 {
     return RandomEffectNext();     // what plays depends on what is drawn
@@ -252,7 +250,7 @@ CharView::BlowTimes CharView::PlayTimedAttack(const Blow& blow)
     constexpr float SWING_AHEAD = 0.1f, REACTION_AHEAD = 0.05f, LEAST_HOLD = 0.05f;
     const int32_t index = blow.sequence.index;
     const auto at = [&](uint32_t event) { return AvSeqGetEventTime(model.get(), index, event); };
-    const bool isBow = mainWeaponType == TYPE_BOW;
+    const bool isBow = mainWeaponType == ITEM_TYPE_LONGBOW;
     const float inSequence = std::isfinite(at(EVENT_HIT)) ? std::max(at(EVENT_HIT), 0.001f) : 0.001f;
     const float swing = blow.interval * (blow.isSecondWeapon ? 0.4f : 0.5f) - SWING_AHEAD;
     const float hit = swing + SWING_AHEAD;
@@ -262,7 +260,7 @@ CharView::BlowTimes CharView::PlayTimedAttack(const Blow& blow)
         secondHit = 0.3f * blow.interval + hit;
 
     BlowTimes times{.duration = blow.interval, .hit = hit};
-    times.flags = isBow || mainWeaponType == TYPE_LURE ? blow.releaseFlags : blow.flags;
+    times.flags = isBow || mainWeaponType == ITEM_TYPE_LURE ? blow.releaseFlags : blow.flags;
     if (inSequence + LEAST_HOLD < hit)
     {
         const float delay = hit - inSequence;

@@ -306,7 +306,7 @@ void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t 
                                : isObserved || allegiance != Allegiance::ENEMY ? DAMAGE_TAKEN
                                                                                : DAMAGE_DEALT;
         const bool isLoss = points < 0 || (points == 0 && !(style & SPECIAL));
-        if ((isObserved || color == DAMAGE_TAKEN) && isLoss)
+        if ((isObserved || isOwn) && isLoss)
             GameShow(HealthLost{static_cast<uint32_t>(-points), skill});
         if (Opacity())
             skill != SkillId{} ? FloatSkill(0, skill, source, points) : FloatValue(0, source, points);

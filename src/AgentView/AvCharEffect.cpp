@@ -75,7 +75,9 @@ void Make(const Effect& effect)
 {
     const CharView* view = AvManagerFindCharView(effect.agent);
     const bool isOwn = effect.ghostFlags & GHOST_INTERFACE_SOUNDS || (view && view->isViewAgent);
-    const uint32_t createFlags = MODEL_NO_IMPOSTOR | (isOwn ? MODEL_INTERFACE_SOUNDS : 0u);
+    // Some are over before they would have faded in.
+    const uint32_t createFlags =
+        MODEL_NO_IMPOSTOR | MODEL_READY_AT_ONCE | (isOwn ? uint32_t{MODEL_INTERFACE_SOUNDS} : 0u);
     const Owned<HModel> model(ModelCreate(effect.file, effect.point, createFlags));
     ModelSetRenderGroup(model.get(), RENDER_GROUP);
     if (view && effect.flags & Effect::ON_BODY && LinkToBody(*view, model.get(), effect.file, createFlags))

@@ -7,6 +7,7 @@
 #include "AgentView/AvShadow.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
+#include "Messages/ItemType.h"
 
 #include <cmath>
 
@@ -59,8 +60,8 @@ inline bool AvIsSomebody(AgentId agent)
 {
     return agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
 }
-CCharData& AvCharGetRecord(AgentId agent);            // made when there is none; the agent must be somebody
-const CCharData* AvCharFindRecord(AgentId agent);     // or null
+CCharData& AvCharGetRecord(AgentId agent);             // made when there is none; the agent must be somebody
+const CCharData* AvCharFindRecord(AgentId agent);      // or null
 void AvCharSetView(AgentId agent, CharView* view);     // who shows it, or null: changes are told there, too
 void AvCharTickRecords(float seconds);
 void AvCharDataShutdown();
@@ -341,7 +342,7 @@ private:
     bool m_isShadowGone = false;     // with its death
     Owned<HSound> m_speech, m_lastSound;
     uint32_t m_gesture = SEQUENCE_NONE;     // of a player, with its music
-    uint32_t m_eventGlow = 0;     // its colour, which lasts from model to model
+    uint32_t m_eventGlow = 0;               // its colour, which lasts from model to model
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
     bool m_hasBeenDrawn = false;     // with this model
     bool m_wasDrawn = false;         // in the last frame

@@ -3,6 +3,7 @@
 #include "AgentView/AvFiles.h"
 #include "AgentView/AvGhost.h"
 #include "Text/Const/ConstEffect.h"
+#include "Text/Const/ConstMission.h"
 
 #include <algorithm>
 
@@ -32,7 +33,7 @@ static_assert(std::size(PLACES) == LINK_KINDS);
 constexpr uint32_t RENDER_GROUP = 2;
 constexpr uint32_t GESTURE_WEAPON = UINT32_MAX;     // no number of an aura
 constexpr ModelSequenceId SPIRIT_SEQUENCE{0x43394F1D};
-constexpr uint32_t MAP_TYPES_WITH_LINK[] = {3, 19};
+constexpr uint32_t MAP_TYPES_WITH_LINK[] = {MISSION_TEAM_ARENA, MISSION_MARKET};
 }
 
 ModelLocationId CharView::LinkLocation(LinkKind kind, HModel linked, uint32_t index) const

@@ -3,6 +3,7 @@
 #include "AgentView/AvFiles.h"
 #include "AgentView/AvSound.h"
 #include "Base/rtl/Color.h"
+#include "Messages/ItemModifierKind.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/Const/ConstEffect.h"
@@ -22,11 +23,8 @@ struct WeaponStanceRow
 #include "Tables/WeaponStance.inc"
 static_assert(std::size(WEAPON_STANCE) == ITEM_TYPE_NONE + 1);
 
-// Types of items that are held in a way of their own.
-constexpr uint8_t TYPE_AXE = 2, TYPE_MAUL = 6, TYPE_ROD = 22, TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_BLADE = 27,
-                  TYPE_JAVELIN = 36;
-constexpr uint32_t STANCE_MAUL_RAISED = 3, STANCE_TWO_BLADES = 9, STANCE_JAVELIN = 11;
-constexpr uint32_t MODIFIER_RAISED = 598, MODIFIER_SOUND = 587, DEFAULT_SOUND = 14;
+constexpr uint32_t STANCE_BUNDLE_RAISED = 3, STANCE_TWO_BLADES = 9, STANCE_JAVELIN = 11;
+constexpr uint32_t DEFAULT_SOUND = 14;
 
 constexpr ModelSequenceId PORTRAIT_IDLE{0x8985FC38};     // idle, with bare hands
 constexpr float LEAST_SCALE = 0.0501f, MOST_SCALE = 19.99f;
@@ -66,7 +64,7 @@ ShownWeapons WeaponsOf(uint32_t state, uint8_t mainType)
         shown = {.mainFile = FILE_HELD_SWORD, .offFile = FILE_HELD_SHIELD, .stance = STANCE_SHIELD};
         break;
     case 3:
-        if (mainType != TYPE_AXE && mainType != TYPE_BLADE)
+        if (mainType != ITEM_TYPE_CLUB && mainType != ITEM_TYPE_BLADE)
             return {.isNone = true};
         shown = {.mainFile = FILE_HELD_FIST, .stance = STANCE_SHIELD};
         break;
@@ -79,7 +77,7 @@ ShownWeapons WeaponsOf(uint32_t state, uint8_t mainType)
         shown.offFile = FILE_HELD_ORB;
         shown.offLink = LINK_LEFT_HAND;
     }
-    else if (OffDisplay(state) == 2 && mainType == TYPE_AXE)
+    else if (OffDisplay(state) == 2 && mainType == ITEM_TYPE_CLUB)
     {
         shown.offFile = FILE_HELD_SECOND_AXE;
         shown.offLink = LINK_LEFT_HAND;
@@ -243,7 +241,7 @@ void CharView::SetWeapons(ItemId main, ItemId off)
     {
         const std::optional<AvItem> is =
             item != ItemId{} && g_avServices.getItem ? g_avServices.getItem(item) : std::nullopt;
-        return std::min<uint8_t>(is ? is->type : ITEM_TYPE_NONE, ITEM_TYPE_NONE);
+        return std::min<uint8_t>(is ? is->type : uint32_t{ITEM_TYPE_NONE}, ITEM_TYPE_NONE);
     };
     const auto modifier = [main](auto* service, uint32_t number, uint32_t otherwise)
     { return service ? service(main, number, otherwise) : otherwise; };
@@ -254,9 +252,9 @@ void CharView::SetWeapons(ItemId main, ItemId off)
     const WeaponStanceRow& row = WEAPON_STANCE[mainWeaponType];
     uint32_t newStance = row.stance;
     weaponClass = static_cast<uint8_t>(row.soundClass);
-    if (mainWeaponType == TYPE_MAUL && modifier(g_avServices.getItemModifierLong, MODIFIER_RAISED, 0))
-        newStance = STANCE_MAUL_RAISED;
-    if (mainWeaponType == TYPE_ROD || mainWeaponType == TYPE_STAFF)
+    if (mainWeaponType == ITEM_TYPE_BUNDLE && modifier(g_avServices.getItemModifierLong, MODIFIER_RAISED, 0))
+        newStance = STANCE_BUNDLE_RAISED;
+    if (mainWeaponType == ITEM_TYPE_ROD || mainWeaponType == ITEM_TYPE_QUARTERSTAFF)
     {
         weaponClass = static_cast<uint8_t>(
             AvSoundClassOfType(modifier(g_avServices.getItemModifier, MODIFIER_SOUND, DEFAULT_SOUND)));
@@ -264,7 +262,7 @@ void CharView::SetWeapons(ItemId main, ItemId off)
         if (isNew)
             ModelPreload(FILE_BOLT);
     }
-    if (offWeaponType == TYPE_SHIELD && mainWeaponType != TYPE_ROD && mainWeaponType != TYPE_JAVELIN)
+    if (offWeaponType == ITEM_TYPE_SHIELD && mainWeaponType != ITEM_TYPE_ROD && mainWeaponType != ITEM_TYPE_JAVELIN)
         newStance = STANCE_SHIELD;
     SetStance(newStance);
 }
@@ -327,7 +325,7 @@ void CharView::RefreshWeaponDisplay()
     const bool hasNone = mainWeapon == ItemId{} && offWeapon == ItemId{};
     if (hasNone && MainDisplay(data.stateFlags) != SHOWS_FIST)
         return;
-    if (mainWeaponType == TYPE_MAUL || !(data.stateFlags & CHAR_WEAPON_DISPLAY))
+    if (mainWeaponType == ITEM_TYPE_BUNDLE || !(data.stateFlags & CHAR_WEAPON_DISPLAY))
     {
         SetSlotItem(0, mainWeapon);
         SetSlotItem(1, offWeapon);
@@ -354,7 +352,7 @@ void CharView::RefreshSheath()
     RemoveWeaponLinks();
     if (mainWeapon == ItemId{})
         return;
-    if (mainWeaponType == TYPE_MAUL || !(data.stateFlags & CHAR_SHEATHED))
+    if (mainWeaponType == ITEM_TYPE_BUNDLE || !(data.stateFlags & CHAR_SHEATHED))
     {
         SetSlotItem(0, mainWeapon);
         return;

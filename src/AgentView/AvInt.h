@@ -11,6 +11,7 @@
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
 #include "Events/GameShow.h"
+#include "Text/Const/ConstMission.h"
 
 #include <memory>
 
@@ -233,8 +234,7 @@ inline bool AvMapIsTown()
 }
 inline bool AvMapHasTeams()
 {
-    constexpr uint32_t TEAM_COLORS = 0x40000;
-    return AvMapGetFlags() & TEAM_COLORS;
+    return AvMapGetFlags() & MISSION_HAS_MATCHES;
 }
 
 // --- Start, frame and end of the other modules ---
@@ -254,7 +254,7 @@ void AvFootprintCollect(std::vector<HGrModel>& models, float seconds);
 void AvFootprintShutdown();
 void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, float scale, uint32_t side);
 void AvFlagShutdown();
-void AvItemViewAgentChanged();     // whose items are tagged depends on it
+void AvItemViewAgentChanged();               // whose items are tagged depends on it
 void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground
 void AvItemReleaseDrops(AgentId source);     // what it held back falls
 void AvItemUpdate();

@@ -14,9 +14,8 @@ constexpr ModelSequenceId SEQUENCE_LIES{809390854};
 constexpr uint32_t SEQUENCE_FALLS = 0;
 constexpr ModelLocationId LOCATION_ITEM{36543};     // of what carries it while it falls
 
-constexpr uint32_t ITEM_NO_NEAR_TAG = 0x8, ITEM_NO_GLINT = 0x2000;
 constexpr uint32_t FILTER_NOT_RESERVED = 0x1000000;
-constexpr uint8_t TYPES_IN_SCENES[] = {6, 21};
+constexpr uint8_t TYPES_IN_SCENES[] = {ITEM_TYPE_BUNDLE, ITEM_TYPE_TROPHY};
 
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
 constexpr uint32_t COLOR_RESERVED = 0xFF808080;
@@ -26,6 +25,7 @@ struct ItemSoundRow
 {
     FileId drop, pickup;
 };
+#include "Messages/ItemType.h"
 #include "Tables/ItemSound.inc"
 
 struct Pair
@@ -99,7 +99,7 @@ void ItemView::BuildModel()
     const std::optional<AvItem> data = Data();
     if (!data)
         return;
-    const bool isComposite = data->flags & ITEM_FLAG_COMPOSITE;
+    const bool isComposite = data->flags & ITEM_COMPOSITE;
     const Owned<HModel> made(isComposite ? CompositeCreateItemModel(item, position)
                                          : ModelCreate(FileId{data->id}, position, MODEL_NO_IMPOSTOR));
     if (!made)
@@ -119,10 +119,10 @@ bool ItemView::IsReserved() const
 
 AvTag ItemView::GetTagInfo(AvTagDetail* detail) const
 {
-    const CodedText name = g_avServices.getItemName ? g_avServices.getItemName(item) : nullptr;
+    const bool isReserved = IsReserved();
+    const CodedText name = g_avServices.getItemName ? g_avServices.getItemName(item, !isReserved) : nullptr;
     if (!name)
         return {};
-    const bool isReserved = IsReserved();
     const CodedText assignee = isReserved && g_avServices.getName ? g_avServices.getName(m_assignee) : CodedText();
     if (detail && assignee)
         detail->text = {TEXT_RESERVED_FOR, Str1(assignee)};
@@ -189,7 +189,7 @@ void ItemView::OnTrigger(AvTrigger&)
 void ItemView::Land()
 {
     const std::optional<AvItem> data = Data();
-    if (!m_glint && data && !(data->flags & ITEM_NO_GLINT))
+    if (!m_glint && data && !(data->flags & ITEM_ASSIGNED))
         m_glint.reset(ModelCreate(FILE_ITEM_GLINT, position, MODEL_NO_IMPOSTOR));
     PlaySound(&ItemSoundRow::drop);
     UpdateTagRule();

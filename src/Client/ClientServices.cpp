@@ -68,9 +68,9 @@ constexpr AvServices VIEW = {
         const PlayerGroup* group = CharCliPlayerGetLinkedGroupList(player);
         return group ? group->value : 0;
     },
-    .getPlayerTitle = CharCliPlayerGetExtra,
+    .getPlayerTitle = CharCliPlayerGetTitleTier,
     .getTitleName = CharCliTitleTierGetName,
-    .hidesOwnGuildTag = [] { return CharCliGetOwnTagValue() != 0; },
+    .hidesOwnGuildTag = [] { return CharCliHidesOwnGuildTag() != 0; },
     .getMarkerPlace = [](uint32_t marker) -> std::optional<PathPos>
     {
         const CharCliMarker* found = CharCliMarkerGet(marker);
@@ -79,7 +79,7 @@ constexpr AvServices VIEW = {
 
     .getOwnPlayer = MsCliGetPlayerNumber,
     .getMap = MsCliGetMapId,
-    .isObserving = MsCliGetFlag4,
+    .isObserving = MsCliIsObserving,
     .isInTown = IsInTown,
     .getMatchPartyCount = MsCliMatchGetCount,
     .getMatchParty =
@@ -94,7 +94,12 @@ constexpr AvServices VIEW = {
     .getItem = GetItem,
     .getItemModifier = ItCliItemGetModifier,
     .getItemModifierLong = ItCliItemGetModifierLong,
-    .getItemName = [](ItemId item) { return ItCliItemGetName(item); },
+    .getItemName =
+        [](ItemId item, bool isColored)
+    {
+        constexpr uint32_t USUAL = 3;
+        return ItCliItemGetName(item, isColored ? USUAL : USUAL & ~ITEM_NAME_COLORED);
+    },
     .getGadgetKind = GdCliKindGet,
     .getGadgetName = GdCliAgentGetName,
 

@@ -147,8 +147,8 @@ void CompositePlayerSetItem(HCompositePlayer handle, uint32_t compositeId, uint3
 {
     CICompositePlayer* composite = GetPlayerOrCurrent(handle);
     if (ED_CHECK(compositeId) && composite)
-        composite->SetItem(
-            {compositeId, 0, static_cast<uint8_t>(dyeSet), static_cast<uint16_t>(color), dyeSet ? ITEM_FLAG_DYED : 0});
+        composite->SetItem({compositeId, 0, static_cast<uint8_t>(dyeSet), static_cast<uint16_t>(color),
+                            dyeSet ? uint32_t{ITEM_DYED} : 0});
 }
 
 void CompositePlayerClearItems(HCompositePlayer handle)
@@ -206,9 +206,8 @@ void CompositeApplyEmblemToModel(HGrTexture texture, CompositeResolution resolut
 HModel CompositeCreateItemModel(ItemId id, const Vec3& position)
 {
     const ModelItem item = GetItem(id);
-    return ED_CHECK(item.flags & ITEM_FLAG_COMPOSITE)
-               ? CICompositePlayer::CreateItemModel(Current().Get(), item, position)
-               : nullptr;
+    return ED_CHECK(item.flags & ITEM_COMPOSITE) ? CICompositePlayer::CreateItemModel(Current().Get(), item, position)
+                                                 : nullptr;
 }
 
 FileId CompositeGetItemGeometry(uint32_t compositeId)
@@ -219,7 +218,7 @@ FileId CompositeGetItemGeometry(uint32_t compositeId)
 HGrTexture LoadUiTexture(uint32_t id, uint32_t itemFlags, uint32_t color, uint32_t dyeSet)
 {
     const FileId file =
-        itemFlags & ITEM_FLAG_COMPOSITE ? CICompositePlayer::GetCompositeGeometry(id, Current().Get()) : FileId{id};
+        itemFlags & ITEM_COMPOSITE ? CICompositePlayer::GetCompositeGeometry(id, Current().Get()) : FileId{id};
     if (file == FILE_ID_NONE)
     {
         LogPrint(LOG_FAILURE, "LoadUiTexture(): Composite %u does not have geometry.", id);
@@ -246,7 +245,7 @@ HGrTexture LoadUiTexture(uint32_t id, uint32_t itemFlags, uint32_t color, uint32
 
 HGrTexture CompositeLoadUiTexture(FileId modelFile)
 {
-    return ED_CHECK(modelFile != FILE_ID_NONE) ? LoadUiTexture(IdNumber(modelFile), ITEM_FLAG_DYED, 0, 0) : nullptr;
+    return ED_CHECK(modelFile != FILE_ID_NONE) ? LoadUiTexture(IdNumber(modelFile), ITEM_DYED, 0, 0) : nullptr;
 }
 
 HGrTexture ItemLoadUiTexture(ItemId id)
@@ -257,12 +256,12 @@ HGrTexture ItemLoadUiTexture(ItemId id)
 
 HGrTexture ModelFileLoadUiTexture(uint32_t id, uint32_t itemFlags)
 {
-    return ModelFileLoadUiTextureDyed(id, itemFlags | ITEM_FLAG_DYED, 0, 0);
+    return ModelFileLoadUiTextureDyed(id, itemFlags | ITEM_DYED, 0, 0);
 }
 
 HGrTexture ModelFileLoadUiTextureDyed(uint32_t id, uint32_t itemFlags, uint32_t color, uint32_t dyeSet)
 {
-    return ED_CHECK(id || !(itemFlags & ITEM_FLAG_COMPOSITE)) ? LoadUiTexture(id, itemFlags, color, dyeSet) : nullptr;
+    return ED_CHECK(id || !(itemFlags & ITEM_COMPOSITE)) ? LoadUiTexture(id, itemFlags, color, dyeSet) : nullptr;
 }
 
 // ---- What there is ------------------------------------------------------------------------------------------------------

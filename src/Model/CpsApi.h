@@ -7,6 +7,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/ItemFlags.h"
 #include "Model/ModelApi.h"
 #include "Model/ModelServices.h"
 
@@ -21,8 +22,6 @@ struct HandleTo<class CICompositePlayer> : HandleTo<CIComposite>
 using HComposite = HandleTo<CIComposite>*;
 using HCompositePlayer = HandleTo<CICompositePlayer>*;
 constexpr uint32_t COMPOSITE_KEY = HandleKey("comp");
-
-constexpr uint32_t ITEM_FLAG_COMPOSITE = 0x4;
 
 // --- Start and end of the program ---
 
@@ -136,7 +135,7 @@ void CompositeSetNpcGeometry(HComposite composite, AgentId agent);     // from t
 HModel CompositeCreateItemModel(ItemId item, const Vec3& position);
 FileId CompositeGetItemGeometry(uint32_t compositeId);     // as the current composite would wear it
 
-// Never null. The number is that of a model file, or with ITEM_FLAG_COMPOSITE a composite id.
+// Never null. The number is that of a model file, or with ITEM_COMPOSITE a composite id.
 HGrTexture LoadUiTexture(uint32_t id, uint32_t itemFlags, uint32_t color, uint32_t dyeSet);
 HGrTexture CompositeLoadUiTexture(FileId modelFile);
 HGrTexture ItemLoadUiTexture(ItemId item);

@@ -131,9 +131,9 @@ void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
     if (takesDye)
     {
         shown.color = static_cast<uint16_t>(dye);
-        shown.flags |= ITEM_FLAG_DYED;
+        shown.flags |= ITEM_DYED;
     }
-    const bool hasNewColor = (shown.flags ^ place.shown.flags) & ITEM_FLAG_DYED || shown.color != place.shown.color;
+    const bool hasNewColor = (shown.flags ^ place.shown.flags) & ITEM_DYED || shown.color != place.shown.color;
     if (item == place.item && !isCovered)
     {
         if (hasNewColor)
@@ -163,8 +163,8 @@ bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
         costume = GetItem(item).id;
     else if (slot == COVERED_BY_HEAD_COSTUME)
     {
-        if (const uint32_t found = ConstCostumeFind2(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
-            costume = ConstCostumeGetFile2(found, IdNumber(profession) - 1);
+        if (const uint32_t found = ConstHeadCostumeFind(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
+            costume = ConstHeadCostumeGetFile(found, IdNumber(profession) - 1);
     }
     else if (const auto* covered = std::ranges::find(COVERED_BY_COSTUME, slot, &CoveredSlot::slot);
              covered != std::end(COVERED_BY_COSTUME))
@@ -183,7 +183,7 @@ ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
     if (ConstItemColorIsNeutral(item.color, item.flags))
         item.color = 0;     // as dyes have it
     item.id = m_slots[slot].costume;
-    item.flags |= ITEM_FLAG_DYED | ITEM_FLAG_COMPOSITE | 0x2;
+    item.flags |= ITEM_DYED | ITEM_COMPOSITE | ITEM_ARMOR;
     if (slot != COSTUME && slot != HEAD_COSTUME)
     {
         const ModelItem& costume = m_slots[slot == COVERED_BY_HEAD_COSTUME ? HEAD_COSTUME : COSTUME].shown;
@@ -255,7 +255,7 @@ void CIComposite::RemoveItem(uint32_t slot)
 uint32_t CIComposite::FindFeedingSlot(uint32_t link, uint32_t besides) const
 {
     for (uint32_t slot = 0; slot < m_slots.size(); ++slot)
-        if (slot != besides && m_slots[slot].shown.id && !(m_slots[slot].shown.flags & ITEM_FLAG_COMPOSITE) &&
+        if (slot != besides && m_slots[slot].shown.id && !(m_slots[slot].shown.flags & ITEM_COMPOSITE) &&
             IsHeldAt(m_slots[slot].shown, link))
             return slot;
     return COMPOSITE_EQUIPMENT_SLOTS;

@@ -162,14 +162,14 @@ std::optional<ColorAdjust> ChooseColor(const ColorPalette& palette, uint32_t cho
 std::optional<ColorAdjust> GetSkinColor(uint32_t appearance, const Body& body)
 {
     const AppearanceChoice choice =
-        ConstCharSplitField7Value(GetField(appearance, APPEARANCE_SKIN_COLOR), body.profession);
+        ConstCharSplitSkinColor(GetField(appearance, APPEARANCE_SKIN_COLOR), body.profession);
     return ChooseColor(ConstColorSkinGetPalette(choice.set.value_or(body.set), body.sex, body.profession),
                        choice.choice);
 }
 std::optional<ColorAdjust> GetHairColor(uint32_t appearance, const Body& body)
 {
     const AppearanceChoice choice =
-        ConstCharSplitField1Value(GetField(appearance, APPEARANCE_HAIR_COLOR), body.profession);
+        ConstCharSplitHairColor(GetField(appearance, APPEARANCE_HAIR_COLOR), body.profession);
     return ChooseColor(ConstColorHairGetPalette(choice.set.value_or(body.set), body.sex, body.profession),
                        choice.choice);
 }
@@ -277,7 +277,7 @@ void CICompositePlayer::MakeFace()
 void CICompositePlayer::MakeHair()
 {
     const AppearanceChoice style =
-        ConstCharSplitField2Value(GetField(m_appearance, APPEARANCE_HAIR_STYLE), m_body.profession, m_body.sex);
+        ConstCharSplitHairStyle(GetField(m_appearance, APPEARANCE_HAIR_STYLE), m_body.profession, m_body.sex);
     const Body body = {style.set.value_or(m_body.set), m_body.sex, m_body.profession};
     m_components[COMPOSITE_HAIR].own.clothesColor = GetHairColor(m_appearance, m_body);
     InitOwn(COMPOSITE_HAIR, Choose(ListOfSex(COMPOSITE_LIST_HAIR, body), style.choice));
@@ -346,7 +346,8 @@ void CICompositePlayer::SetItem(const ModelItem& item)
     {
         if (const uint32_t hidden = ConstCostumeGetHidden(ConstCostumeFind(item.id, IdNumber(m_body.profession) - 1)))
             SetPartMasks({0, hidden, 0, hidden});
-        if (const uint32_t hidden = ConstCostumeGetHidden2(ConstCostumeFind2(item.id, IdNumber(m_body.profession) - 1)))
+        if (const uint32_t hidden =
+                ConstHeadCostumeGetHidden(ConstHeadCostumeFind(item.id, IdNumber(m_body.profession) - 1)))
             SetPartMasks({0, hidden, 0, hidden});
     }
     MarkTextures(Bit(*index));
@@ -392,7 +393,7 @@ uint32_t CICompositePlayer::GetHiddenBy(uint32_t slot) const
 {
     const uint32_t id = SlotRecord(slot).id;
     return slot == COSTUME ? ConstCostumeGetHidden(ConstCostumeFind(id, 0))
-                           : ConstCostumeGetHidden2(ConstCostumeFind2(id, 0));
+                           : ConstHeadCostumeGetHidden(ConstHeadCostumeFind(id, 0));
 }
 
 void CICompositePlayer::ShowHead(uint32_t hidden)
@@ -419,7 +420,7 @@ void CICompositePlayer::RefreshItem(uint32_t slot)
     const ModelItem& item = SlotRecord(slot);
     if (slot == COSTUME || slot == HEAD_COSTUME || !item.id)
         return;
-    if (item.flags & ITEM_FLAG_COMPOSITE)
+    if (item.flags & ITEM_COMPOSITE)
         SetItem(item);
     else
         CIComposite::AttachItem(slot);
@@ -434,7 +435,7 @@ void CICompositePlayer::RemoveItem(uint32_t slot)
             ShowHead(GetHiddenBy(slot == COSTUME ? HEAD_COSTUME : COSTUME));
         return;
     }
-    if (!(item.flags & ITEM_FLAG_COMPOSITE))
+    if (!(item.flags & ITEM_COMPOSITE))
         return CIComposite::RemoveItem(slot);
     const std::optional<uint32_t> index = GetComponent("RemoveItem", item.id);
     if (!index)
@@ -454,7 +455,7 @@ uint32_t CICompositePlayer::GetItemClassFlags(uint32_t slot) const
     if (GetSlotItem(slot) == ItemId{})
         return 0;
     const ModelItem& item = SlotRecord(slot);
-    if (!(item.flags & ITEM_FLAG_COMPOSITE))
+    if (!(item.flags & ITEM_COMPOSITE))
         return CIComposite::GetItemClassFlags(slot);
     const std::optional<uint32_t> index = GetComponent("GetItemClassFlags", item.id);
     return index ? m_components[*index].itemFlags.value_or(0) : 0;
@@ -467,11 +468,11 @@ CompositeItems CICompositePlayer::GetItems() const
     for (const uint32_t slot : ARMOR_SLOTS)
     {
         const ModelItem& item = SlotRecord(slot);
-        if (!(item.flags & ITEM_FLAG_COMPOSITE) || !item.id)
+        if (!(item.flags & ITEM_COMPOSITE) || !item.id)
             continue;
         items.compositeIds[items.count] = item.id;
         items.colors[items.count] = item.color;
-        if (item.flags & ITEM_FLAG_DYED)
+        if (item.flags & ITEM_DYED)
             items.dyeSets[items.count] = item.dyeSet ? item.dyeSet : DEFAULT_DYE_SET;
         ++items.count;
     }

@@ -114,9 +114,10 @@ void ModelRebindEmitters(MdlInstance& child, MdlInstance* parent)
                                    parent ? parent->model.get() : nullptr, parts);
 }
 
+// One that is still to come takes it when it is there.
 void MdlSetTargetOpacity(MdlInstance& instance, uint8_t opacity)
 {
-    if (!instance.Has(MDL_IS_LOADED) || instance.targetOpacity == opacity)
+    if (instance.targetOpacity == opacity)
         return;
     instance.targetOpacity = opacity;
     instance.Set(MDL_DIRTY | MDL_COLOR_DIRTY, true);

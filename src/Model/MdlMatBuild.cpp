@@ -308,6 +308,10 @@ private:
     HGrMaterial MakeFaded(const MdlMaterial& material, Transforms transforms)
     {
         const Layers layers = LayersOf(material, transforms);
+        // What has its part's colour and alpha in any case needs nothing else, and would lose the colour.
+        constexpr uint32_t OWN_COLOR = GR_LAYER_FADES | GR_LAYER_PART_COLOR;
+        if (HasAll(layers.front().flags, OWN_COLOR))
+            return MakeOpaque(material, layers, false);
         const uint32_t flags = m_set.options | material.flags;
         const bool isLast = material.sortOrder == SORT_TRANSLUCENT || IsTranslucent(layers.front().operation);
         const uint32_t sortOrder = isLast ? SORT_LAST : SORT_TRANSLUCENT;

@@ -157,7 +157,8 @@ bool Step(MdlInstance& instance, MdlPlayState& state, MdlTime units, bool withEv
         state.time = static_cast<MdlTime>(loop + (time - loop) % (sequence.end - loop));
 
     const bool beganAnew = time > sequence.end && state.time != sequence.end;
-    const bool stays = from == sequence.end && !beganAnew;
+    const bool isOver = state.flags & MODEL_PLAY_ONCE || loop == sequence.end;     // others go on with the next step
+    const bool stays = from == sequence.end && !beganAnew && isOver;
     if (withEvents)
         Pass(instance, sequence, from, beganAnew ? sequence.end : state.time);
     if (withEvents && beganAnew)

@@ -25,7 +25,7 @@ enum ModelCharacterFlags : uint32_t
 // How an item is shown.
 struct ModelItem
 {
-    uint32_t id = 0;     // a model file; a composite id for ITEM_FLAG_COMPOSITE
+    uint32_t id = 0;     // a model file; a composite id for ITEM_COMPOSITE
     uint8_t type = 0;
     uint8_t dyeSet = 0;
     uint16_t color = 0;

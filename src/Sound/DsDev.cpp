@@ -66,9 +66,9 @@ constinit State s_state;
 constinit std::atomic<bool> s_hasFailed = false;
 constinit std::atomic<uint32_t> s_hardwareBuffers = 0;
 
-IDirectSoundBuffer8* Real(SndDeviceBuffer* buffer)
+IDirectSoundBuffer* Real(SndDeviceBuffer* buffer)
 {
-    return reinterpret_cast<IDirectSoundBuffer8*>(buffer);
+    return reinterpret_cast<IDirectSoundBuffer*>(buffer);
 }
 
 // Without a driver there will be no more sound.
@@ -93,6 +93,14 @@ Proc FindFunction(const char* name, Proc)
     return reinterpret_cast<Proc>(GetProcAddress(s_state.objects.library, name));
 }
 #define DS_FUNCTION(name) FindFunction(#name, &name)
+
+DSBUFFERDESC MakeDesc(DWORD flags, DWORD bytes, const WAVEFORMATEX& format)
+{
+    return {.dwSize = s_state.descSize,
+            .dwFlags = flags,
+            .dwBufferBytes = bytes,
+            .lpwfxFormat = const_cast<WAVEFORMATEX*>(&format)};
+}
 
 HRESULT CreateBuffer(const DSBUFFERDESC& desc, Com<IDirectSoundBuffer>& buffer)
 {
@@ -124,7 +132,7 @@ SndSpeakers ToSpeakers(DWORD config)
 // Old platforms take only the shorter description, and then for all buffers.
 bool CreatePrimary(DWORD flags)
 {
-    DSBUFFERDESC desc = {s_state.descSize, flags, 0, nullptr, {}};
+    DSBUFFERDESC desc = {.dwSize = s_state.descSize, .dwFlags = flags};
     if (SUCCEEDED(CreateBuffer(desc, s_state.objects.primary)))
         return true;
     desc.dwSize = DSBUFFERDESC1_SIZE;
@@ -136,12 +144,9 @@ bool CreatePrimary(DWORD flags)
 
 uint32_t CountHardwareVoices(DWORD control)
 {
-    const DSBUFFERDESC desc = {s_state.descSize,
-                               DSBCAPS_LOCHARDWARE | DSBCAPS_CTRLFREQUENCY | DSBCAPS_CTRLVOLUME |
-                                   DSBCAPS_GETCURRENTPOSITION2 | control,
-                               PROBE_BYTES,
-                               &PROBE_FORMAT,
-                               {}};
+    const DSBUFFERDESC desc = MakeDesc(DSBCAPS_LOCHARDWARE | DSBCAPS_CTRLFREQUENCY | DSBCAPS_CTRLVOLUME |
+                                           DSBCAPS_GETCURRENTPOSITION2 | control,
+                                       PROBE_BYTES, PROBE_FORMAT);
     Array<Com<IDirectSoundBuffer>> buffers;
     Com<IDirectSoundBuffer> buffer;
     while (buffers.Count() < MOST_HARDWARE_BUFFERS && SUCCEEDED(CreateBuffer(desc, buffer)))
@@ -151,7 +156,8 @@ uint32_t CountHardwareVoices(DWORD control)
 
 void CreateReverbProbe()
 {
-    const DSBUFFERDESC desc = {DSBUFFERDESC_SIZE, DSBCAPS_LOCHARDWARE | DSBCAPS_CTRL3D, PROBE_BYTES, &PROBE_FORMAT, {}};
+    DSBUFFERDESC desc = MakeDesc(DSBCAPS_LOCHARDWARE | DSBCAPS_CTRL3D, PROBE_BYTES, PROBE_FORMAT);
+    desc.dwSize = DSBUFFERDESC_SIZE;
     if (FAILED(CreateBuffer(desc, s_state.objects.probe)))
         return;
     s_state.objects.reverb = Query<IKsPropertySet>(*s_state.objects.probe, IID_IKsPropertySet);
@@ -194,7 +200,7 @@ struct Listing
     GUID standard;
     char text[512];
 };
-BOOL ListDevice(const GUID* device, const char* description, const char* module, void* context)
+BOOL ListDevice(GUID* device, const char* description, const char* module, void* context)
 {
     if (!device || !description || !module || !context)
         return TRUE;
@@ -317,17 +323,17 @@ struct Lock
 
 SndDeviceBuffer* HandOut(IDirectSoundBuffer& buffer)
 {
-    return reinterpret_cast<SndDeviceBuffer*>(Query<IDirectSoundBuffer8>(buffer, IID_IDirectSoundBuffer8).release());
+    return reinterpret_cast<SndDeviceBuffer*>(Query<IDirectSoundBuffer>(buffer, IID_IDirectSoundBuffer8).release());
 }
 
 // A buffer of its own with the same data, in hardware; null when there can't be one.
 SndDeviceBuffer* CopyIntoHardware(IDirectSoundBuffer& source, const DSBCAPS& caps)
 {
     WAVEFORMATEX format;
-    if (FAILED(source.GetFormat(&format)))
+    if (FAILED(source.GetFormat(&format, sizeof format, nullptr)))
         return nullptr;
-    const DSBUFFERDESC desc = {
-        s_state.descSize, (caps.dwFlags & ~DSBCAPS_LOCSOFTWARE) | DSBCAPS_LOCHARDWARE, caps.dwBufferBytes, &format, {}};
+    const DSBUFFERDESC desc =
+        MakeDesc((caps.dwFlags & ~DSBCAPS_LOCSOFTWARE) | DSBCAPS_LOCHARDWARE, caps.dwBufferBytes, format);
     Com<IDirectSoundBuffer> copy;
     if (FAILED(CreateBuffer(desc, copy)))
         return nullptr;
@@ -364,7 +370,7 @@ public:
 
     void Release(SndDeviceBuffer* buffer) override
     {
-        DSBCAPS caps = {};
+        DSBCAPS caps = {.dwSize = sizeof caps};
         if (!ED_CHECK(buffer))
             return;
         Real(buffer)->GetCaps(&caps);
@@ -377,7 +383,7 @@ public:
         if (!ED_CHECK(s_state.objects.directSound))
             return nullptr;
         const bool isHardware = flags & SND_OWN_DATA && SndGetMixMode() == SndMixMode::HARDWARE;
-        DSBUFFERDESC desc = {s_state.descSize, DSBCAPS_CTRLVOLUME | DSBCAPS_GLOBALFOCUS, bytes, &format, {}};
+        DSBUFFERDESC desc = MakeDesc(DSBCAPS_CTRLVOLUME | DSBCAPS_GLOBALFOCUS, bytes, format);
         desc.dwFlags |= isHardware ? DSBCAPS_LOCHARDWARE : DSBCAPS_LOCSOFTWARE;
         desc.dwFlags |= flags & SND_OWN_DATA ? DSBCAPS_GETCURRENTPOSITION2 : 0;
         desc.dwFlags |= flags & SND_PITCH_SET ? DSBCAPS_CTRLFREQUENCY : 0;
@@ -417,7 +423,7 @@ public:
 
     SndDeviceBuffer* DsDup(SndDeviceBuffer* source) override
     {
-        DSBCAPS caps = {};
+        DSBCAPS caps = {.dwSize = sizeof caps};
         if (!ED_CHECK(source) || !ED_CHECK(s_state.objects.directSound) || FAILED(Real(source)->GetCaps(&caps)))
             return nullptr;
         const SndMixMode mode = SndGetMixMode();
@@ -604,19 +610,19 @@ public:
         HRESULT result;
         if (s_state.eaxLevel == 2)
         {
-            const EaxListener2 record = {.room = reverb.room,
-                                         .roomHF = reverb.roomHF,
-                                         .roomRolloffFactor = reverb.roomRolloffFactor,
-                                         .decayTime = reverb.decayTime,
-                                         .decayHFRatio = reverb.decayHFRatio,
-                                         .reflections = reverb.reflections,
-                                         .reflectionsDelay = reverb.reflectionsDelay,
-                                         .reverb = reverb.reverb,
-                                         .reverbDelay = reverb.reverbDelay,
-                                         .environmentSize = SIZE,
-                                         .environmentDiffusion = reverb.environmentDiffusion,
-                                         .airAbsorptionHF = reverb.airAbsorptionHF,
-                                         .flags = EAX_DECAY_HF_LIMIT};
+            EaxListener2 record = {.room = reverb.room,
+                                   .roomHF = reverb.roomHF,
+                                   .roomRolloffFactor = reverb.roomRolloffFactor,
+                                   .decayTime = reverb.decayTime,
+                                   .decayHFRatio = reverb.decayHFRatio,
+                                   .reflections = reverb.reflections,
+                                   .reflectionsDelay = reverb.reflectionsDelay,
+                                   .reverb = reverb.reverb,
+                                   .reverbDelay = reverb.reverbDelay,
+                                   .environmentSize = SIZE,
+                                   .environmentDiffusion = reverb.environmentDiffusion,
+                                   .airAbsorptionHF = reverb.airAbsorptionHF,
+                                   .flags = EAX_DECAY_HF_LIMIT};
             result =
                 s_state.objects.reverb->Set(EAX20_LISTENER, EAX_ALL_PARAMETERS, nullptr, 0, &record, sizeof record);
         }
@@ -624,29 +630,29 @@ public:
         {
             const Vec3& early = reverb.reflectionsPan;
             const Vec3& late = reverb.reverbPan;
-            const EaxListener3 record = {.environmentSize = SIZE,
-                                         .environmentDiffusion = reverb.environmentDiffusion,
-                                         .room = reverb.room,
-                                         .roomHF = reverb.roomHF,
-                                         .roomLF = reverb.roomLF,
-                                         .decayTime = reverb.decayTime,
-                                         .decayHFRatio = reverb.decayHFRatio,
-                                         .decayLFRatio = reverb.decayLFRatio,
-                                         .reflections = reverb.reflections,
-                                         .reflectionsDelay = reverb.reflectionsDelay,
-                                         .reflectionsPan = {early.x, early.y, early.z},
-                                         .reverb = reverb.reverb,
-                                         .reverbDelay = reverb.reverbDelay,
-                                         .reverbPan = {late.x, late.y, late.z},
-                                         .echoTime = reverb.echoTime,
-                                         .echoDepth = reverb.echoDepth,
-                                         .modulationTime = reverb.modulationTime,
-                                         .modulationDepth = reverb.modulationDepth,
-                                         .airAbsorptionHF = reverb.airAbsorptionHF,
-                                         .hfReference = 5000,
-                                         .lfReference = 250,
-                                         .roomRolloffFactor = reverb.roomRolloffFactor,
-                                         .flags = EAX_DECAY_HF_LIMIT};
+            EaxListener3 record = {.environmentSize = SIZE,
+                                   .environmentDiffusion = reverb.environmentDiffusion,
+                                   .room = reverb.room,
+                                   .roomHF = reverb.roomHF,
+                                   .roomLF = reverb.roomLF,
+                                   .decayTime = reverb.decayTime,
+                                   .decayHFRatio = reverb.decayHFRatio,
+                                   .decayLFRatio = reverb.decayLFRatio,
+                                   .reflections = reverb.reflections,
+                                   .reflectionsDelay = reverb.reflectionsDelay,
+                                   .reflectionsPan = {early.x, early.y, early.z},
+                                   .reverb = reverb.reverb,
+                                   .reverbDelay = reverb.reverbDelay,
+                                   .reverbPan = {late.x, late.y, late.z},
+                                   .echoTime = reverb.echoTime,
+                                   .echoDepth = reverb.echoDepth,
+                                   .modulationTime = reverb.modulationTime,
+                                   .modulationDepth = reverb.modulationDepth,
+                                   .airAbsorptionHF = reverb.airAbsorptionHF,
+                                   .hfReference = 5000,
+                                   .lfReference = 250,
+                                   .roomRolloffFactor = reverb.roomRolloffFactor,
+                                   .flags = EAX_DECAY_HF_LIMIT};
             result =
                 s_state.objects.reverb->Set(EAX30_LISTENER, EAX_ALL_PARAMETERS, nullptr, 0, &record, sizeof record);
         }
@@ -662,7 +668,7 @@ public:
     {
         constexpr DWORD NEEDED = DSBCAPS_CTRL3D | DSBCAPS_LOCHARDWARE;
         constexpr DWORD LEVELS_BY_PLACE = 7;     // the platform lowers them with the distance
-        DSBCAPS caps = {};
+        DSBCAPS caps = {.dwSize = sizeof caps};
         if (!buffer || !s_state.eaxLevel || FAILED(Real(buffer)->GetCaps(&caps)) || (caps.dwFlags & NEEDED) != NEEDED)
             return;
         const auto properties = Query<IKsPropertySet>(*Real(buffer), IID_IKsPropertySet);
@@ -670,35 +676,35 @@ public:
             return;
         if (s_state.eaxLevel == 2)
         {
-            const EaxBuffer2 record = {.direct = reverb.direct,
-                                       .directHF = reverb.directHF,
-                                       .room = reverb.room,
-                                       .roomHF = reverb.roomHF,
-                                       .roomRolloffFactor = reverb.roomRolloffFactor,
-                                       .obstruction = reverb.obstruction,
-                                       .obstructionLFRatio = reverb.obstructionLFRatio,
-                                       .occlusion = reverb.occlusion,
-                                       .occlusionLFRatio = reverb.occlusionLFRatio,
-                                       .occlusionRoomRatio = 0.5f,
-                                       .flags = LEVELS_BY_PLACE};
+            EaxBuffer2 record = {.direct = reverb.direct,
+                                 .directHF = reverb.directHF,
+                                 .room = reverb.room,
+                                 .roomHF = reverb.roomHF,
+                                 .roomRolloffFactor = reverb.roomRolloffFactor,
+                                 .obstruction = reverb.obstruction,
+                                 .obstructionLFRatio = reverb.obstructionLFRatio,
+                                 .occlusion = reverb.occlusion,
+                                 .occlusionLFRatio = reverb.occlusionLFRatio,
+                                 .occlusionRoomRatio = 0.5f,
+                                 .flags = LEVELS_BY_PLACE};
             properties->Set(EAX20_BUFFER, EAX_ALL_PARAMETERS, nullptr, 0, &record, sizeof record);
         }
         else
         {
-            const EaxBuffer3 record = {.direct = reverb.direct,
-                                       .directHF = reverb.directHF,
-                                       .room = reverb.room,
-                                       .roomHF = reverb.roomHF,
-                                       .obstruction = reverb.obstruction,
-                                       .obstructionLFRatio = reverb.obstructionLFRatio,
-                                       .occlusion = reverb.occlusion,
-                                       .occlusionLFRatio = reverb.occlusionLFRatio,
-                                       .occlusionRoomRatio = 1.5f,
-                                       .occlusionDirectRatio = 1,
-                                       .exclusion = reverb.exclusion,
-                                       .exclusionLFRatio = reverb.exclusionLFRatio,
-                                       .airAbsorptionFactor = 1,
-                                       .flags = LEVELS_BY_PLACE};
+            EaxBuffer3 record = {.direct = reverb.direct,
+                                 .directHF = reverb.directHF,
+                                 .room = reverb.room,
+                                 .roomHF = reverb.roomHF,
+                                 .obstruction = reverb.obstruction,
+                                 .obstructionLFRatio = reverb.obstructionLFRatio,
+                                 .occlusion = reverb.occlusion,
+                                 .occlusionLFRatio = reverb.occlusionLFRatio,
+                                 .occlusionRoomRatio = 1.5f,
+                                 .occlusionDirectRatio = 1,
+                                 .exclusion = reverb.exclusion,
+                                 .exclusionLFRatio = reverb.exclusionLFRatio,
+                                 .airAbsorptionFactor = 1,
+                                 .flags = LEVELS_BY_PLACE};
             properties->Set(EAX30_BUFFER, EAX_ALL_PARAMETERS, nullptr, 0, &record, sizeof record);
         }
     }

@@ -488,23 +488,30 @@ void SpreadIntensity(const Mp3Frame& frame, const Mp3Part& part, const Layout& l
                      const ScaleEnds& ends, float* left, float* right)
 {
     const bool isVersion1 = frame.granules == 2;
+    const uint32_t middle = isVersion1 ? 3 : 0;
+    const auto hasValues = [&](uint32_t band)
+    {
+        return std::any_of(right + layout.edges[band], right + layout.edges[band + 1],
+                           [](float value) { return value != 0; });
+    };
     bool isSilent[WINDOWS] = {true, true, true};
     for (uint32_t i = layout.count; i-- > 0;)
     {
         const size_t from = layout.edges[i], to = layout.edges[i + 1];
-        const bool hasValues = std::any_of(right + from, right + to, [](float value) { return value != 0; });
         bool isCopy;
         if (i >= layout.longCount)
-            isCopy = isSilent[(i - layout.longCount) % WINDOWS] &= !hasValues;
+            isCopy = isSilent[(i - layout.longCount) % WINDOWS] &= !hasValues(i);
         else
-            isCopy = isSilent[0] = isSilent[0] && isSilent[1] && isSilent[2] && !hasValues;
+            isCopy = isSilent[0] = isSilent[0] && isSilent[1] && isSilent[2] && !hasValues(i);
 
-        // The last band has no scale factor: it goes with the one before it.
+        // The last band has no position: it goes with the one before it, or lies in the middle where that is no copy.
         const uint32_t step = i < layout.longCount ? 1 : WINDOWS;
-        const uint32_t scale = i + step < layout.count ? i : i - step;
-        if (isCopy && scales[scale] != ends[scale])
+        const bool isLast = i + step >= layout.count;
+        const uint32_t source = isLast ? i - step : i;
+        const bool isInMiddle = isLast && isCopy && hasValues(source);
+        if (isCopy && (isInMiddle || scales[source] != ends[source]))
         {
-            const auto [l, r] = Balance(scales[scale], isVersion1, part.scaleBits & 1);
+            const auto [l, r] = Balance(isInMiddle ? middle : scales[source], isVersion1, part.scaleBits & 1);
             for (size_t value = from; value < to; ++value)
             {
                 right[value] = left[value] * r;

@@ -6,6 +6,7 @@
 
 #include "Base/rtl/Handle.h"
 #include "Base/rtl/RtlMath.h"
+#include "Win/Types.h"
 
 enum class MainSoundDevice : uint32_t;
 struct FileRef;
@@ -13,8 +14,8 @@ struct FileRef;
 // ---- Start, frame and end -------------------------------------------------------------------------------------------
 
 void SndSetDeviceSetting(MainSoundDevice setting);     // before SndInit
-void SndSetWindow(uint32_t window);                    // the one that devices attach to; without it there is no sound
-uint32_t SndGetWindow();
+void SndSetWindow(HWND window);                        // the one that devices attach to; without it there is no sound
+HWND SndGetWindow();
 
 // What categories of sounds and what reverbs there are. Read before SndInit.
 void SndLoadCategoryFile(const FileRef& file);

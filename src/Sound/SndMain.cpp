@@ -34,7 +34,7 @@ struct Category
 struct State
 {
     MainSoundDevice setting = MainSoundDevice::AUTOMATIC;
-    uint32_t window = 0;
+    HWND window = 0;
     Category categories[static_cast<size_t>(SndVolume::COUNT)];
     TimeMs lastFadeStep = 0;
 
@@ -218,12 +218,12 @@ void SndSetDeviceSetting(MainSoundDevice setting)
     s_state.setting = setting;
 }
 
-void SndSetWindow(uint32_t window)
+void SndSetWindow(HWND window)
 {
     s_state.window = window;
 }
 
-uint32_t SndGetWindow()
+HWND SndGetWindow()
 {
     return s_state.window;
 }

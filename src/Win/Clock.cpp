@@ -69,15 +69,15 @@ UINT timeEndPeriod(UINT)
     return TIMERR_NOERROR;
 }
 
-BOOL QueryPerformanceCounter(LONGLONG* count)
+BOOL QueryPerformanceCounter(LARGE_INTEGER* count)
 {
-    *count = MonotonicNs();
+    count->QuadPart = MonotonicNs();
     return TRUE;
 }
 
-BOOL QueryPerformanceFrequency(LONGLONG* perSecond)
+BOOL QueryPerformanceFrequency(LARGE_INTEGER* perSecond)
 {
-    *perSecond = 1'000'000'000;
+    perSecond->QuadPart = 1'000'000'000;
     return TRUE;
 }
 

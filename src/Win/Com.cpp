@@ -1,9 +1,9 @@
 #include "Win/Com.h"
 
-#include "Win/Shell.h"
-
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
+#include <string_view>
 #include <vector>
 
 #include <sys/random.h>
@@ -19,8 +19,7 @@ struct Class
 constinit std::mutex s_lock;
 std::vector<Class>& Classes()
 {
-    static auto* const classes = new std::vector<Class>{{SHELL_LINK_CLASS, WinCreateShellLink},
-                                                        {INTERNET_SHORTCUT_CLASS, WinCreateInternetShortcut}};
+    static auto* const classes = new std::vector<Class>;
     return *classes;
 }
 }
@@ -57,4 +56,18 @@ HRESULT CoCreateGuid(GUID* guid)
     guid->Data3 = static_cast<uint16_t>((guid->Data3 & 0x0FFF) | 0x4000);     // made from random numbers
     guid->Data4[0] = static_cast<uint8_t>((guid->Data4[0] & 0x3F) | 0x80);
     return S_OK;
+}
+
+BSTR SysAllocString(const WCHAR* text)
+{
+    const std::u16string_view whole = text;
+    auto* copy = static_cast<BSTR>(malloc((whole.size() + 1) * sizeof(WCHAR)));
+    if (copy)
+        copy[whole.copy(copy, whole.size())] = 0;
+    return copy;
+}
+
+void SysFreeString(BSTR text)
+{
+    free(text);
 }

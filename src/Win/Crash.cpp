@@ -59,6 +59,11 @@ bool WinAppendFile(const char* hostPath, const void* data, size_t size)
     return close(file) == 0 && isWritten;
 }
 
+void WinWriteError(const void* data, size_t size)
+{
+    WriteAll(STDERR_FILENO, data, size);
+}
+
 void WinMakePrivate(const char* hostPath)
 {
     chmod(hostPath, 0600);

@@ -51,45 +51,46 @@ struct Reader
 };
 
 // Where the frame's return address stands; 0 when none is found.
-uint64_t FindReturnSlot(const STACKFRAME64& frame, const Reader& memory)
+uint64_t FindReturnSlot(const WinFrame& frame, const Reader& memory)
 {
-    const bool hasFrame = frame.AddrFrame >= frame.AddrStack && frame.AddrFrame - frame.AddrStack < LARGEST_FRAME &&
-                          frame.AddrFrame % WORD_SIZE == 0;
-    if (hasFrame && memory.IsReturnAddress(memory.Word(frame.AddrFrame + WORD_SIZE), frame.AddrStack))
-        return frame.AddrFrame + WORD_SIZE;
+    const bool hasFrame = frame.registers.Rbp >= frame.registers.Rsp &&
+                          frame.registers.Rbp - frame.registers.Rsp < LARGEST_FRAME &&
+                          frame.registers.Rbp % WORD_SIZE == 0;
+    if (hasFrame && memory.IsReturnAddress(memory.Word(frame.registers.Rbp + WORD_SIZE), frame.registers.Rsp))
+        return frame.registers.Rbp + WORD_SIZE;
 
-    const uint64_t start = (frame.AddrStack + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE;
+    const uint64_t start = (frame.registers.Rsp + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE;
     for (size_t i = 0; i < MOST_SCANNED; ++i)
-        if (const uint64_t slot = start + i * WORD_SIZE; memory.IsReturnAddress(memory.Word(slot), frame.AddrStack))
+        if (const uint64_t slot = start + i * WORD_SIZE; memory.IsReturnAddress(memory.Word(slot), frame.registers.Rsp))
             return slot;
     return 0;
 }
 }
 
-BOOL StackWalk64(STACKFRAME64* frame, BOOL first, ReadMemoryProc read, void* parameter)
+BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parameter)
 {
     const Reader memory{read, parameter};
     if (!first)
     {
         const uint64_t slot = FindReturnSlot(*frame, memory);
-        if (!frame->AddrReturn || !slot)
+        if (!frame->returnAddress || !slot)
             return FALSE;
-        frame->AddrPC = frame->AddrReturn;
-        frame->AddrStack = slot + WORD_SIZE;
+        frame->registers.Rip = frame->returnAddress;
+        frame->registers.Rsp = slot + WORD_SIZE;
         // A frame pointer below the new stack was the frame's own and saved that of the caller.
-        if (frame->AddrFrame < frame->AddrStack)
-            frame->AddrFrame = memory.Word(slot - WORD_SIZE);
+        if (frame->registers.Rbp < frame->registers.Rsp)
+            frame->registers.Rbp = memory.Word(slot - WORD_SIZE);
     }
     const uint64_t slot = FindReturnSlot(*frame, memory);
-    frame->AddrReturn = slot ? memory.Word(slot) : 0;
-    for (size_t i = 0; i < std::size(frame->Params); ++i)
-        frame->Params[i] = slot ? memory.Word(slot + (i + 1) * WORD_SIZE) : 0;
+    frame->returnAddress = slot ? memory.Word(slot) : 0;
+    for (size_t i = 0; i < std::size(frame->arguments); ++i)
+        frame->arguments[i] = slot ? memory.Word(slot + (i + 1) * WORD_SIZE) : 0;
     return TRUE;
 }
 
 // ------------------------------------------------------------------------------------------------ modules
 
-void EnumerateLoadedModules(ModuleProc proc, void* parameter)
+void WinVisitModules(ModuleProc proc, void* parameter)
 {
     struct Walk
     {
@@ -347,8 +348,8 @@ DumpSystem SystemRecord()
 }
 }
 
-BOOL MiniDumpWriteDump(const char* hostPath, const MINIDUMP_THREAD_STATE* threads, DWORD threadCount,
-                       const EXCEPTION_RECORD* exception)
+BOOL WinWriteDump(const char* hostPath, const WinThreadState* threads, DWORD threadCount,
+                  const EXCEPTION_RECORD* exception)
 {
     DumpFile file(hostPath);
     DumpHeader header = {};
@@ -373,13 +374,13 @@ BOOL MiniDumpWriteDump(const char* hostPath, const MINIDUMP_THREAD_STATE* thread
         DumpFile* file;
         DumpList<DumpModule, MOST_MODULES> list;
     } modules = {&file, {}};
-    EnumerateLoadedModules(
-        [](void* parameter, const MODULEINFO& info)
+    WinVisitModules(
+        [](void* parameter, const WinModule& info)
         {
             auto& [file, list] = *static_cast<Modules*>(parameter);
             DumpModule& module = list.records[list.count++];
-            module.base = info.lpBaseOfDll;
-            module.size = static_cast<uint32_t>(info.SizeOfImage);
+            module.base = info.base;
+            module.size = static_cast<uint32_t>(info.size);
             module.name = file->AddText(info.name);
             return list.count < MOST_MODULES;
         },

@@ -4,6 +4,7 @@
 
 #include "Win/Direct3D9.h"
 
+constexpr bool WIN_HAS_DIRECT3D_8 = true;
 constexpr UINT D3D_SDK_VERSION_8 = 120;
 
 // Draws are moved towards the eye, by 0 to 16 steps that are just enough to lie over what has the same depth.

@@ -149,7 +149,7 @@ struct D3DADAPTER_IDENTIFIER9
     char Driver[512];
     char Description[512];
     char DeviceName[32];
-    ULONGLONG DriverVersion;     // four 16-bit numbers, the first one highest
+    LARGE_INTEGER DriverVersion;     // four 16-bit numbers, the first one highest
     DWORD VendorId;
     DWORD DeviceId;
     DWORD SubSysId;
@@ -762,7 +762,7 @@ struct IDirect3DDevice9 : IUnknown
     virtual HRESULT SetLight(DWORD index, const D3DLIGHT9* light) = 0;
     virtual HRESULT LightEnable(DWORD index, BOOL enable) = 0;
 
-    // Shaders. Code is a token stream up to its end token (Win/Direct3DShader.h); it is copied.
+    // Shaders. Code is a token stream up to its end token (Graphics/Shader/ShaderTokens.h); it is copied.
     virtual HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** shader) = 0;
     virtual HRESULT SetVertexShader(IDirect3DVertexShader9* shader) = 0;
     virtual HRESULT SetVertexShaderConstantF(UINT first, const float* values, UINT count) = 0;

@@ -5,6 +5,8 @@
 #pragma once
 
 #include "Win/Com.h"
+#include "Win/Eax.h"
+#include "Win/Hardware.h"
 #include "Win/Unknown.h"
 #include "Win/Wave.h"
 
@@ -34,22 +36,26 @@ constexpr DWORD DSBCAPS_MUTE3DATMAXDISTANCE = 0x200;     // silent beyond it, el
 constexpr GUID DS3DALG_NO_VIRTUALIZATION = {0x3D, 0, 1, {}};
 
 // The two forms of DSBUFFERDESC, as their sizes name them: with and without the algorithm.
-constexpr DWORD DSBUFFERDESC_SIZE = 36;
-constexpr DWORD DSBUFFERDESC1_SIZE = 20;
+constexpr DWORD DSBUFFERDESC_SIZE = 40;
+constexpr DWORD DSBUFFERDESC1_SIZE = 24;
 
 struct DSBUFFERDESC
 {
     DWORD dwSize;
     DWORD dwFlags;
     DWORD dwBufferBytes;
-    const WAVEFORMATEX* lpwfxFormat;     // null for the primary buffer
+    DWORD dwReserved;
+    WAVEFORMATEX* lpwfxFormat;     // null for the primary buffer
     GUID guid3DAlgorithm;
 };
 
 struct DSBCAPS
 {
+    DWORD dwSize;      // of this, set by the caller
     DWORD dwFlags;     // those of the buffer's creation
     DWORD dwBufferBytes;
+    DWORD dwUnlockTransferRate;
+    DWORD dwPlayCpuOverhead;
 };
 
 constexpr DWORD DSBPLAY_LOOPING = 1;
@@ -67,9 +73,8 @@ constexpr GUID IID_IKsPropertySet = {0xD5, 0, 4, {}};
 
 struct IDirectSoundBuffer : IUnknown
 {
-    virtual HRESULT QueryInterface(const GUID& interfaceId, void** object) = 0;
     virtual HRESULT GetCaps(DSBCAPS* caps) = 0;
-    virtual HRESULT GetFormat(WAVEFORMATEX* format) = 0;
+    virtual HRESULT GetFormat(WAVEFORMATEX* format, DWORD size, DWORD* written) = 0;
     virtual HRESULT SetFormat(const WAVEFORMATEX* format) = 0;     // of the primary buffer
 
     // Memory of a range, in two parts where it goes on at the buffer's start. What was written is heard from Unlock on,
@@ -123,114 +128,9 @@ constexpr ULONG KSPROPERTY_SUPPORT_SET = 2;
 struct IKsPropertySet : IUnknown
 {
     virtual HRESULT QuerySupport(const GUID& set, ULONG property, ULONG* support) = 0;
-    virtual HRESULT Set(const GUID& set, ULONG property, const void* instance, ULONG instanceBytes, const void* data,
+    virtual HRESULT Set(const GUID& set, ULONG property, void* instance, ULONG instanceBytes, void* data,
                         ULONG dataBytes) = 0;
 };
-
-constexpr GUID EAX20_LISTENER = {0xEA, 2, 1, {}};
-constexpr GUID EAX20_BUFFER = {0xEA, 2, 2, {}};
-constexpr GUID EAX30_LISTENER = {0xEA, 3, 1, {}};
-constexpr GUID EAX30_BUFFER = {0xEA, 3, 2, {}};
-constexpr GUID EAX40_CONTEXT = {0xEA, 4, 1, {}};
-constexpr GUID EAX40_SOURCE = {0xEA, 4, 2, {}};
-constexpr GUID EAX40_SLOTS[] = {{0xEA, 4, 3, {}}, {0xEA, 4, 4, {}}, {0xEA, 4, 5, {}}, {0xEA, 4, 6, {}}};
-constexpr GUID EAX50_CONTEXT = {0xEA, 5, 1, {}};
-constexpr GUID EAX50_SOURCE = {0xEA, 5, 2, {}};
-constexpr GUID EAX50_SLOTS[] = {{0xEA, 5, 3, {}}, {0xEA, 5, 4, {}}, {0xEA, 5, 5, {}}, {0xEA, 5, 6, {}}};
-
-constexpr ULONG EAX_ALL_PARAMETERS = 1;     // the property that takes the whole record
-constexpr ULONG EAX_SLOT_PARAMETERS = 0x10001;
-constexpr DWORD EAX_DECAY_HF_LIMIT = 0x20;     // flag of listeners: air takes the treble of long echoes
-
-// The records of the listener and of a buffer, by version. Levels are hundredths of a decibel, times seconds.
-struct EaxListener2
-{
-    LONG room;
-    LONG roomHF;
-    float roomRolloffFactor;
-    float decayTime;
-    float decayHFRatio;
-    LONG reflections;
-    float reflectionsDelay;
-    LONG reverb;
-    float reverbDelay;
-    DWORD environment;
-    float environmentSize;
-    float environmentDiffusion;
-    float airAbsorptionHF;
-    DWORD flags;
-};
-static_assert(sizeof(EaxListener2) == 56);
-
-struct EaxBuffer2
-{
-    LONG direct;
-    LONG directHF;
-    LONG room;
-    LONG roomHF;
-    float roomRolloffFactor;
-    LONG obstruction;
-    float obstructionLFRatio;
-    LONG occlusion;
-    float occlusionLFRatio;
-    float occlusionRoomRatio;
-    LONG outsideVolumeHF;
-    float airAbsorptionFactor;
-    DWORD flags;
-};
-static_assert(sizeof(EaxBuffer2) == 52);
-
-struct EaxListener3
-{
-    DWORD environment;
-    float environmentSize;
-    float environmentDiffusion;
-    LONG room;
-    LONG roomHF;
-    LONG roomLF;
-    float decayTime;
-    float decayHFRatio;
-    float decayLFRatio;
-    LONG reflections;
-    float reflectionsDelay;
-    float reflectionsPan[3];
-    LONG reverb;
-    float reverbDelay;
-    float reverbPan[3];
-    float echoTime;
-    float echoDepth;
-    float modulationTime;
-    float modulationDepth;
-    float airAbsorptionHF;
-    float hfReference;     // Hz
-    float lfReference;
-    float roomRolloffFactor;
-    DWORD flags;
-};
-static_assert(sizeof(EaxListener3) == 112);
-
-struct EaxBuffer3
-{
-    LONG direct;
-    LONG directHF;
-    LONG room;
-    LONG roomHF;
-    LONG obstruction;
-    float obstructionLFRatio;
-    LONG occlusion;
-    float occlusionLFRatio;
-    float occlusionRoomRatio;
-    float occlusionDirectRatio;
-    LONG exclusion;
-    float exclusionLFRatio;
-    LONG outsideVolumeHF;
-    float dopplerFactor;
-    float rolloffFactor;
-    float roomRolloffFactor;
-    float airAbsorptionFactor;
-    DWORD flags;
-};
-static_assert(sizeof(EaxBuffer3) == 72);
 
 // The device
 
@@ -273,14 +173,5 @@ HRESULT DirectSoundCreate8(const GUID* device, IDirectSound8** directSound, void
 HRESULT GetDeviceID(const GUID* source, GUID* device);
 
 // The first entry, the primary driver, has no id. The callback answers whether to go on.
-using LPDSENUMCALLBACKA = BOOL (*)(const GUID* device, const char* description, const char* module, void* context);
+using LPDSENUMCALLBACKA = BOOL (*)(GUID* device, const char* description, const char* module, void* context);
 HRESULT DirectSoundEnumerateA(LPDSENUMCALLBACKA callback, void* context);
-
-// What the file of an output's driver says of itself. False for any other file.
-struct WinSoundDriver
-{
-    DWORD versionHigh;
-    DWORD versionLow;
-    char company[48];
-};
-bool WinGetSoundDriver(const char* module, WinSoundDriver* driver);

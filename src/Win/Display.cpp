@@ -199,7 +199,7 @@ WinKeyAct KeyFromHost(int scanCode, SDL_Keycode key)
 HWND WindowOf(Uint32 hostId)
 {
     SDL_Window* host = SDL_GetWindowFromID(hostId);
-    return host ? static_cast<HWND>(reinterpret_cast<uintptr_t>(SDL_GetWindowData(host, WINDOW_ID))) : 0;
+    return host ? static_cast<HWND>(SDL_GetWindowData(host, WINDOW_ID)) : 0;
 }
 
 // A full-screen picture may be smaller than the display that it fills.
@@ -384,7 +384,7 @@ void OnEvent(const SDL_Event& event)
         break;
     case SDL_KEYMAPCHANGED:
         if (const HWND window = s_foreground)
-            PostMessage(window, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+            PostMessage(window, WM_INPUTLANGCHANGE, 0, reinterpret_cast<LPARAM>(GetKeyboardLayout(0)));
         break;
     case SDL_MOUSEMOTION:
         OnMotion(event.motion);
@@ -720,7 +720,7 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
         WinVideoStop();
         return nullptr;
     }
-    SDL_SetWindowData(host, WINDOW_ID, reinterpret_cast<void*>(static_cast<uintptr_t>(window)));
+    SDL_SetWindowData(host, WINDOW_ID, window);
     NameClass(host, className);
     WinHostStyle(host, style, topmost);
     return host;
@@ -851,7 +851,7 @@ HWND SetCapture(HWND window)
     if (t_hasDisplay)
         SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE);
     if (previous && previous != window)
-        PostMessage(previous, WM_CAPTURECHANGED, 0, static_cast<LPARAM>(window));
+        PostMessage(previous, WM_CAPTURECHANGED, 0, reinterpret_cast<LPARAM>(window));
     return previous;
 }
 
@@ -998,13 +998,13 @@ BOOL DestroyCursor(HCURSOR picture)
 }
 
 // The program has no pictures of its own in its file: all that is asked for is the system's arrow.
-HCURSOR LoadCursorW(HINSTANCE, uintptr_t)
+HCURSOR LoadCursorW(HINSTANCE, const WCHAR*)
 {
     static WinCursor* arrow = new WinCursor{};
     return arrow;
 }
 
-HICON LoadIconW(HINSTANCE, uintptr_t)
+HICON LoadIconW(HINSTANCE, const WCHAR*)
 {
     return LoadCursorW(nullptr, IDC_ARROW);
 }

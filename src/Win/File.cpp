@@ -140,10 +140,10 @@ BOOL FailForPath(const std::string& path)
     return FailWith(access(parent.c_str(), F_OK) == 0 ? ERROR_FILE_NOT_FOUND : ERROR_PATH_NOT_FOUND);
 }
 
-bool IsOwnerOnly(const SECURITY_ATTRIBUTES* security)
+bool IsOwnerOnly(SECURITY_ATTRIBUTES* security)
 {
-    return security && security->lpSecurityDescriptor && security->lpSecurityDescriptor->daclPresent &&
-           security->lpSecurityDescriptor->dacl == &ACL_OWNER_ONLY;
+    const auto* descriptor = security ? static_cast<SECURITY_DESCRIPTOR*>(security->lpSecurityDescriptor) : nullptr;
+    return descriptor && descriptor->daclPresent && descriptor->dacl == WinAccessList(WinAccess::OWNER_ONLY);
 }
 
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
@@ -227,21 +227,33 @@ DWORD ErrorFromErrno(int error)
     }
 }
 
-BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD)
+// Nothing is in a list: each is known by its place.
+struct _ACL
 {
-    *descriptor = {FALSE, nullptr};
+    WinAccess access;
+};
+
+ACL* WinAccessList(WinAccess access)
+{
+    static ACL lists[] = {{WinAccess::OWNER_ONLY}, {WinAccess::PROGRAM}};
+    return &lists[static_cast<size_t>(access)];
+}
+
+BOOL InitializeSecurityDescriptor(void* descriptor, DWORD)
+{
+    *static_cast<SECURITY_DESCRIPTOR*>(descriptor) = {FALSE, nullptr};
     return TRUE;
 }
 
-BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, const ACL* list, BOOL)
+BOOL SetSecurityDescriptorDacl(void* descriptor, BOOL present, ACL* list, BOOL)
 {
-    *descriptor = {present, list};
+    *static_cast<SECURITY_DESCRIPTOR*>(descriptor) = {present, list};
     return TRUE;
 }
 
 // ------------------------------------------------------------------------------------------------ files
 
-HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security, DWORD disposition,
+HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, SECURITY_ATTRIBUTES* security, DWORD disposition,
                    DWORD flagsAndAttributes, HANDLE)
 {
     const auto fail = [](DWORD error)
@@ -364,7 +376,7 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVER
                        });
 }
 
-BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, const SECURITY_ATTRIBUTES*, DWORD)
+BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, SECURITY_ATTRIBUTES*, DWORD)
 {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
@@ -379,30 +391,31 @@ int FileDescriptor(const KernelObject& object)
     return object.kind == ObjectKind::FILE ? static_cast<const FileObject&>(object).descriptor : -1;
 }
 
-BOOL SetFilePointerEx(HANDLE file, LONGLONG distance, LONGLONG* position, DWORD from)
+BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* position, DWORD from)
 {
     static_assert(FILE_BEGIN == SEEK_SET && FILE_CURRENT == SEEK_CUR && FILE_END == SEEK_END);
     const auto object = HandleGet<FileObject>(file);
     if (!object)
         return FALSE;
-    const off_t place = lseek(object->descriptor, distance, static_cast<int>(from));
+    const off_t place = lseek(object->descriptor, distance.QuadPart, static_cast<int>(from));
     if (place < 0)
         return FailWithErrno();
     if (position)
-        *position = place;
+        position->QuadPart = place;
     return TRUE;
 }
 
 DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD from)
 {
-    const LONGLONG whole = distanceHigh ? LONGLONG{*distanceHigh} << 32 | static_cast<DWORD>(distance) : distance;
-    LONGLONG position = 0;
+    const LARGE_INTEGER whole = {distanceHigh ? LONGLONG{*distanceHigh} << 32 | static_cast<DWORD>(distance)
+                                              : distance};
+    LARGE_INTEGER position = {};
     if (!SetFilePointerEx(file, whole, &position, from))
         return INVALID_SET_FILE_POINTER;
     if (distanceHigh)
-        *distanceHigh = static_cast<LONG>(position >> 32);
+        *distanceHigh = static_cast<LONG>(position.QuadPart >> 32);
     SetLastError(NO_ERROR);
-    return static_cast<DWORD>(position);
+    return static_cast<DWORD>(position.QuadPart);
 }
 
 BOOL SetEndOfFile(HANDLE file)
@@ -422,7 +435,7 @@ BOOL FlushFileBuffers(HANDLE file)
     return fdatasync(object->descriptor) == 0 || errno == EINVAL ? TRUE : FailWithErrno();
 }
 
-BOOL GetFileSizeEx(HANDLE file, LONGLONG* size)
+BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size)
 {
     const auto object = HandleGet<FileObject>(file);
     if (!object)
@@ -430,19 +443,19 @@ BOOL GetFileSizeEx(HANDLE file, LONGLONG* size)
     struct stat state;
     if (fstat(object->descriptor, &state) != 0)
         return FailWithErrno();
-    *size = state.st_size;
+    size->QuadPart = state.st_size;
     return TRUE;
 }
 
 DWORD GetFileSize(HANDLE file, DWORD* sizeHigh)
 {
-    LONGLONG size = 0;
+    LARGE_INTEGER size = {};
     if (!GetFileSizeEx(file, &size))
         return INVALID_FILE_SIZE;
     if (sizeHigh)
-        *sizeHigh = static_cast<DWORD>(size >> 32);
+        *sizeHigh = static_cast<DWORD>(size.QuadPart >> 32);
     SetLastError(NO_ERROR);
-    return static_cast<DWORD>(size);
+    return static_cast<DWORD>(size.QuadPart);
 }
 
 BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* written)
@@ -569,8 +582,9 @@ BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes)
     return S_ISDIR(state.st_mode) || chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 
-BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR* descriptor)
+BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, void* newDescriptor)
 {
+    const auto* descriptor = static_cast<const SECURITY_DESCRIPTOR*>(newDescriptor);
     const std::string host = WinPathToHost(path);
     if (host.empty())
         return FALSE;
@@ -582,15 +596,15 @@ BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR*
     const mode_t enter = S_ISDIR(state.st_mode) ? S_IXUSR | S_IXGRP | S_IXOTH : 0;
     const mode_t everyone = S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES | enter;
     const mode_t program = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
-    const mode_t mode = descriptor->dacl == &ACL_PROGRAM ? program
-                        : descriptor->dacl               ? state.st_mode & S_IRWXU
-                                                         : state.st_mode | everyone;
+    const mode_t mode = descriptor->dacl == WinAccessList(WinAccess::PROGRAM) ? program
+                        : descriptor->dacl                                    ? state.st_mode & S_IRWXU
+                                                                              : state.st_mode | everyone;
     return chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 
 // ------------------------------------------------------------------------------------------------ folders
 
-BOOL CreateDirectoryW(const WCHAR* path, const SECURITY_ATTRIBUTES* security)
+BOOL CreateDirectoryW(const WCHAR* path, SECURITY_ATTRIBUTES* security)
 {
     const std::string host = WinPathToHost(path);
     if (host.empty())
@@ -728,7 +742,7 @@ BOOL FindClose(HANDLE handle)
     return HandleGet<SearchObject>(handle) && CloseHandle(handle);
 }
 
-BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULONGLONG* available, ULONGLONG* total, ULONGLONG* free)
+BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total, ULARGE_INTEGER* free)
 {
     const std::string host = WinPathToHost(folder ? folder : u".");
     if (host.empty())
@@ -737,10 +751,10 @@ BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULONGLONG* available, ULONGLONG* t
     if (statvfs(host.c_str(), &state) != 0)
         return errno == ENOENT ? FailWith(ERROR_PATH_NOT_FOUND) : FailWithErrno();
     if (available)
-        *available = ULONGLONG{state.f_bavail} * state.f_frsize;
+        available->QuadPart = ULONGLONG{state.f_bavail} * state.f_frsize;
     if (total)
-        *total = ULONGLONG{state.f_blocks} * state.f_frsize;
+        total->QuadPart = ULONGLONG{state.f_blocks} * state.f_frsize;
     if (free)
-        *free = ULONGLONG{state.f_bfree} * state.f_frsize;
+        free->QuadPart = ULONGLONG{state.f_bfree} * state.f_frsize;
     return TRUE;
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Win/Kernel.h"
+#include "Win/Words.h"
 
 #include <string>
 
@@ -15,7 +16,6 @@ constexpr DWORD MAX_PATH = 260;
 
 constexpr DWORD GENERIC_READ = 0x80000000;
 constexpr DWORD GENERIC_WRITE = 0x40000000;
-constexpr DWORD DELETE_ACCESS = 0x00010000;
 
 // What others may do with the file while it is open. An open that wants more than an earlier one shares, or shares
 // less than an earlier one uses, fails with ERROR_SHARING_VIOLATION; this holds between processes too.
@@ -41,7 +41,7 @@ constexpr DWORD FILE_FLAG_SEQUENTIAL_SCAN = 0x08000000;
 constexpr DWORD FILE_FLAG_RANDOM_ACCESS = 0x10000000;
 
 // INVALID_HANDLE_VALUE on failure. Close it with CloseHandle.
-HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security, DWORD disposition,
+HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, SECURITY_ATTRIBUTES* security, DWORD disposition,
                    DWORD flagsAndAttributes, HANDLE templateFile);
 
 // A place in the file for one read or write, which then leaves the file's own position alone.
@@ -59,7 +59,7 @@ struct OVERLAPPED
 BOOL ReadFile(HANDLE file, void* buffer, DWORD size, DWORD* read, OVERLAPPED* place);
 BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVERLAPPED* place);
 
-BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, const SECURITY_ATTRIBUTES* security, DWORD size);
+BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, SECURITY_ATTRIBUTES* security, DWORD size);
 
 constexpr DWORD FILE_BEGIN = 0;
 constexpr DWORD FILE_CURRENT = 1;
@@ -69,11 +69,11 @@ constexpr DWORD INVALID_FILE_SIZE = 0xFFFFFFFF;
 
 // The new position's low word. All ones may be an answer too: it failed only when the last error isn't 0.
 DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD from);
-BOOL SetFilePointerEx(HANDLE file, LONGLONG distance, LONGLONG* position, DWORD from);
+BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* position, DWORD from);
 BOOL SetEndOfFile(HANDLE file);
 BOOL FlushFileBuffers(HANDLE file);
 DWORD GetFileSize(HANDLE file, DWORD* sizeHigh);     // all ones: as for SetFilePointer
-BOOL GetFileSizeEx(HANDLE file, LONGLONG* size);
+BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* written);
 BOOL SetFileTime(HANDLE file, const FILETIME* created, const FILETIME* accessed, const FILETIME* written);
 
@@ -94,12 +94,12 @@ DWORD GetFileAttributesW(const WCHAR* path);
 BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes);     // only the read-only attribute is kept
 
 constexpr DWORD DACL_SECURITY_INFORMATION = 4;
-BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR* descriptor);
+BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, void* descriptor);
 
 // ------------------------------------------------------------------------------------------------ folders
 
-BOOL CreateDirectoryW(const WCHAR* path, const SECURITY_ATTRIBUTES* security);     // its parent must exist
-BOOL RemoveDirectoryW(const WCHAR* path);                                          // must be empty
+BOOL CreateDirectoryW(const WCHAR* path, SECURITY_ATTRIBUTES* security);     // its parent must exist
+BOOL RemoveDirectoryW(const WCHAR* path);                                    // must be empty
 
 struct WIN32_FIND_DATAW
 {
@@ -129,19 +129,17 @@ DWORD GetFullPathNameW(const WCHAR* name, DWORD size, WCHAR* buffer, WCHAR** fil
 BOOL SetCurrentDirectoryW(const WCHAR* path);
 
 // The path of the running program (null: there are no other modules). Cut to the buffer when it is too small.
-DWORD GetModuleFileNameW(HANDLE module, WCHAR* buffer, DWORD size);
+DWORD GetModuleFileNameW(HMODULE module, WCHAR* buffer, DWORD size);
 
 // Bytes, free for this user, in all and free in all. The folder must exist.
-BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULONGLONG* available, ULONGLONG* total, ULONGLONG* free);
+BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total, ULARGE_INTEGER* free);
 
 // ------------------------------------------------------------------------------------------------ the host's paths
 
 // Moves the root that "C:\" names, for tests and for trial runs; the current folder becomes "C:\".
 void WinSetRoot(const std::string& hostFolder);
 
-// The host's path of a Windows path, with the letter case of what exists there; empty when it can't name a file.
-std::string WinPathToHost(const WCHAR* path);
-std::u16string WinPathFromHost(const std::string& hostPath);
+std::u16string WinPathFromHost(const std::string& hostPath);     // the other way: WinPathToHost
 
 // UTF-8 and UTF-16 text, for names that go to the host and come from it. Wrong characters become U+FFFD.
 std::string WinTextToHost(std::u16string_view text);

@@ -127,15 +127,20 @@ struct Layout
     bool isWatched = false;
     bool isKnown = false;
 };
+
+uint32_t DisplayId(HWND window)
+{
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(window)) & ~FOREIGN_WINDOW;
+}
 }     // namespace
 
 std::vector<HWND> WinForeignWindows()
 {
     const std::string list = Property(TheDisplay().root, "_NET_CLIENT_LIST");
     std::vector<HWND> windows;
-    for (size_t at = 0; at + sizeof(HWND) <= list.size(); at += sizeof(HWND))
+    for (size_t at = 0; at + sizeof(uint32_t) <= list.size(); at += sizeof(uint32_t))
     {
-        const HWND window = FirstWord(list.substr(at, sizeof(HWND))) | FOREIGN_WINDOW;
+        const auto window = reinterpret_cast<HWND>(uintptr_t{FirstWord(list.substr(at)) | FOREIGN_WINDOW});
         if (WinForeignProcess(window) != static_cast<DWORD>(getpid()))
             windows.push_back(window);
     }
@@ -153,20 +158,20 @@ bool WinForeignExists(HWND window)
 // The property holds an instance name and the class, each with a terminator.
 std::u16string WinForeignClass(HWND window)
 {
-    const std::string names = Property(window & ~FOREIGN_WINDOW, "WM_CLASS");
+    const std::string names = Property(DisplayId(window), "WM_CLASS");
     const size_t end = names.find('\0');
     return end == std::string::npos ? std::u16string() : WinTextFromHost(names.c_str() + end + 1);
 }
 
 std::u16string WinForeignTitle(HWND window)
 {
-    const std::string title = Property(window & ~FOREIGN_WINDOW, "_NET_WM_NAME");
-    return WinTextFromHost(title.empty() ? Property(window & ~FOREIGN_WINDOW, "WM_NAME") : title);
+    const std::string title = Property(DisplayId(window), "_NET_WM_NAME");
+    return WinTextFromHost(title.empty() ? Property(DisplayId(window), "WM_NAME") : title);
 }
 
 DWORD WinForeignProcess(HWND window)
 {
-    return FirstWord(Property(window & ~FOREIGN_WINDOW, "_NET_WM_PID"));
+    return FirstWord(Property(DisplayId(window), "_NET_WM_PID"));
 }
 
 bool WinForeignActivate(HWND window)
@@ -178,7 +183,7 @@ bool WinForeignActivate(HWND window)
     xcb_client_message_event_t event = {};
     event.response_type = XCB_CLIENT_MESSAGE;
     event.format = 32;
-    event.window = window & ~FOREIGN_WINDOW;
+    event.window = DisplayId(window);
     event.type = Atom("_NET_ACTIVE_WINDOW");
     event.data.data32[0] = FROM_A_PAGER;
     xcb_send_event(display.connection, 0, display.root,

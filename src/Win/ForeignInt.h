@@ -7,8 +7,12 @@
 #include <string>
 #include <vector>
 
-// Set in the ids of other programs' windows; the rest is the display's own id.
-constexpr HWND FOREIGN_WINDOW = 0x80000000;
+// Set in the numbers of other programs' windows; the rest is the display's own id.
+constexpr uint32_t FOREIGN_WINDOW = 0x80000000;
+inline bool WinIsForeign(HWND window)
+{
+    return reinterpret_cast<uintptr_t>(window) & FOREIGN_WINDOW;
+}
 
 std::vector<HWND> WinForeignWindows();
 bool WinForeignExists(HWND window);

@@ -18,8 +18,16 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
+// What every object begins with.
+enum class WinGdiKind
+{
+    BITMAP,
+    FONT
+};
+
 struct WinBitmap
 {
+    WinGdiKind kind;
     int width;
     int height;
     int bytesPerPixel;     // 0: a mask of one bit a pixel
@@ -32,6 +40,7 @@ struct WinBitmap
 
 struct WinFont
 {
+    WinGdiKind kind;
     FT_Face face;
     int ascent;
     int height;
@@ -54,6 +63,11 @@ namespace
 {
 constexpr COLORREF BUTTON_FACE = MakeRgb(240, 240, 240);
 constexpr int DEFAULT_FONT_HEIGHT = 13;
+
+WinGdiKind KindOf(HGDIOBJ object)
+{
+    return *static_cast<const WinGdiKind*>(object);
+}
 
 // The font library serves one thread at a time.
 struct Fonts
@@ -203,17 +217,21 @@ BOOL EndPaint(HWND window, const PAINTSTRUCT* paint)
 
 // ---------------------------------------------------------------------------------------- bitmaps
 
-HBITMAP CreateDIBSection(HDC, const BITMAPINFOHEADER* header, UINT, void** pixels, HANDLE, DWORD)
+HBITMAP CreateDIBSection(HDC, const BITMAPINFO* info, UINT, void** pixels, HANDLE, DWORD)
 {
+    const BITMAPINFOHEADER* header = &info->bmiHeader;
     const int height = std::abs(header->biHeight);
     if (header->biWidth <= 0 || height == 0 || (header->biBitCount != 24 && header->biBitCount != 32))
         return nullptr;
     const int bytesPerPixel = header->biBitCount / 8;
     const size_t rowBytes = (static_cast<size_t>(header->biWidth) * static_cast<size_t>(bytesPerPixel) + 3) / 4 * 4;
-    WinBitmap* bitmap =
-        new WinBitmap{header->biWidth,      height,
-                      bytesPerPixel,        rowBytes,
-                      header->biHeight < 0, std::vector<uint8_t>(rowBytes * static_cast<size_t>(height))};
+    WinBitmap* bitmap = new WinBitmap{WinGdiKind::BITMAP,
+                                      header->biWidth,
+                                      height,
+                                      bytesPerPixel,
+                                      rowBytes,
+                                      header->biHeight < 0,
+                                      std::vector<uint8_t>(rowBytes * static_cast<size_t>(height))};
     if (pixels)
         *pixels = bitmap->pixels.data();
     return bitmap;
@@ -227,7 +245,8 @@ HBITMAP CreateBitmap(int width, int height, UINT, UINT bitsPerPixel, const void*
     const size_t rowBytes = (static_cast<size_t>(width) * bitsPerPixel + 15) / 16 * 2;
     const size_t size = rowBytes * static_cast<size_t>(height);
     WinBitmap* bitmap =
-        new WinBitmap{width, height, static_cast<int>(bitsPerPixel / 8), rowBytes, true, std::vector<uint8_t>(size)};
+        new WinBitmap{WinGdiKind::BITMAP,        width, height, static_cast<int>(bitsPerPixel / 8), rowBytes, true,
+                      std::vector<uint8_t>(size)};
     if (bits)
         memcpy(bitmap->pixels.data(), bits, size);
     return bitmap;
@@ -263,15 +282,29 @@ HICON CreateIconIndirect(const ICONINFO* info)
                                 color->height, std::move(pixels));
 }
 
-HBITMAP SelectObject(HDC dc, HBITMAP bitmap)
+HGDIOBJ SelectObject(HDC dc, HGDIOBJ object)
 {
-    return std::exchange(dc->bitmap, bitmap);
+    if (!object)
+        return nullptr;
+    if (KindOf(object) == WinGdiKind::FONT)
+        return std::exchange(dc->font, static_cast<WinFont*>(object));
+    return std::exchange(dc->bitmap, static_cast<WinBitmap*>(object));
 }
 
-BOOL DeleteObject(HBITMAP bitmap)
+BOOL DeleteObject(HGDIOBJ object)
 {
-    delete bitmap;
-    return bitmap != nullptr;
+    if (!object)
+        return FALSE;
+    if (KindOf(object) == WinGdiKind::BITMAP)
+    {
+        delete static_cast<WinBitmap*>(object);
+        return TRUE;
+    }
+    auto* font = static_cast<WinFont*>(object);
+    std::lock_guard guard(AllFonts().lock);
+    FT_Done_Face(font->face);
+    delete font;
+    return TRUE;
 }
 
 // Copies rows into the window's picture on the display; without a display the picture goes nowhere.
@@ -334,22 +367,7 @@ HFONT CreateFontW(int height, int, int, int, int weight, DWORD, DWORD underline,
     FT_Request_Size(loaded, &request);
     const int ascent = static_cast<int>((loaded->size->metrics.ascender + 63) >> 6);
     const int descent = static_cast<int>((-loaded->size->metrics.descender + 63) >> 6);
-    return new WinFont{loaded, ascent, ascent + descent, underline != 0};
-}
-
-HFONT SelectObject(HDC dc, HFONT font)
-{
-    return std::exchange(dc->font, font);
-}
-
-BOOL DeleteObject(HFONT font)
-{
-    if (!font)
-        return FALSE;
-    std::lock_guard guard(AllFonts().lock);
-    FT_Done_Face(font->face);
-    delete font;
-    return TRUE;
+    return new WinFont{WinGdiKind::FONT, loaded, ascent, ascent + descent, underline != 0};
 }
 
 int SetBkMode(HDC dc, int mode)
@@ -367,11 +385,21 @@ COLORREF SetTextColor(HDC dc, COLORREF color)
     return std::exchange(dc->textColor, color);
 }
 
-void SetClipRect(HDC dc, const RECT* rect)
+int SelectClipRgn(HDC dc, HRGN)
 {
-    dc->clipped = rect != nullptr;
-    if (rect)
-        dc->clip = *rect;
+    dc->clipped = false;
+    return TRUE;
+}
+
+int IntersectClipRect(HDC dc, int left, int top, int right, int bottom)
+{
+    if (dc->clipped)
+        dc->clip = {std::max(left, dc->clip.left), std::max(top, dc->clip.top), std::min(right, dc->clip.right),
+                    std::min(bottom, dc->clip.bottom)};
+    else
+        dc->clip = {left, top, right, bottom};
+    dc->clipped = true;
+    return TRUE;
 }
 
 BOOL GetTextExtentExPointW(HDC dc, const WCHAR* text, int length, int width, int* fits, int* extents, SIZE* size)

@@ -2,17 +2,16 @@
 #pragma once
 
 #include "Win/Types.h"
+#include "Win/Words.h"
 
 using HDC = struct WinDc*;
+using HGDIOBJ = void*;     // a bitmap or a font
 using HBITMAP = struct WinBitmap*;
 using HFONT = struct WinFont*;
+using HRGN = struct WinRegion*;
 
 // Colours as these calls take them: red in the low byte.
 using COLORREF = DWORD;
-constexpr COLORREF MakeRgb(BYTE red, BYTE green, BYTE blue)
-{
-    return red | green << 8 | blue << 16;
-}
 
 constexpr int COLOR_BTNFACE = 15;
 COLORREF GetSysColor(int index);
@@ -45,10 +44,13 @@ struct BITMAPINFOHEADER
     DWORD biClrUsed;
     DWORD biClrImportant;
 };
+struct BITMAPINFO
+{
+    BITMAPINFOHEADER bmiHeader;
+};
 
 // A bitmap of 24 or 32 bits a pixel, blue first, with its pixels open to the caller: rows are padded to 4 bytes.
-HBITMAP CreateDIBSection(HDC dc, const BITMAPINFOHEADER* header, UINT usage, void** pixels, HANDLE section,
-                         DWORD offset);
+HBITMAP CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** pixels, HANDLE section, DWORD offset);
 HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bitsPerPixel, const void* bits);
 
 // Fonts. A negative height is that of the letters, a positive one that of the line.
@@ -65,18 +67,17 @@ HFONT CreateFontW(int height, int width, int escapement, int orientation, int we
                   DWORD strikeOut, DWORD charSet, DWORD outPrecision, DWORD clipPrecision, DWORD quality,
                   DWORD pitchAndFamily, const WCHAR* face);
 
-// Answers what was selected before, of the same kind.
-HBITMAP SelectObject(HDC dc, HBITMAP bitmap);
-HFONT SelectObject(HDC dc, HFONT font);
-BOOL DeleteObject(HBITMAP bitmap);
-BOOL DeleteObject(HFONT font);
+// Answers what was selected before, of the same kind. Null changes nothing.
+HGDIOBJ SelectObject(HDC dc, HGDIOBJ object);
+BOOL DeleteObject(HGDIOBJ object);
 
 constexpr int TRANSPARENT = 1;
 constexpr int OPAQUE = 2;
 int SetBkMode(HDC dc, int mode);
 COLORREF SetBkColor(HDC dc, COLORREF color);
 COLORREF SetTextColor(HDC dc, COLORREF color);
-void SetClipRect(HDC dc, const RECT* rect);     // null: no clipping
+int SelectClipRgn(HDC dc, HRGN none);     // null: no clipping from now on
+int IntersectClipRect(HDC dc, int left, int top, int right, int bottom);
 BOOL TextOutW(HDC dc, int x, int y, const WCHAR* text, int length);
 
 // The size of a text, and how many of its characters fit into a width; fits may be null.

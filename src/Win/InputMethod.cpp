@@ -239,7 +239,7 @@ uint32_t SymbolOf(const WinKeyAct& key, const std::u16string& text)
 
 // ---------------------------------------------------------------------------------------- the input method
 
-constexpr HKL METHOD_LAYOUT = 0xE0010000;
+constexpr uintptr_t METHOD_LAYOUT = 0xE0010000;
 constexpr LANGID JAPANESE = 0x0411, KOREAN = 0x0412, SIMPLIFIED_CHINESE = 0x0804, TRADITIONAL_CHINESE = 0x0404;
 
 // 0 for languages that are typed without a composition to be shown.
@@ -728,7 +728,7 @@ void Method::TakeEngine(DBusMessage* message, bool isError)
     const bool isKnown = !failed && !language.empty();
     m_engine = isKnown ? name : "method";
     m_language = isKnown ? LanguageOf(language) : LanguageOfUser();
-    s_layout = m_language ? METHOD_LAYOUT | m_language : 0;
+    s_layout = m_language ? reinterpret_cast<HKL>(METHOD_LAYOUT | m_language) : nullptr;
     TellLanguage();
 }
 
@@ -740,7 +740,7 @@ void Method::TellLanguage()
         return;
     m_told = now;
     Tell("SetCapabilities", ShowsAll() ? SHOWS_ALL : SHOWS_NOTHING);
-    PostMessage(m_served, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+    PostMessage(m_served, WM_INPUTLANGCHANGE, 0, reinterpret_cast<LPARAM>(GetKeyboardLayout(0)));
 }
 
 // Its text stays in the field, as far as it got.
@@ -768,8 +768,8 @@ void Method::LoseContext()
     m_told = {};
     if (std::exchange(m_language, 0))
     {
-        s_layout = 0;
-        PostMessage(m_served, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+        s_layout = nullptr;
+        PostMessage(m_served, WM_INPUTLANGCHANGE, 0, reinterpret_cast<LPARAM>(GetKeyboardLayout(0)));
     }
     m_served = 0;
     m_serves = false;

@@ -4,7 +4,9 @@
 // while somebody waits for it. Critical sections may be entered again by the thread that is inside.
 #pragma once
 
+#include "Win/Process.h"
 #include "Win/Types.h"
+#include "Win/Words.h"
 
 #include <atomic>
 #include <cstddef>
@@ -48,30 +50,24 @@ void SetLastError(DWORD error);
 
 // ------------------------------------------------------------------------------------------------ security
 
-// Who may open a new object or file. The owner always may; a null access list admits everyone.
-struct ACL
-{
-    uint8_t mode;     // no two lists are one
-};
-inline constexpr ACL ACL_OWNER_ONLY{0};
-inline constexpr ACL ACL_PROGRAM{1};     // everyone may read and run it; new files can't be run here
-
+// Who may open a new object or file. The owner always may; a null access list admits everyone, others come from
+// WinAccessList.
 struct SECURITY_DESCRIPTOR
 {
     BOOL daclPresent;
-    const ACL* dacl;
+    ACL* dacl;
 };
 
 struct SECURITY_ATTRIBUTES
 {
     DWORD nLength;
-    const SECURITY_DESCRIPTOR* lpSecurityDescriptor;     // null: what new files usually get
+    void* lpSecurityDescriptor;     // null: what new files usually get
     BOOL bInheritHandle;
 };
 
 constexpr DWORD SECURITY_DESCRIPTOR_REVISION = 1;
-BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD revision);
-BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, const ACL* list, BOOL defaulted);
+BOOL InitializeSecurityDescriptor(void* descriptor, DWORD revision);
+BOOL SetSecurityDescriptorDacl(void* descriptor, BOOL present, ACL* list, BOOL defaulted);
 
 // ------------------------------------------------------------------------------------------------ waits
 
@@ -91,16 +87,16 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL waitAll, D
 BOOL CloseHandle(HANDLE object);
 
 // Events have no names here: a name other than null fails.
-HANDLE CreateEventW(const SECURITY_ATTRIBUTES* security, BOOL manualReset, BOOL initialState, const WCHAR* name);
+HANDLE CreateEventW(SECURITY_ATTRIBUTES* security, BOOL manualReset, BOOL initialState, const WCHAR* name);
 BOOL SetEvent(HANDLE event);
 BOOL ResetEvent(HANDLE event);
 
-HANDLE CreateSemaphoreW(const SECURITY_ATTRIBUTES* security, LONG initialCount, LONG maximumCount, const WCHAR* name);
+HANDLE CreateSemaphoreW(SECURITY_ATTRIBUTES* security, LONG initialCount, LONG maximumCount, const WCHAR* name);
 BOOL ReleaseSemaphore(HANDLE semaphore, LONG count, LONG* previousCount);
 
 // A named mutex is shared with the user's processes that have the same root of files and the same display. When it exists
 // the call opens it, without owning it, and the last error is ERROR_ALREADY_EXISTS. Null: one of this process alone.
-HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* security, BOOL initialOwner, const char* name);
+HANDLE CreateMutexA(SECURITY_ATTRIBUTES* security, BOOL initialOwner, const char* name);
 HANDLE OpenMutexA(DWORD access, BOOL inherit, const char* name);
 BOOL ReleaseMutex(HANDLE mutex);
 
@@ -150,8 +146,8 @@ constexpr int THREAD_PRIORITY_HIGHEST = 2;
 constexpr int THREAD_PRIORITY_TIME_CRITICAL = 15;
 
 // Starts a thread; 0 when the system refuses. The caller owns the handle.
-uintptr_t _beginthreadex(const SECURITY_ATTRIBUTES* security, unsigned stackSize, unsigned (*body)(void*),
-                         void* parameter, unsigned flags, unsigned* threadId);
+uintptr_t _beginthreadex(SECURITY_ATTRIBUTES* security, unsigned stackSize, unsigned (*body)(void*), void* parameter,
+                         unsigned flags, unsigned* threadId);
 
 // Both answer how often the thread was suspended before, 0xFFFFFFFF on failure. A thread that runs stops before
 // SuspendThread returns, wherever it is: until it goes on, its suspender must take no lock that it may hold, that
@@ -203,24 +199,18 @@ struct EXCEPTION_RECORD
     uintptr_t ExceptionInformation[2];     // access violation: 1 for a write, and the address
 };
 
-struct EXCEPTION_POINTERS
+struct _EXCEPTION_POINTERS
 {
     EXCEPTION_RECORD* ExceptionRecord;
     CONTEXT* ContextRecord;
 };
+using EXCEPTION_POINTERS = _EXCEPTION_POINTERS;
 
 constexpr LONG EXCEPTION_CONTINUE_EXECUTION = -1;     // go on with the registers of the context record
 constexpr LONG EXCEPTION_EXECUTE_HANDLER = 1;
 
-// Filters run on a stack of their own, on the thread that failed, which may hold any lock.
-using ExceptionFilter = LONG (*)(EXCEPTION_POINTERS* exception);
-
 // What happens to an exception that no guard takes: the filter reports it, then the process ends with code 1.
 ExceptionFilter SetUnhandledExceptionFilter(ExceptionFilter filter);
-
-// Calls the body. When a processor exception in it is given to the handler by the filter, the body is left where
-// it stands, without destructors, and the exception's code is the answer; else 0.
-DWORD CallGuarded(void (*body)(void*), void* parameter, ExceptionFilter filter);
 
 // ------------------------------------------------------------------------------------------------ processes
 
@@ -253,9 +243,9 @@ struct PROCESS_INFORMATION
 // before a quote makes it a plain character. Without an application its first word is the program.
 // Programs of the system that tell of its network are those of the host. The new process gets the standard handles, and
 // no other.
-BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES* process,
-                    const SECURITY_ATTRIBUTES* thread, BOOL inherit, DWORD flags, void* environment,
-                    const WCHAR* folder, STARTUPINFOW* startup, PROCESS_INFORMATION* information);
+BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, SECURITY_ATTRIBUTES* process,
+                    SECURITY_ATTRIBUTES* thread, BOOL inherit, DWORD flags, void* environment, const WCHAR* folder,
+                    STARTUPINFOW* startup, PROCESS_INFORMATION* information);
 
 // The older start call: more than 31 on success.
 UINT WinExec(const char* commandLine, UINT show);
@@ -271,13 +261,6 @@ BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
-
-// A word as it stands in a command line.
-std::u16string WinQuoteWord(const std::u16string& word);
-
-// Overwrites the value of an option, -NAME=VALUE and the like, which the list of processes shows to every user of the
-// machine.
-void WinForgetOption(const char* name);
 
 // Calls the routine on a thread of its own when the session of the desktop ends, or somebody else ends this process in
 // order (SIGTERM). A second time the process ends at once.
@@ -320,8 +303,8 @@ UINT timeGetDevCaps(TIMECAPS* caps, UINT size);
 UINT timeBeginPeriod(UINT milliseconds);
 UINT timeEndPeriod(UINT milliseconds);
 
-BOOL QueryPerformanceCounter(LONGLONG* count);
-BOOL QueryPerformanceFrequency(LONGLONG* perSecond);
+BOOL QueryPerformanceCounter(LARGE_INTEGER* count);
+BOOL QueryPerformanceFrequency(LARGE_INTEGER* perSecond);
 
 void GetSystemTimeAsFileTime(FILETIME* time);
 void GetLocalTime(SYSTEMTIME* time);

@@ -9,7 +9,12 @@
 
 namespace
 {
-constexpr HKL US_LAYOUT = 0x04090409;
+constexpr uintptr_t US_LAYOUT = 0x04090409;
+
+HKL Layout(uintptr_t number)
+{
+    return reinterpret_cast<HKL>(number);
+}
 
 // The US layout: virtual keys by PC scan code. Extended keys have the same codes, but for those below.
 constexpr uint8_t US_KEYS[] = {
@@ -137,7 +142,7 @@ int16_t GetAsyncKeyState(int virtualKey)
 
 HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
 {
-    HKL language = 0;
+    uintptr_t language = 0;
     for (; *id; ++id)
     {
         const int digit = *id >= '0' && *id <= '9'                     ? *id - '0'
@@ -145,30 +150,30 @@ HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
                                                                        : -1;
         if (digit < 0)
             return 0;
-        language = language << 4 | static_cast<HKL>(digit);
+        language = language << 4 | static_cast<uintptr_t>(digit);
     }
     language &= 0xFFFF;
-    return language << 16 | language;
+    return Layout(language << 16 | language);
 }
 
 HKL GetKeyboardLayout(DWORD)
 {
-    constexpr HKL OTHER_KEYS = 0xF000;     // than the language usually has
+    constexpr uintptr_t OTHER_KEYS = 0xF000;     // than the language usually has
     if (const HKL method = WinMethodLayout())
         return method;
     const std::string name = WinForeignLayout();
     const size_t variant = name.find('(');
     for (const auto& layout : LAYOUTS)
         if (name.substr(0, variant) == layout.name)
-            return (variant == name.npos ? HKL{layout.language} : OTHER_KEYS) << 16 | layout.language;
-    return US_LAYOUT;
+            return Layout((variant == name.npos ? uintptr_t{layout.language} : OTHER_KEYS) << 16 | layout.language);
+    return Layout(US_LAYOUT);
 }
 
 UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout)
 {
     const int value = static_cast<int>(code);
     WinKeyAct key;
-    const bool us = layout == US_LAYOUT;
+    const bool us = layout == Layout(US_LAYOUT);
     switch (kind)
     {
     case MAPVK_VSC_TO_VK:

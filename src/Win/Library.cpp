@@ -153,3 +153,8 @@ void WinHideLibrary(const char* name, bool hidden)
     if (WinLibrary* library = Find(name))
         library->hidden = hidden;
 }
+
+HMODULE GetModuleHandleW(const WCHAR* name)
+{
+    return name ? Find(WinTextToHost(name)) : nullptr;
+}

@@ -3,24 +3,18 @@
 #pragma once
 
 #include "Win/Types.h"
+#include "Win/Words.h"
 
 #include <span>
-
-using HMODULE = const struct WinLibrary*;
 
 HMODULE LoadLibraryA(const char* name);
 HMODULE LoadLibraryW(const WCHAR* path);
 BOOL FreeLibrary(HMODULE library);
+HMODULE GetModuleHandleW(const WCHAR* name);     // null: the program's own, which is null here
 
 // The function of that name, to be cast to what it is; null when the library lacks it.
 using FARPROC = void (*)();
 FARPROC GetProcAddress(HMODULE library, const char* name);
-
-// For functions that have a number in place of a name, counted from 1.
-inline const char* WinExportNumber(uint16_t number)
-{
-    return reinterpret_cast<const char*>(uintptr_t{number});
-}
 
 // Puts another function in the place of a built-in one of that name, so that tests can play the library; null brings it
 // back.

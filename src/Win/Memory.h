@@ -1,6 +1,7 @@
 // The run-time heap's calls beyond malloc, and the state of the machine's memory.
 #pragma once
 
+#include "Win/Process.h"
 #include "Win/Types.h"
 
 #include <cstddef>
@@ -13,9 +14,6 @@ void* _expand(void* block, size_t size);
 
 // Gives free memory of the heap back to the system. 0: it could.
 int _heapmin();
-
-// Has memory ready for what a program is about to load. It returns at once.
-void WinWarmHeap();
 
 struct MEMORYSTATUSEX
 {

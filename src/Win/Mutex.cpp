@@ -264,7 +264,7 @@ HANDLE OpenNamedMutex(const char* name, bool create, bool initialOwner)
     return handle;
 }
 
-HANDLE CreateMutexA(const SECURITY_ATTRIBUTES*, BOOL initialOwner, const char* name)
+HANDLE CreateMutexA(SECURITY_ATTRIBUTES*, BOOL initialOwner, const char* name)
 {
     if (name)
         return OpenNamedMutex(name, true, initialOwner);

@@ -354,7 +354,7 @@ const std::string& ProgramPath()
 [[maybe_unused]] const bool s_knowsProgram = !ProgramPath().empty();
 }
 
-DWORD GetModuleFileNameW(HANDLE module, WCHAR* buffer, DWORD size)
+DWORD GetModuleFileNameW(HMODULE module, WCHAR* buffer, DWORD size)
 {
     if (module || ProgramPath().empty() || size == 0)
         return FailWith(ERROR_INVALID_PARAMETER);

@@ -191,25 +191,8 @@ int WinSpawn(pid_t* process, char* const* arguments, const posix_spawn_file_acti
     return error;
 }
 
-std::u16string WinQuoteWord(const std::u16string& word)
-{
-    if (!word.empty() && word.find_first_of(u" \t\"") == word.npos)
-        return word;
-    std::u16string quoted = u"\"";
-    size_t slashes = 0;
-    for (const char16_t c : word)
-    {
-        if (c == '"')
-            quoted.append(slashes + 1, '\\');
-        slashes = c == '\\' ? slashes + 1 : 0;
-        quoted += c;
-    }
-    return quoted.append(slashes, '\\') + u'"';
-}
-
-BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES*,
-                    const SECURITY_ATTRIBUTES*, BOOL, DWORD, void*, const WCHAR* folder, STARTUPINFOW* startup,
-                    PROCESS_INFORMATION* information)
+BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, SECURITY_ATTRIBUTES*, SECURITY_ATTRIBUTES*, BOOL,
+                    DWORD, void*, const WCHAR* folder, STARTUPINFOW* startup, PROCESS_INFORMATION* information)
 {
     const pid_t id = StartProcess(application, commandLine ? commandLine : u"", folder, startup);
     if (id == 0)

@@ -188,7 +188,8 @@ void WinQueue::Follow(const MSG& message)
             state &= TOGGLED;
         break;
     case WM_MOUSEMOVE:
-        SendMessage(message.hwnd, WM_SETCURSOR, message.hwnd, MakeLParam(HTCLIENT, WM_MOUSEMOVE));
+        SendMessage(message.hwnd, WM_SETCURSOR, reinterpret_cast<WPARAM>(message.hwnd),
+                    MakeLParam(HTCLIENT, WM_MOUSEMOVE));
         break;
     case WM_IME_STARTCOMPOSITION:
     case WM_IME_COMPOSITION:

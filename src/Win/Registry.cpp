@@ -306,7 +306,7 @@ LONG RegDeleteKeyW(HKEY key, const WCHAR* path)
                     });
 }
 
-LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD*, DWORD* type, void* data, DWORD* size)
+LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD*, DWORD* type, BYTE* data, DWORD* size)
 {
     return WithValues(key, false,
                       [&](Values& values) -> LONG
@@ -332,14 +332,14 @@ LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD*, DWORD* type, void* da
                       });
 }
 
-LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD, DWORD type, const void* data, DWORD size)
+LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD, DWORD type, const BYTE* data, DWORD size)
 {
     Value value = {type, {}, 0};
     if (type == REG_DWORD && size == sizeof(DWORD))
         memcpy(&value.number, data, size);
     else if (type == REG_SZ)
     {
-        value.text.assign(static_cast<const WCHAR*>(data), size / sizeof(WCHAR));
+        value.text.assign(reinterpret_cast<const WCHAR*>(data), size / sizeof(WCHAR));
         value.text = value.text.c_str();     // up to its terminator
     }
     else

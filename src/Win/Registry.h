@@ -23,6 +23,6 @@ LONG RegCloseKey(HKEY key);
 LONG RegDeleteKeyW(HKEY key, const WCHAR* path);     // refused while it has sub-keys
 
 // A size in bytes; data that doesn't fit is an error (234) and tells the size needed.
-LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD* reserved, DWORD* type, void* data, DWORD* size);
-LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD reserved, DWORD type, const void* data, DWORD size);
+LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD* reserved, DWORD* type, BYTE* data, DWORD* size);
+LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD reserved, DWORD type, const BYTE* data, DWORD size);
 LONG RegDeleteValueW(HKEY key, const WCHAR* name);

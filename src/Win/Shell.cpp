@@ -197,106 +197,37 @@ std::string QuoteForEntry(const std::string& word)
     return EscapeValue(quoted + '"');
 }
 
-struct DesktopEntry
+bool SaveEntry(const WCHAR* path, const std::string& details)
 {
-    std::string command;
-    std::string folder;     // where the command runs; may be empty
-    std::string tasks;      // names and groups of further commands
-    std::string taskGroups;
-
-    HRESULT Save(const WCHAR* path) const
-    {
-        const std::string host = WinPathToHost(path);
-        std::string name = host.substr(host.rfind('/') + 1);
-        name = name.substr(0, name.rfind('.'));
-        std::ofstream file(host, std::ios::trunc);
-        file << "[Desktop Entry]\nType=Application\nName=" << EscapeValue(name) << "\nExec=" << command << '\n';
-        if (!folder.empty())
-            file << "Path=" << EscapeValue(folder) << '\n';
-        file << "Icon=applications-games\nCategories=Game;\n";
-        if (!tasks.empty())
-            file << "Actions=" << tasks << '\n' << taskGroups;
-        file.close();
-        // On its background a desktop starts only what may be run.
-        return file && chmod(host.c_str(), 0755) == 0 ? S_OK : E_FAIL;
-    }
-};
-
-template <typename Interface>
-class LinkObject : public Interface
-{
-public:
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
-    HRESULT Save(const WCHAR* path) override { return m_entry.Save(path); }
-
-protected:
-    virtual ~LinkObject() = default;
-
-    DesktopEntry m_entry;
-
-private:
-    ULONG m_references = 1;
-};
-
-class ShellLink final : public LinkObject<IShellLink>
-{
-public:
-    HRESULT SetPath(const WCHAR* program) override
-    {
-        const std::string host = WinPathToHost(program);
-        if (host.empty())
-            return E_FAIL;
-        m_program = QuoteForEntry(host);
-        m_entry.command = m_program;
-        m_entry.folder = host.substr(0, host.rfind('/'));
-        return S_OK;
-    }
-    HRESULT SetArguments(const WCHAR* arguments) override
-    {
-        m_entry.command = m_program + ' ' + EscapeValue(WinTextToHost(arguments));
-        return S_OK;
-    }
-    HRESULT AddTask(const WCHAR* name, const WCHAR* arguments) override
-    {
-        const std::string id = "Task" + std::to_string(++m_taskCount);
-        m_entry.tasks += id + ';';
-        m_entry.taskGroups += "\n[Desktop Action " + id + "]\nName=" + EscapeValue(WinTextToHost(name)) +
-                              "\nExec=" + m_program + ' ' + EscapeValue(WinTextToHost(arguments)) + '\n';
-        return S_OK;
-    }
-
-private:
-    std::string m_program;
-    int m_taskCount = 0;
-};
-
-class InternetShortcut final : public LinkObject<IInternetShortcut>
-{
-public:
-    HRESULT SetURL(const WCHAR* address, DWORD) override
-    {
-        const std::string text = WinTextToHost(address);
-        if (!IsWebAddress(text))
-            return E_FAIL;
-        m_entry.command = "xdg-open " + QuoteForEntry(text);
-        return S_OK;
-    }
-};
+    const std::string host = WinPathToHost(path);
+    std::string name = host.substr(host.rfind('/') + 1);
+    name = name.substr(0, name.rfind('.'));
+    std::ofstream file(host, std::ios::trunc);
+    file << "[Desktop Entry]\nType=Application\nName=" << EscapeValue(name) << '\n' << details;
+    file.close();
+    // On its background a desktop starts only what may be run.
+    return file && chmod(host.c_str(), 0755) == 0;
+}
+constexpr char LOOK[] = "Icon=applications-games\nCategories=Game;\n";
 }     // namespace
 
-void* WinCreateShellLink()
+const WCHAR* const WIN_SHORTCUT_EXTENSION = u".desktop";
+const WCHAR* const WIN_WEB_SHORTCUT_EXTENSION = u".desktop";
+
+bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask& task)
 {
-    return static_cast<IShellLink*>(new ShellLink);
+    const std::string host = WinPathToHost(program);
+    if (host.empty())
+        return false;
+    const std::string command = "Exec=" + QuoteForEntry(host);
+    return SaveEntry(path,
+                     command + "\nPath=" + EscapeValue(host.substr(0, host.rfind('/'))) + '\n' + LOOK +
+                         "Actions=Task1;\n\n[Desktop Action Task1]\nName=" + EscapeValue(WinTextToHost(task.name)) +
+                         '\n' + command + ' ' + EscapeValue(WinTextToHost(task.arguments)) + '\n');
 }
 
-void* WinCreateInternetShortcut()
+bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
 {
-    return static_cast<IInternetShortcut*>(new InternetShortcut);
+    const std::string text = WinTextToHost(address);
+    return IsWebAddress(text) && SaveEntry(path, "Exec=xdg-open " + QuoteForEntry(text) + '\n' + LOOK);
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Win/Com.h"
-#include "Win/Unknown.h"
+#include "Win/Shortcut.h"
 
 // Special folders; the create flag makes a missing one.
 constexpr int CSIDL_PROGRAMS = 0x02;
@@ -44,57 +44,21 @@ BOOL ShellExecuteExW(SHELLEXECUTEINFOW* info);
 void* ShellExecuteW(HWND owner, const WCHAR* verb, const WCHAR* file, const WCHAR* parameters, const WCHAR* directory,
                     int show);     // above 32 when it worked
 
-// Shortcuts: entries that the desktop's menus and its background show. Make an object by its class, save it to a path with
-// this extension, and release it. The entry is called as its file.
-constexpr WCHAR SHELL_LINK_EXTENSION[] = u".desktop";
-
-struct ILinkFile : IUnknown
-{
-    virtual HRESULT Save(const WCHAR* path) = 0;
-
-protected:
-    ~ILinkFile() = default;
-};
-
-// To a program.
-struct IShellLink : ILinkFile
-{
-    virtual HRESULT SetPath(const WCHAR* program) = 0;
-    virtual HRESULT SetArguments(const WCHAR* arguments) = 0;                   // words without blanks or quotes
-    virtual HRESULT AddTask(const WCHAR* name, const WCHAR* arguments) = 0;     // what else the entry offers
-
-protected:
-    ~IShellLink() = default;
-};
-constexpr GUID SHELL_LINK_CLASS = {0x00021401, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
-constexpr GUID SHELL_LINK_INTERFACE = {0x000214EE, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
-
-// To a page of the web.
-struct IInternetShortcut : ILinkFile
-{
-    virtual HRESULT SetURL(const WCHAR* address, DWORD flags) = 0;
-
-protected:
-    ~IInternetShortcut() = default;
-};
-constexpr GUID INTERNET_SHORTCUT_CLASS = {0xFBF23B40, 0xE3F0, 0x101B, {0x84, 0x88, 0x00, 0xAA, 0x00, 0x3E, 0x56, 0xF8}};
-constexpr GUID INTERNET_SHORTCUT_INTERFACE = {
-    0xFBF23B80, 0xE3F0, 0x101B, {0x84, 0x88, 0x00, 0xAA, 0x00, 0x3E, 0x56, 0xF8}};
-
-void* WinCreateShellLink();
-void* WinCreateInternetShortcut();
-
 // The list of games with what each user may run. This system has none, but tests may.
+using GAME_INSTALL_SCOPE = DWORD;
+constexpr GAME_INSTALL_SCOPE GIS_CURRENT_USER = 2;
+constexpr GAME_INSTALL_SCOPE GIS_ALL_USERS = 3;
+
 struct IGameExplorer : IUnknown
 {
-    virtual HRESULT AddGame(const WCHAR* program, const WCHAR* folder, DWORD scope, const GUID& id) = 0;
-    virtual HRESULT RemoveGame(const GUID& id) = 0;
-    virtual HRESULT VerifyAccess(const WCHAR* program, BOOL* hasAccess) = 0;
+    virtual HRESULT AddGame(BSTR program, BSTR folder, GAME_INSTALL_SCOPE scope, GUID* id) = 0;
+    virtual HRESULT RemoveGame(GUID id) = 0;
+    virtual HRESULT UpdateGame(GUID id) = 0;
+    virtual HRESULT VerifyAccess(BSTR program, BOOL* hasAccess) = 0;
 
 protected:
     ~IGameExplorer() = default;
 };
-constexpr DWORD GAME_SCOPE_USER = 2;
-constexpr DWORD GAME_SCOPE_ALL_USERS = 3;
-constexpr GUID GAME_EXPLORER_CLASS = {0x9A5EA990, 0x3034, 0x4D6F, {0x91, 0x28, 0x01, 0xF3, 0xC6, 0x10, 0x22, 0xBC}};
-constexpr GUID GAME_EXPLORER_INTERFACE = {0xE7B2FB72, 0xD728, 0x49B3, {0xA5, 0xF2, 0x18, 0xEB, 0xF5, 0xF1, 0x34, 0x9E}};
+template <>
+inline constexpr GUID INTERFACE_ID<IGameExplorer> = GuidOf("E7B2FB72-D728-49B3-A5F2-18EBF5F1349E");
+constexpr GUID CLSID_GameExplorer = GuidOf("9A5EA990-3034-4D6F-9128-01F3C61022BC");

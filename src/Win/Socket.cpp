@@ -228,9 +228,10 @@ SOCKET socket(int family, int type, int protocol)
 
 // The host takes the address 0 for this machine, and one of no family for the wish to have no peer: that succeeds, and
 // nothing ever comes of it.
-int connect(SOCKET socket, const WinAddress* address, int size)
+int connect(SOCKET socket, const sockaddr* address, int size)
 {
-    if (address->sin_family != AF_INET || address->sin_addr == 0)
+    const auto* peer = reinterpret_cast<const WinAddress*>(address);
+    if (peer->sin_family != AF_INET || peer->sin_addr.s_addr == 0)
     {
         t_error = WSAEADDRNOTAVAIL;
         return SOCKET_ERROR;
@@ -238,11 +239,10 @@ int connect(SOCKET socket, const WinAddress* address, int size)
     // A peer that is silent is given up after 15 seconds. The host's own patience is two minutes, and callers try again.
     constexpr int REPETITIONS = 3;
     ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_SYNCNT, &REPETITIONS, sizeof REPETITIONS);
-    return Answer(
-        ::connect(Descriptor(socket), reinterpret_cast<const ::sockaddr*>(address), static_cast<socklen_t>(size)));
+    return Answer(::connect(Descriptor(socket), address, static_cast<socklen_t>(size)));
 }
 
-int send(SOCKET socket, const void* data, int size, int)
+int send(SOCKET socket, const char* data, int size, int)
 {
     const int sent = Answer(::send(Descriptor(socket), data, static_cast<size_t>(size), MSG_NOSIGNAL));
     if (sent < size && (sent >= 0 || t_error == WSAEWOULDBLOCK))
@@ -250,7 +250,7 @@ int send(SOCKET socket, const void* data, int size, int)
     return sent;
 }
 
-int recv(SOCKET socket, void* data, int size, int)
+int recv(SOCKET socket, char* data, int size, int)
 {
     return Answer(::recv(Descriptor(socket), data, static_cast<size_t>(size), 0));
 }
@@ -266,14 +266,14 @@ int closesocket(SOCKET socket)
     return Answer(::close(Descriptor(socket)));
 }
 
-int getpeername(SOCKET socket, WinAddress* address, int* size)
+int getpeername(SOCKET socket, sockaddr* address, int* size)
 {
     ::sockaddr_in peer = {};
     socklen_t length = sizeof(peer);
     const int answer = Answer(::getpeername(Descriptor(socket), reinterpret_cast<::sockaddr*>(&peer), &length));
     if (answer < 0)
         return answer;
-    static_assert(sizeof(peer) == sizeof(*address));
+    static_assert(sizeof(peer) == sizeof(WinAddress));
     memcpy(address, &peer, sizeof(peer));
     *size = sizeof(peer);
     return 0;
@@ -300,18 +300,22 @@ Option HostOption(int level, int option)
 }
 }     // namespace
 
-int getsockopt(SOCKET socket, int level, int option, void* value, int* size)
+int getsockopt(SOCKET socket, int level, int option, char* value, int* size)
 {
     const Option host = HostOption(level, option);
     socklen_t length = static_cast<socklen_t>(*size);
     const int answer = Answer(::getsockopt(Descriptor(socket), host.level, host.name, value, &length));
     *size = static_cast<int>(length);
-    if (answer == 0 && host.level == SOL_SOCKET && host.name == SO_ERROR && *size == sizeof(int))
-        *static_cast<int*>(value) = ErrorOf(*static_cast<int*>(value));
+    if (int error; answer == 0 && host.level == SOL_SOCKET && host.name == SO_ERROR && *size == sizeof(error))
+    {
+        memcpy(&error, value, sizeof(error));
+        error = ErrorOf(error);
+        memcpy(value, &error, sizeof(error));
+    }
     return answer;
 }
 
-int setsockopt(SOCKET socket, int level, int option, const void* value, int size)
+int setsockopt(SOCKET socket, int level, int option, const char* value, int size)
 {
     const Option host = HostOption(level, option);
     return Answer(::setsockopt(Descriptor(socket), host.level, host.name, value, static_cast<socklen_t>(size)));
@@ -438,8 +442,41 @@ Tasks& AllTasks()
 }
 }     // namespace
 
+int WSACancelAsyncRequest(HANDLE handle)
+{
+    std::shared_ptr<Task> task;
+    {
+        Tasks& all = AllTasks();
+        std::lock_guard guard(all.lock);
+        const auto found = all.tasks.find(reinterpret_cast<uintptr_t>(handle));
+        if (found == all.tasks.end())
+        {
+            t_error = WSAEINVAL;
+            return SOCKET_ERROR;
+        }
+        task = found->second;
+        all.tasks.erase(found);
+    }
+    std::lock_guard guard(task->lock);
+    task->cancelled = true;
+    return 0;
+}
+
+WinHost* gethostbyname(const char* name)
+{
+    alignas(WinHost) thread_local char buffer[MAXGETHOSTSTRUCT];
+    std::vector<uint32_t> addresses;
+    t_error = Resolve(name, &addresses);
+    if (t_error != 0)
+        return nullptr;
+    while (!addresses.empty() && !WriteHost(name, addresses, buffer, sizeof(buffer)))
+        addresses.pop_back();
+    return addresses.empty() ? nullptr : reinterpret_cast<WinHost*>(buffer);
+}
+}     // namespace WinSocket
+
 // The thread is on its own: the process may end while a slow resolver keeps it waiting.
-HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* buffer, int size)
+HANDLE WinFindHost(HWND window, UINT message, const char* name, char* buffer, int size)
 {
     auto task = std::make_shared<Task>();
     task->buffer = buffer;
@@ -485,36 +522,3 @@ HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* 
     }
     return reinterpret_cast<HANDLE>(id);
 }
-
-int WSACancelAsyncRequest(HANDLE handle)
-{
-    std::shared_ptr<Task> task;
-    {
-        Tasks& all = AllTasks();
-        std::lock_guard guard(all.lock);
-        const auto found = all.tasks.find(reinterpret_cast<uintptr_t>(handle));
-        if (found == all.tasks.end())
-        {
-            t_error = WSAEINVAL;
-            return SOCKET_ERROR;
-        }
-        task = found->second;
-        all.tasks.erase(found);
-    }
-    std::lock_guard guard(task->lock);
-    task->cancelled = true;
-    return 0;
-}
-
-WinHost* gethostbyname(const char* name)
-{
-    alignas(WinHost) thread_local char buffer[MAXGETHOSTSTRUCT];
-    std::vector<uint32_t> addresses;
-    t_error = Resolve(name, &addresses);
-    if (t_error != 0)
-        return nullptr;
-    while (!addresses.empty() && !WriteHost(name, addresses, buffer, sizeof(buffer)))
-        addresses.pop_back();
-    return addresses.empty() ? nullptr : reinterpret_cast<WinHost*>(buffer);
-}
-}     // namespace WinSocket

@@ -3,7 +3,10 @@
 // The names stand in a namespace of their own that is open here, because the host's headers use the same ones.
 #pragma once
 
+#include "Win/Hosts.h"
 #include "Win/Types.h"
+
+struct sockaddr;     // an address of any family: calls take a SOCKADDR_IN as this
 
 namespace WinSocket
 {
@@ -52,13 +55,18 @@ struct WSADATA
     WORD wHighVersion;
 };
 
+struct IN_ADDR
+{
+    uint32_t s_addr;
+};
+
 // An IPv4 address: port and address in network order.
 struct SOCKADDR_IN
 {
-    uint16_t sin_family;
+    int16_t sin_family;
     uint16_t sin_port;
-    uint32_t sin_addr;
-    uint8_t sin_zero[8];
+    IN_ADDR sin_addr;
+    char sin_zero[8];
 };
 
 struct HOSTENT
@@ -77,14 +85,14 @@ int WSACleanup();
 int WSAGetLastError();     // the calling thread's
 
 SOCKET socket(int family, int type, int protocol);
-int connect(SOCKET socket, const SOCKADDR_IN* address, int size);
-int send(SOCKET socket, const void* data, int size, int flags);
-int recv(SOCKET socket, void* data, int size, int flags);
+int connect(SOCKET socket, const sockaddr* address, int size);
+int send(SOCKET socket, const char* data, int size, int flags);
+int recv(SOCKET socket, char* data, int size, int flags);
 int shutdown(SOCKET socket, int how);
 int closesocket(SOCKET socket);     // messages about it that still wait in a queue are dropped
-int getpeername(SOCKET socket, SOCKADDR_IN* address, int* size);
-int getsockopt(SOCKET socket, int level, int option, void* value, int* size);
-int setsockopt(SOCKET socket, int level, int option, const void* value, int size);
+int getpeername(SOCKET socket, sockaddr* address, int* size);
+int getsockopt(SOCKET socket, int level, int option, char* value, int* size);
+int setsockopt(SOCKET socket, int level, int option, const char* value, int size);
 
 constexpr uint16_t htons(uint16_t value)
 {
@@ -114,10 +122,7 @@ constexpr int FD_CLOSE = 0x20;
 // come in the order connect, write, read, close, so a peer that sends and closes loses nothing.
 int WSAAsyncSelect(SOCKET socket, HWND window, UINT message, int events);
 
-// Looks up a host's IPv4 addresses. The message's first parameter is the task, the high half of the second the error;
-// the buffer then holds a HOSTENT. After a successful cancel the buffer is not touched any more.
-// Where KY_HOSTS names a file, it alone answers: an address and a name on each line.
-HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* buffer, int size);
+// A look-up of WinFindHost (Win/Hosts.h).
 int WSACancelAsyncRequest(HANDLE task);
 
 HOSTENT* gethostbyname(const char* name);     // waits; the answer is the thread's own until its next call

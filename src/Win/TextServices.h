@@ -12,12 +12,6 @@
 
 #include <string>
 
-// An object that is asked for its other interfaces. The one for IUnknown tells whether two are the same object.
-struct IQueried : IUnknown
-{
-    virtual HRESULT QueryInterface(const GUID& interfaceId, void** object) = 0;
-};
-
 struct VARIANT
 {
     WORD vt;
@@ -37,7 +31,7 @@ using TfGuidAtom = DWORD;
 
 // ---------------------------------------------------------------------------------------- the text and its parts
 
-struct ITfRange : IQueried
+struct ITfRange : IUnknown
 {
 };
 struct ITfRangeACP : ITfRange
@@ -53,16 +47,16 @@ struct ITfProperty : IUnknown
     virtual HRESULT EnumRanges(TfEditCookie cookie, IEnumTfRanges** ranges, ITfRange* within) = 0;
     virtual HRESULT GetValue(TfEditCookie cookie, ITfRange* range, VARIANT* value) = 0;
 };
-struct ITfContext : IQueried
+struct ITfContext : IUnknown
 {
     virtual HRESULT GetProperty(const GUID& property, ITfProperty** found) = 0;
 };
 struct ITfEditRecord : IUnknown
 {
-    virtual HRESULT GetTextAndPropertyUpdates(DWORD flags, const GUID* const* properties, ULONG count,
+    virtual HRESULT GetTextAndPropertyUpdates(DWORD flags, const GUID** properties, ULONG count,
                                               IEnumTfRanges** changed) = 0;
 };
-struct ITfTextEditSink : IQueried
+struct ITfTextEditSink : IUnknown
 {
     virtual HRESULT OnEndEdit(ITfContext* context, TfEditCookie cookie, ITfEditRecord* record) = 0;
 };
@@ -71,7 +65,7 @@ struct ITfCompositionView : IUnknown
 {
     virtual HRESULT GetRange(ITfRange** range) = 0;
 };
-struct ITfContextOwnerCompositionSink : IQueried
+struct ITfContextOwnerCompositionSink : IUnknown
 {
     virtual HRESULT OnStartComposition(ITfCompositionView* composition, BOOL* isAccepted) = 0;
     virtual HRESULT OnUpdateComposition(ITfCompositionView* composition, ITfRange* newRange) = 0;     // may be null
@@ -145,7 +139,7 @@ struct TS_ATTRVAL
 using TsViewCookie = DWORD;
 constexpr DWORD TS_LC_CHANGE = 1;
 
-struct ITextStoreACPSink : IQueried
+struct ITextStoreACPSink : IUnknown
 {
     virtual HRESULT OnLayoutChange(DWORD change, TsViewCookie view) = 0;
     virtual HRESULT OnLockGranted(DWORD flags) = 0;
@@ -155,10 +149,10 @@ struct ITextStoreACPServices : IUnknown
 };
 
 struct IDataObject;
-struct ITextStoreACP : IQueried
+struct ITextStoreACP : IUnknown
 {
-    virtual HRESULT AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD mask) = 0;
-    virtual HRESULT UnadviseSink(IQueried* sink) = 0;
+    virtual HRESULT AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD mask) = 0;
+    virtual HRESULT UnadviseSink(IUnknown* sink) = 0;
     virtual HRESULT RequestLock(DWORD flags, HRESULT* result) = 0;
     virtual HRESULT GetStatus(TS_STATUS* status) = 0;
     virtual HRESULT QueryInsert(LONG start, LONG end, ULONG count, LONG* newStart, LONG* newEnd) = 0;
@@ -215,38 +209,41 @@ constexpr HRESULT DV_E_FORMATETC = static_cast<HRESULT>(0x8004006A);
 constexpr HRESULT DV_E_DVASPECT = static_cast<HRESULT>(0x8004006B);
 constexpr HRESULT STG_E_MEDIUMFULL = static_cast<HRESULT>(0x80030070);
 
-struct IDataObject : IQueried
+struct IAdviseSink;
+struct IEnumFORMATETC;
+struct IEnumSTATDATA;
+struct IDataObject : IUnknown
 {
-    virtual HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) = 0;         // a new block
-    virtual HRESULT GetDataHere(const FORMATETC* format, STGMEDIUM* medium) = 0;     // into the caller's
-    virtual HRESULT QueryGetData(const FORMATETC* format) = 0;
-    virtual HRESULT GetCanonicalFormatEtc(const FORMATETC* format, FORMATETC* canonical) = 0;
-    virtual HRESULT SetData(const FORMATETC* format, STGMEDIUM* medium, BOOL releases) = 0;
-    virtual HRESULT EnumFormatEtc(DWORD direction, IUnknown** formats) = 0;
-    virtual HRESULT DAdvise(const FORMATETC* format, DWORD flags, IUnknown* sink, DWORD* connection) = 0;
+    virtual HRESULT GetData(FORMATETC* format, STGMEDIUM* medium) = 0;         // a new block
+    virtual HRESULT GetDataHere(FORMATETC* format, STGMEDIUM* medium) = 0;     // into the caller's
+    virtual HRESULT QueryGetData(FORMATETC* format) = 0;
+    virtual HRESULT GetCanonicalFormatEtc(FORMATETC* format, FORMATETC* canonical) = 0;
+    virtual HRESULT SetData(FORMATETC* format, STGMEDIUM* medium, BOOL releases) = 0;
+    virtual HRESULT EnumFormatEtc(DWORD direction, IEnumFORMATETC** formats) = 0;
+    virtual HRESULT DAdvise(FORMATETC* format, DWORD flags, IAdviseSink* sink, DWORD* connection) = 0;
     virtual HRESULT DUnadvise(DWORD connection) = 0;
-    virtual HRESULT EnumDAdvise(IUnknown** connections) = 0;
+    virtual HRESULT EnumDAdvise(IEnumSTATDATA** connections) = 0;
 };
 
 // ---------------------------------------------------------------------------------------- the framework
 
 struct ITfSource : IUnknown
 {
-    virtual HRESULT AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD* cookie) = 0;
+    virtual HRESULT AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD* cookie) = 0;
     virtual HRESULT UnadviseSink(DWORD cookie) = 0;
 };
 
 struct ITfDocumentMgr : IUnknown
 {
     // The context has a text store of its own when none is given.
-    virtual HRESULT CreateContext(TfClientId client, DWORD flags, IQueried* store, ITfContext** context,
+    virtual HRESULT CreateContext(TfClientId client, DWORD flags, IUnknown* store, ITfContext** context,
                                   TfEditCookie* cookie) = 0;
     virtual HRESULT Push(ITfContext* context) = 0;
     virtual HRESULT Pop(DWORD flags) = 0;
 };
 constexpr DWORD TF_POPF_ALL = 1;
 
-struct ITfThreadMgr : IQueried
+struct ITfThreadMgr : IUnknown
 {
     virtual HRESULT CreateDocumentMgr(ITfDocumentMgr** document) = 0;
     virtual HRESULT SetFocus(ITfDocumentMgr* document) = 0;
@@ -268,8 +265,8 @@ struct ITfKeystrokeMgr : IUnknown
 };
 struct ITfMessagePump : IUnknown
 {
-    virtual HRESULT PeekMessageA(MSG* message, HWND window, UINT first, UINT last, UINT remove, BOOL* result) = 0;
-    virtual HRESULT GetMessageA(MSG* message, HWND window, UINT first, UINT last, BOOL* result) = 0;
+    virtual HRESULT PeekMessageW(MSG* message, HWND window, UINT first, UINT last, UINT remove, BOOL* result) = 0;
+    virtual HRESULT GetMessageW(MSG* message, HWND window, UINT first, UINT last, BOOL* result) = 0;
 };
 
 struct ITfCategoryMgr : IUnknown
@@ -297,7 +294,7 @@ struct ITfInputProcessorProfiles : IUnknown
 {
     virtual HRESULT GetCurrentLanguage(LANGID* language) = 0;
 };
-struct ITfInputProcessorProfileActivationSink : IQueried
+struct ITfInputProcessorProfileActivationSink : IUnknown
 {
     virtual HRESULT OnActivated(DWORD type, LANGID language, const GUID& processor, const GUID& category,
                                 const GUID& profile, HKL layout, DWORD flags) = 0;
@@ -306,7 +303,7 @@ constexpr DWORD TF_PROFILETYPE_INPUTPROCESSOR = 1;
 constexpr DWORD TF_IPSINK_FLAG_ACTIVE = 1;
 
 // Values that methods and programs share.
-struct ITfCompartment : IQueried
+struct ITfCompartment : IUnknown
 {
     virtual HRESULT GetValue(VARIANT* value) = 0;
 };
@@ -314,14 +311,14 @@ struct ITfCompartmentMgr : IUnknown
 {
     virtual HRESULT GetCompartment(const GUID& id, ITfCompartment** compartment) = 0;
 };
-struct ITfCompartmentEventSink : IQueried
+struct ITfCompartmentEventSink : IUnknown
 {
     virtual HRESULT OnChange(const GUID& id) = 0;
 };
 
 // ---------------------------------------------------------------------------------------- what methods show
 
-struct ITfUIElement : IQueried
+struct ITfUIElement : IUnknown
 {
     virtual HRESULT GetGUID(GUID* kind) = 0;
 };
@@ -329,7 +326,7 @@ struct ITfUIElementMgr : IUnknown
 {
     virtual HRESULT GetUIElement(DWORD id, ITfUIElement** element) = 0;
 };
-struct ITfUIElementSink : IQueried
+struct ITfUIElementSink : IUnknown
 {
     virtual HRESULT BeginUIElement(DWORD id, BOOL* shows) = 0;     // whether the method shows it by itself
     virtual HRESULT UpdateUIElement(DWORD id) = 0;
@@ -341,9 +338,9 @@ struct ITfCandidateListUIElement : ITfUIElement
     virtual HRESULT GetUpdatedFlags(DWORD* flags) = 0;
     virtual HRESULT GetCount(UINT* count) = 0;
     virtual HRESULT GetSelection(UINT* selection) = 0;
-    virtual HRESULT GetString(UINT index, std::u16string* text) = 0;
+    virtual HRESULT GetString(UINT index, BSTR* text) = 0;
     virtual HRESULT GetPageIndex(UINT* starts, UINT size, UINT* pages) = 0;     // where each page starts
-    virtual HRESULT SetPageIndex(const UINT* starts, UINT pages) = 0;
+    virtual HRESULT SetPageIndex(UINT* starts, UINT pages) = 0;
     virtual HRESULT GetCurrentPage(UINT* page) = 0;
 };
 constexpr DWORD TF_CLUIE_PAGEINDEX = 8;
@@ -355,19 +352,16 @@ struct ITfCandidateListUIElementBehavior : ITfCandidateListUIElement
 };
 struct ITfReadingInformationUIElement : ITfUIElement
 {
-    virtual HRESULT GetString(std::u16string* reading) = 0;
+    virtual HRESULT GetString(BSTR* reading) = 0;
     virtual HRESULT GetErrorIndex(UINT* index) = 0;
     virtual HRESULT IsVerticalOrderPreferred(BOOL* isVertical) = 0;
 };
 
 // ---------------------------------------------------------------------------------------- identifiers
 
-template <typename Interface>
-constexpr GUID INTERFACE_ID = {};     // nobody asks for others than these
 #define ID(name, text)                                                                                                 \
     template <>                                                                                                        \
     inline constexpr GUID INTERFACE_ID<name> = GuidOf(text)
-ID(IUnknown, "00000000-0000-0000-C000-000000000046");
 ID(IDataObject, "0000010E-0000-0000-C000-000000000046");
 ID(ITfThreadMgr, "AA80E801-2021-11D2-93E0-0060B067B86E");
 ID(ITfThreadMgrEx, "3E90ADE3-7594-4CB0-BB58-69628F5F458C");
@@ -406,42 +400,3 @@ constexpr GUID TSATTRID_Text_Orientation = GuidOf("6BAB707F-8785-4C39-8B52-96F87
 constexpr GUID TSATTRID_Text_VerticalWriting = GuidOf("6BBA8195-046F-4EA9-B311-97FD66C4274B");
 
 constexpr GUID GUID_COMPARTMENT_KEYBOARD_OPENCLOSE = GuidOf("58273AAD-01BB-4164-95C6-755BA0B5162D");
-constexpr GUID COMPARTMENT_KOREAN_CONVERSION = GuidOf("91656349-4BA9-4143-A1AE-7FBC20B631BC");
-constexpr GUID PROFILE_HORIZONTAL_CANDIDATES = GuidOf("414AC301-8D95-43C8-99D0-3F25E4076945");
-constexpr GUID PROFILE_NUMBERS_FROM_0 = GuidOf("037B2C25-480C-4D7F-B027-D6CA6B69788A");
-
-// Another interface of an object, or null.
-template <typename Interface>
-Com<Interface> ComQuery(IQueried* object)
-{
-    void* found = nullptr;
-    const bool has = object && SUCCEEDED(object->QueryInterface(INTERFACE_ID<Interface>, &found));
-    return Com<Interface>(has ? static_cast<Interface*>(found) : nullptr);
-}
-
-// What objects of both sides are made of: they answer for the interfaces given and for nothing else.
-template <typename First, typename... Others>
-class ComObject : public Counted<First, Others...>
-{
-public:
-    HRESULT QueryInterface(const GUID& interfaceId, void** object) override
-    {
-        *object = nullptr;
-        if (interfaceId == INTERFACE_ID<IUnknown>)
-            *object = static_cast<IUnknown*>(static_cast<First*>(this));
-        Offer<First>(interfaceId, object);
-        (Offer<Others>(interfaceId, object), ...);
-        if (!*object)
-            return E_NOINTERFACE;
-        this->AddRef();
-        return S_OK;
-    }
-
-private:
-    template <typename Interface>
-    void Offer(const GUID& interfaceId, void** object)
-    {
-        if (interfaceId == INTERFACE_ID<Interface>)
-            *object = static_cast<Interface*>(this);
-    }
-};

@@ -142,7 +142,7 @@ void ThreadObject::AfterWait()
     }
 }
 
-uintptr_t _beginthreadex(const SECURITY_ATTRIBUTES*, unsigned stackSize, unsigned (*body)(void*), void* parameter,
+uintptr_t _beginthreadex(SECURITY_ATTRIBUTES*, unsigned stackSize, unsigned (*body)(void*), void* parameter,
                          unsigned flags, unsigned* threadId)
 {
     InstallStopSignal();

@@ -29,8 +29,21 @@ constexpr BOOL FALSE = 0;
 using HANDLE = void*;
 inline const HANDLE INVALID_HANDLE_VALUE = reinterpret_cast<HANDLE>(static_cast<intptr_t>(-1));
 
-// Windows are known by 32-bit ids, so that packets and events can carry them.
-using HWND = uint32_t;
+// Windows are known by numbers of 32 bits: nothing stands at the address.
+using HWND = struct HWND__*;
+
+// The program, or a library that it has loaded (Win/Library.h).
+using HMODULE = const struct WinLibrary*;
+using HINSTANCE = HMODULE;
+
+union LARGE_INTEGER
+{
+    LONGLONG QuadPart;
+};
+union ULARGE_INTEGER
+{
+    ULONGLONG QuadPart;
+};
 
 struct POINT
 {

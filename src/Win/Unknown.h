@@ -3,11 +3,26 @@
 
 #include "Win/Types.h"
 
-#include <atomic>
-#include <memory>
+struct GUID
+{
+    uint32_t Data1;
+    uint16_t Data2;
+    uint16_t Data3;
+    uint8_t Data4[8];
+
+    bool operator==(const GUID&) const = default;
+};
+static_assert(sizeof(GUID) == 16);
+
+// The identifier of an interface.
+template <typename Interface>
+constexpr GUID INTERFACE_ID = {};     // nobody asks for others than those that have one
 
 struct IUnknown
 {
+    // Another interface of the object. The one for IUnknown tells whether two are the same object.
+    virtual HRESULT QueryInterface(const GUID& interfaceId, void** object) = 0;
+
     // Both answer the count that remains; at 0 the object is gone.
     virtual ULONG AddRef() = 0;
     virtual ULONG Release() = 0;
@@ -15,6 +30,9 @@ struct IUnknown
 protected:
     ~IUnknown() = default;
 };
+
+template <>
+inline constexpr GUID INTERFACE_ID<IUnknown> = {0, 0, 0, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 
 constexpr bool SUCCEEDED(HRESULT result)
 {
@@ -26,32 +44,11 @@ constexpr bool FAILED(HRESULT result)
     return result < 0;
 }
 
-// A reference that is given back at the end:  const Com<IDirectSound8> directSound(created);
-struct ComReleaser
-{
-    void operator()(auto* object) const { object->Release(); }
-};
-template <typename T>
-using Com = std::unique_ptr<T, ComReleaser>;
-
-// What implements interfaces: an object that begins with one reference and ends with the last.
-template <typename... Interfaces>
-class Counted : public Interfaces...
-{
-public:
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (!left)
-            delete this;
-        return left;
-    }
-
-protected:
-    Counted() = default;
-    virtual ~Counted() = default;
-
-private:
-    std::atomic<ULONG> m_references = 1;
-};
+constexpr HRESULT S_OK = 0;
+constexpr HRESULT S_FALSE = 1;
+constexpr HRESULT E_FAIL = static_cast<HRESULT>(0x80004005);
+constexpr HRESULT E_NOTIMPL = static_cast<HRESULT>(0x80004001);
+constexpr HRESULT E_NOINTERFACE = static_cast<HRESULT>(0x80004002);
+constexpr HRESULT E_UNEXPECTED = static_cast<HRESULT>(0x8000FFFF);
+constexpr HRESULT E_INVALIDARG = static_cast<HRESULT>(0x80070057);
+constexpr HRESULT E_OUTOFMEMORY = static_cast<HRESULT>(0x8007000E);

@@ -336,7 +336,7 @@ DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL waitAll, D
     return WaitForHandles({objects, count}, std::span(found).first(count), milliseconds);
 }
 
-HANDLE CreateEventW(const SECURITY_ATTRIBUTES*, BOOL manualReset, BOOL initialState, const WCHAR* name)
+HANDLE CreateEventW(SECURITY_ATTRIBUTES*, BOOL manualReset, BOOL initialState, const WCHAR* name)
 {
     if (name)
     {
@@ -368,7 +368,7 @@ BOOL ResetEvent(HANDLE event)
     return TRUE;
 }
 
-HANDLE CreateSemaphoreW(const SECURITY_ATTRIBUTES*, LONG initialCount, LONG maximumCount, const WCHAR* name)
+HANDLE CreateSemaphoreW(SECURITY_ATTRIBUTES*, LONG initialCount, LONG maximumCount, const WCHAR* name)
 {
     if (name || maximumCount <= 0 || initialCount < 0 || initialCount > maximumCount)
     {

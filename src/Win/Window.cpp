@@ -54,7 +54,7 @@ struct Table
     std::mutex lock;
     std::map<std::u16string, WindowClass> classes;
     std::map<HWND, Window> windows;
-    HWND lastId = 0x10000;
+    uintptr_t lastId = 0x10000;
     bool sessionEnds = false;
 };
 
@@ -316,7 +316,7 @@ LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wParam, LPARAM)
         SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<LPARAM>(wParam));
         break;
     case WM_SETCURSOR:
-        if (const HCURSOR cursor = reinterpret_cast<HCURSOR>(GetClassLongPtr(window, GCL_HCURSOR)))
+        if (const HCURSOR cursor = reinterpret_cast<HCURSOR>(GetClassLongPtr(window, GCLP_HCURSOR)))
             SetCursor(cursor);
         break;
     case WM_SYSCOMMAND:
@@ -401,8 +401,8 @@ HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, 
         do
         {
             table.lastId = table.lastId + 1 < FOREIGN_WINDOW ? table.lastId + 1 : 0x10000;
-        } while (table.windows.contains(table.lastId));
-        window = table.lastId;
+            window = reinterpret_cast<HWND>(table.lastId);
+        } while (table.windows.contains(window));
         sessionEnds = table.sessionEnds;
         table.windows.emplace(window, std::move(record));
     }
@@ -451,7 +451,7 @@ BOOL IsWindow(HWND window)
 
 BOOL IsWindowVisible(HWND window)
 {
-    if (window & FOREIGN_WINDOW)
+    if (WinIsForeign(window))
         return WinForeignExists(window);
     return With(window, [](Window& record) { return (record.style & WS_VISIBLE) != 0; });
 }
@@ -463,7 +463,7 @@ BOOL IsIconic(HWND window)
 
 BOOL ShowWindow(HWND window, int command)
 {
-    if (window & FOREIGN_WINDOW)
+    if (WinIsForeign(window))
         return command != SW_HIDE && WinForeignActivate(window);
     if (!IsMine(window))
         return FALSE;
@@ -593,7 +593,7 @@ BOOL ScreenToClient(HWND window, POINT* point)
 int GetWindowTextW(HWND window, WCHAR* text, int size)
 {
     const std::u16string title =
-        window & FOREIGN_WINDOW ? WinForeignTitle(window) : With(window, [](Window& record) { return record.title; });
+        WinIsForeign(window) ? WinForeignTitle(window) : With(window, [](Window& record) { return record.title; });
     return CopyText(title, text, size);
 }
 
@@ -614,9 +614,8 @@ BOOL SetWindowTextW(HWND window, const WCHAR* text)
 
 int GetClassNameW(HWND window, WCHAR* name, int size)
 {
-    const std::u16string found = window & FOREIGN_WINDOW
-                                     ? WinForeignClass(window)
-                                     : With(window, [](Window& record) { return record.className; });
+    const std::u16string found =
+        WinIsForeign(window) ? WinForeignClass(window) : With(window, [](Window& record) { return record.className; });
     return CopyText(found, name, size);
 }
 
@@ -631,7 +630,7 @@ intptr_t GetWindowLongPtr(HWND window, int index)
                         return record.style;
                     case GWL_EXSTYLE:
                         return record.exStyle;
-                    case GWL_USERDATA:
+                    case GWLP_USERDATA:
                         return record.userData;
                     default:
                         return 0;
@@ -650,7 +649,7 @@ intptr_t SetWindowLongPtr(HWND window, int index, intptr_t value)
                         return std::exchange(record.style, static_cast<DWORD>(value));
                     case GWL_EXSTYLE:
                         return std::exchange(record.exStyle, static_cast<DWORD>(value));
-                    case GWL_USERDATA:
+                    case GWLP_USERDATA:
                         return std::exchange(record.userData, value);
                     default:
                         return 0;
@@ -663,16 +662,16 @@ intptr_t GetClassLongPtr(HWND window, int index)
     return With(window,
                 [&](Window& record) -> intptr_t
                 {
-                    return index == GCL_HCURSOR ? reinterpret_cast<intptr_t>(record.windowClass->cursor)
-                           : index == GCL_STYLE ? static_cast<intptr_t>(record.windowClass->style)
-                                                : 0;
+                    return index == GCLP_HCURSOR ? reinterpret_cast<intptr_t>(record.windowClass->cursor)
+                           : index == GCL_STYLE  ? static_cast<intptr_t>(record.windowClass->style)
+                                                 : 0;
                 });
 }
 
 intptr_t SetClassLongPtr(HWND window, int index, intptr_t value)
 {
     const intptr_t previous = GetClassLongPtr(window, index);
-    if (index == GCL_HCURSOR)
+    if (index == GCLP_HCURSOR)
         With(window,
              [&](Window& record)
              {
@@ -729,7 +728,7 @@ HWND GetLastActivePopup(HWND window)
 
 BOOL SetForegroundWindow(HWND window)
 {
-    if (window & FOREIGN_WINDOW)
+    if (WinIsForeign(window))
         return WinForeignActivate(window);
     SDL_Window* host = IsMine(window) ? With(window, [](Window& record) { return record.host; }) : nullptr;
     if (host)

@@ -6,11 +6,11 @@
 
 #include "Win/Kernel.h"
 #include "Win/Types.h"
+#include "Win/Words.h"
 
-using HINSTANCE = void*;
 using HICON = struct WinCursor*;
 using HCURSOR = struct WinCursor*;
-using HKL = uintptr_t;     // a keyboard layout: its language in the low 16 bits
+using HKL = struct HKL__*;     // a keyboard layout: a number with its language in the low 16 bits
 
 using WNDPROC = LRESULT (*)(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 
@@ -82,20 +82,6 @@ constexpr WPARAM SC_RESTORE = 0xF120;
 
 constexpr LRESULT HTCLIENT = 1;
 
-// The halves of a message parameter; positions and sizes are signed.
-constexpr int LoShort(uintptr_t value)
-{
-    return static_cast<int16_t>(value & 0xFFFF);
-}
-constexpr int HiShort(uintptr_t value)
-{
-    return static_cast<int16_t>(value >> 16 & 0xFFFF);
-}
-constexpr LPARAM MakeLParam(int low, int high)
-{
-    return static_cast<LPARAM>((static_cast<uint32_t>(high) & 0xFFFF) << 16 | (static_cast<uint32_t>(low) & 0xFFFF));
-}
-
 struct MSG
 {
     HWND hwnd;
@@ -164,8 +150,8 @@ constexpr DWORD WS_OVERLAPPEDWINDOW = 0x00CF0000;
 
 constexpr int GWL_STYLE = -16;
 constexpr int GWL_EXSTYLE = -20;
-constexpr int GWL_USERDATA = -21;
-constexpr int GCL_HCURSOR = -12;
+constexpr int GWLP_USERDATA = -21;
+constexpr int GCLP_HCURSOR = -12;
 constexpr int GCL_STYLE = -26;
 
 // The others stand with processes, which start with one.
@@ -180,9 +166,9 @@ constexpr UINT SWP_NOACTIVATE = 0x0010;
 constexpr UINT SWP_FRAMECHANGED = 0x0020;
 constexpr UINT SWP_SHOWWINDOW = 0x0040;
 
-constexpr HWND HWND_TOP = 0;
-constexpr HWND HWND_TOPMOST = 0xFFFFFFFF;
-constexpr HWND HWND_NOTOPMOST = 0xFFFFFFFE;
+constexpr HWND HWND_TOP = nullptr;
+inline const HWND HWND_TOPMOST = reinterpret_cast<HWND>(intptr_t{-1});
+inline const HWND HWND_NOTOPMOST = reinterpret_cast<HWND>(intptr_t{-2});
 
 WORD RegisterClassW(const WNDCLASSW* windowClass);     // a class registered again takes the new values
 HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, DWORD style, int x, int y, int width,
@@ -263,11 +249,15 @@ HCURSOR CreateCursor(HINSTANCE instance, int hotX, int hotY, int width, int heig
 HICON CreateIconIndirect(const ICONINFO* info);
 BOOL DestroyCursor(HCURSOR cursor);
 HCURSOR SetCursor(HCURSOR cursor);     // null hides it
-HCURSOR LoadCursorW(HINSTANCE instance, uintptr_t id);
-HICON LoadIconW(HINSTANCE instance, uintptr_t id);
-constexpr uintptr_t IDC_ARROW = 32512;
-constexpr uintptr_t IDI_APPLICATION = 32512;
-constexpr uintptr_t IDI_WINLOGO = 32517;
+HCURSOR LoadCursorW(HINSTANCE instance, const WCHAR* name);
+HICON LoadIconW(HINSTANCE instance, const WCHAR* name);
+inline const WCHAR* MAKEINTRESOURCEW(WORD id)     // the name of what has a number
+{
+    return reinterpret_cast<const WCHAR*>(uintptr_t{id});
+}
+inline const WCHAR* const IDC_ARROW = MAKEINTRESOURCEW(32512);
+inline const WCHAR* const IDI_APPLICATION = MAKEINTRESOURCEW(32512);
+inline const WCHAR* const IDI_WINLOGO = MAKEINTRESOURCEW(32517);
 
 // --- Keyboard
 
@@ -321,11 +311,6 @@ constexpr int VK_OEM_7 = 0xDE;     // '
 constexpr int VK_OEM_102 = 0xE2;
 constexpr int VK_PROCESSKEY = 0xE5;
 
-// The bits of a key message's second parameter
-constexpr uint32_t KEY_EXTENDED = 1u << 24;
-constexpr uint32_t KEY_WAS_DOWN = 1u << 30;
-constexpr uint32_t KEY_RELEASED = 1u << 31;
-
 constexpr UINT MAPVK_VK_TO_VSC = 0;
 constexpr UINT MAPVK_VSC_TO_VK = 1;
 constexpr UINT MAPVK_VK_TO_CHAR = 2;
@@ -371,6 +356,3 @@ constexpr int IDNO = 7;
 // standard error and answers IDOK or IDYES at once. When the session ends, the message counts as closed without an answer.
 int MessageBoxW(HWND owner, const WCHAR* text, const WCHAR* caption, UINT type);
 int MessageBoxA(HWND owner, const char* text, const char* caption, UINT type);
-
-// Nobody is there who could answer.
-BOOL WinIsUnattended();

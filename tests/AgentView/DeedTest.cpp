@@ -52,7 +52,7 @@ TEST_F(DeedTest, AWoundShowsWithTheBlow)
     AvCharSetAttackTiming(AGENT, 1, 1);
     AvCharMeleeAttack(AGENT, OTHER, false);
     Play(0.3f);
-    AvCharQueueSync0(AGENT);
+    AvCharBlowLands(AGENT);
     AvCharHealthChange(OTHER, AGENT, -0.25f, 0, 0);
     Play(0.1f);
     EXPECT_EQ(Health(OTHER), 1);
@@ -90,7 +90,7 @@ TEST_F(DeedTest, RecordingsDoNotCountWhatWaitsForModels)
                     { GameIsShowing() ? void(++s_shown) : void(s_counted += std::string(type.name) + " "); });
     AvCharSetMeterMax(OTHER, METER_HEALTH, 100);
     AvCharActivateSkill(AGENT, OTHER, SKILL);
-    AvCharQueueSync17(AGENT);
+    AvCharSkillBlowLands(AGENT);
     AvCharHealthChange(OTHER, AGENT, -1, 0, 0);
     AvCharSetStateFlags(OTHER, CHAR_DEAD);
     Play(3);
@@ -107,14 +107,14 @@ TEST_F(DeedTest, SkillsAreTold)
         const char* posted;
     } cases[] = {
         {"cast", [] { AvCharActivateSkill(AGENT, OTHER, SKILL); }, "SkillStarted "},
-        {"done", [] { AvCharQueueSync17(AGENT); }, "SkillFinished "},
+        {"done", [] { AvCharSkillBlowLands(AGENT); }, "SkillFinished "},
         {"struck", [] { AvCharAttackSkill(AGENT, OTHER, SKILL); }, "SkillStarted "},
-        {"hit", [] { AvCharQueueSync22(AGENT); }, "SkillFinished "},
+        {"hit", [] { AvCharSkillLands(AGENT); }, "SkillFinished "},
         {"ended", [] { AvCharCastEnd(AGENT); }, "SkillStopped "},
         {"cancelled", [] { AvCharCastCancel(AGENT); }, "SkillStopped "},
         {"unknown", [] { AvCharActivateSkill(AGENT, OTHER, SkillId{SKILL_COUNT}); }, ""},
         {"shaken", [] { AvCharSignal(OTHER); }, "ShakeFrom "},
-        {"marked", [] { AvCharSetMarkerByte(OTHER, 4); }, "AgentMarked "},
+        {"marked", [] { AvCharSetMark(OTHER, 4); }, "AgentMarked "},
         {"a level", [] { AvCharSetLevel(OTHER, 9); }, "AgentLevelChanged "},
     };
     for (const auto& c : cases)
@@ -136,11 +136,11 @@ TEST_F(DeedTest, EveryDeedEnds)
         {
             const SkillId skill{value};
             const auto seconds = static_cast<float>(value % 7) / 4;
-            AvCharQueueSync0(agent);
-            AvCharQueueSync1(agent);
-            AvCharQueueSync17(agent);
-            AvCharQueueSync18(agent);
-            AvCharQueueSync22(agent);
+            AvCharBlowLands(agent);
+            AvCharBlowIsFelt(agent);
+            AvCharSkillBlowLands(agent);
+            AvCharSkillBlowIsFelt(agent);
+            AvCharSkillLands(agent);
             AvCharStopAction(agent);
             AvCharMarkSecondWeapon(agent);
             AvCharMeleeAttack(agent, OTHER, value & 1);
@@ -168,7 +168,7 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvCharHealthChange(agent, OTHER, -0.5f, value, 0);
             AvCharMeterChange(agent, OTHER, METER_ENERGY, -0.5f, value, 0);
             AvCharMeterChange(agent, OTHER, METER_HEALTH, 0.5f, value, 0);
-            AvCharMeter0Change(agent, METER_ENERGY, 1);
+            AvCharEnergyChange(agent, METER_ENERGY, 1);
             AvCharSetMeter(agent, METER_ENERGY, 0.5f, 1);
             AvCharSetMeterMax(agent, METER_ENERGY, value);
             AvCharSetMeterRate(agent, METER_HEALTH, 1);
@@ -189,7 +189,7 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvMannequinDressEntry(value, value, {});
             AvMannequinReleaseEntry(value);
             AvCharSetAllegiance(agent, Allegiance::ENEMY);
-            AvCharSetMarkerByte(agent, value);
+            AvCharSetMark(agent, value);
             AvCharSetStateFlags(agent, value & ~CHAR_DEAD);
             AvCharSetStateFlagsLater(agent, value & 1 ? CHAR_DEAD : 0u);
             Play(0.2f);
@@ -320,6 +320,25 @@ TEST_F(DeedTest, ThingsFallWhenWhoHeldThemIsDone)
     EXPECT_EQ(AvItemGetId(ITEM), ItemId{});
 }
 
+// Else a rare one would look as if anybody could take it.
+TEST_F(DeedTest, WhatIsReservedForOthersHasNoColorOfItsOwn)
+{
+    constexpr AgentId ITEM{20};
+    g_avServices.getItem = [](ItemId item) { return std::optional(AvItem{.id = IdNumber(item)}); };
+    g_avServices.getItemName = [](ItemId, bool isColored) { return CodedText(isColored ? u"\x108" : u"\x109"); };
+    Receive(Standing(ITEM, At({0, 50})));
+    AvItemCreate(ITEM, ItemId{1});
+    AvSetViewAgent(AGENT);
+    for (const auto& [owner, name] : {std::pair{AGENT, u'\x108'}, {OTHER, u'\x109'}})
+    {
+        AvItemSetAssignee(ITEM, owner);
+        const AvTag tag = View(ITEM).GetTagInfo(nullptr);
+        EXPECT_EQ(static_cast<const char16_t*>(tag.name)[0], name);
+        EXPECT_EQ(tag.color != 0, owner == OTHER);
+    }
+    g_avServices.getItemName = nullptr;
+}
+
 TEST_F(DeedTest, GhostsEndBySelf)
 {
     const Owned<HModel> model(ModelCreate(FileId{1}, {}, 0));
@@ -368,7 +387,7 @@ TEST_F(DeedTest, TheMusicKnowsAFight)
     View(AGENT).EnterCombatStance();
     Play(1.5f);
     EXPECT_EQ(SndMusicGetState(), FIGHT);
-    AvCharQueueSync0(AGENT);
+    AvCharBlowLands(AGENT);
     AvCharHealthChange(OTHER, AGENT, -1, 0, 0);
     AvCharSetStateFlagsLater(OTHER, CHAR_DEAD);
     Play(4);

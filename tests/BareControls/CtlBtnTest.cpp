@@ -131,7 +131,7 @@ TEST_F(CtlBtnTest, KeysOfStyleAndLabelClickAButtonWithAndWithoutTheFocus)
         Press(key, modifiers);
         return TakeHeard() == "0CtlClicked";
     };
-    CtlBtnSetTextB(button, u"a__b _save");
+    CtlBtnSetPlainText(button, u"a__b _save");
     for (const FrameId focus : {FrameId{}, button})
     {
         FrSetKeyFocus(focus);
@@ -143,7 +143,7 @@ TEST_F(CtlBtnTest, KeysOfStyleAndLabelClickAButtonWithAndWithoutTheFocus)
     CtlBtnSetText(button, Coded(0));
     TakeHeard();
     EXPECT_FALSE(clicks('S', ALT));
-    CtlBtnSetTextB(button, u"_Ö");
+    CtlBtnSetPlainText(button, u"_Ö");
     EXPECT_FALSE(clicks('S', ALT));
 }
 

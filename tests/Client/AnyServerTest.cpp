@@ -93,7 +93,7 @@ protected:
         PyCliInviteAccept(party);
         PyCliSelectEntryByKey(slot);
         PyCliGetResultText(IdNumber(agent));
-        PyCliPlayerSetValue(player, slot);
+        PyCliPlayerSetMark(player, slot);
         const GuildId guild{slot};
         GuCliGuildGetTabard(guild);
         GuCliAllianceGetRank(guild);

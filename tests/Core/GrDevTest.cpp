@@ -164,17 +164,17 @@ TEST(GrDev, RefusesInsideABatchWhatNeedsAnAnswer)
     test.layer.answer = [](uint32_t, const DdiPacket& packet)
     {
         if (packet.op == DdiOp::GET_WINDOW)
-            *DdiAs<DdiGetWindow>(packet).window = 77;
+            *DdiAs<DdiGetWindow>(packet).window = reinterpret_cast<HWND>(uintptr_t{77});
         return DdiResult::OK;
     };
-    EXPECT_EQ(GrDeviceGetWindow(test.device), 77);
+    EXPECT_EQ(GrDeviceGetWindow(test.device), reinterpret_cast<HWND>(uintptr_t{77}));
     GrDeviceClear(test.device, DDI_CLEAR_TARGET, 0);
     CheckRecorder checks;
     EXPECT_EQ(GrDeviceGetWindow(test.device), HWND());
     EXPECT_FALSE(GrDeviceApplySettings(test.device));
     EXPECT_EQ(checks.Take(), 2);
     GrDeviceEndFrame(test.device);
-    EXPECT_EQ(GrDeviceGetWindow(test.device), 77);
+    EXPECT_EQ(GrDeviceGetWindow(test.device), reinterpret_cast<HWND>(uintptr_t{77}));
 }
 
 TEST(GrDev, KeepsFogOnAStack)

@@ -32,7 +32,7 @@ protected:
         {
             identifier.VendorId = vendor;
             identifier.DeviceId = device;
-            identifier.DriverVersion = version;
+            identifier.DriverVersion.QuadPart = version;
         };
         return Describe();
     }

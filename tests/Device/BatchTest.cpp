@@ -1,6 +1,6 @@
 // Draws through packets: what they show, in which order they come, and what the device is told meanwhile.
 #include "Device/Dx9Fixture.h"
-#include "Win/Direct3DShader.h"
+#include "Graphics/Shader/ShaderTokens.h"
 
 namespace
 {

@@ -263,7 +263,7 @@ TEST_F(DeviceTest, ResetKeepsWhatTheFrameHad)
     Present();
     EXPECT_EQ(Send(DdiReset()), DdiResult::OK);
     EXPECT_EQ(core.resets, 1u);
-    EXPECT_NE(GetClassLongPtr(Window(), GCL_HCURSOR), 0);
+    EXPECT_NE(GetClassLongPtr(Window(), GCLP_HCURSOR), 0);
     EXPECT_EQ(Apply(0x800), DdiResult::OK);     // vertical sync: another reset
 
     EXPECT_EQ(Clear(GREEN), DdiResult::OK);
@@ -418,10 +418,10 @@ TEST_F(DeviceTest, CursorsOfAnySize)
         DdiCursor cursor = {};
         cursor.texture = side;
         EXPECT_EQ(Send(cursor), DdiResult::OK);
-        EXPECT_NE(GetClassLongPtr(Window(), GCL_HCURSOR), 0) << side;
+        EXPECT_NE(GetClassLongPtr(Window(), GCLP_HCURSOR), 0) << side;
     }
     DdiCursor none = {};
     none.texture = GR_ID_NONE;
     EXPECT_EQ(Send(none), DdiResult::OK);
-    EXPECT_EQ(GetClassLongPtr(Window(), GCL_HCURSOR), 0);
+    EXPECT_EQ(GetClassLongPtr(Window(), GCLP_HCURSOR), 0);
 }

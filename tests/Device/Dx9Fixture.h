@@ -135,7 +135,7 @@ inline DdiCallbacks FakeCore::Callbacks()
     };
     c.textureCubeBlt = [](uint32_t id, uint32_t, void* pixels, const DdiLevelTarget& target)
     { It().Callbacks().textureBlt(id, pixels, target); };
-    c.textureBltRect = [](uint32_t id, void* const* levels, ImgPixelFormat, POINT, const DdiSize&,
+    c.textureBltRect = [](uint32_t id, void* const* levels, ImgPixelFormat, DdiPoint, const DdiSize&,
                           const uint32_t* pitches, const DdiRect& rect, uint32_t)
     {
         for (int32_t y = rect.y0; y < rect.y1; ++y)

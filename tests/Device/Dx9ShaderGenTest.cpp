@@ -1,7 +1,7 @@
 #include "Graphics/Device/Dx9/Dx9ShaderGen.h"
 
 #include "Graphics/Device/Dx9/Dx9Int.h"
-#include "Win/Direct3D/ShaderInterpreter.h"
+#include "Shader/ShaderInterpreter.h"
 
 #include <gtest/gtest.h>
 

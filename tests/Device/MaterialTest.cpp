@@ -1,7 +1,7 @@
 // Materials with shaders of their own: the built-in ones, what is chosen of their techniques, and damaged ones.
 #include "Device/Dx9Fixture.h"
 #include "Graphics/Device/Dx9/Dx9Chunk.h"
-#include "Win/Direct3D/ShaderInterpreter.h"
+#include "Shader/ShaderInterpreter.h"
 
 #include <cmath>
 #include <numbers>

@@ -40,6 +40,7 @@ public:
         return static_cast<size_t>(std::count(s_calls.begin(), s_calls.end(), name));
     }
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return *object = nullptr, E_NOINTERFACE; }
     ULONG AddRef() override { return ++m_references; }
     ULONG Release() override
     {
@@ -254,6 +255,7 @@ public:
         return root ? new RecordingRoot(root) : nullptr;
     }
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return *object = nullptr, E_NOINTERFACE; }
     ULONG AddRef() override { return ++m_references; }
     ULONG Release() override
     {

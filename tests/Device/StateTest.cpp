@@ -1,7 +1,7 @@
 // States, shaders and constants on a device of their own, without the packets around them.
 #include "Device/Dx9Fixture.h"
 #include "Graphics/Device/Dx9/Dx9ShaderCache.h"
-#include "Win/Direct3DShader.h"
+#include "Graphics/Shader/ShaderTokens.h"
 
 namespace
 {

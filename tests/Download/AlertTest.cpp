@@ -64,7 +64,7 @@ TEST(DnImage, LiesInTheMiddleAsFarAsTheWindowHasRoom)
     const struct
     {
         int width, height;
-        RECT rect, expected;
+        OsRect rect, expected;
     } cases[] = {
         {460, 136, {28, 50, 488, 186}, {28, 50, 488, 186}},
         {512, 360, {28, 50, 488, 186}, {0, 0, 512, 360}},
@@ -73,7 +73,7 @@ TEST(DnImage, LiesInTheMiddleAsFarAsTheWindowHasRoom)
     };
     for (const auto& each : cases)
     {
-        const RECT rect = DnImageCenter({each.width, each.height, {}}, each.rect);
+        const OsRect rect = DnImageCenter({each.width, each.height, {}}, each.rect);
         EXPECT_TRUE(rect.left == each.expected.left && rect.top == each.expected.top &&
                     rect.right == each.expected.right && rect.bottom == each.expected.bottom)
             << each.width << " x " << each.height;

@@ -1,6 +1,6 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Win/Direct3D/ShaderCode.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 
 #include <cstdlib>
 #include <cstring>

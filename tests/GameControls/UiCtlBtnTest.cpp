@@ -36,7 +36,7 @@ TEST_F(UiCtlBtnTest, OnlyButtonsWithABackgroundHaveABorder)
 TEST_F(UiCtlBtnTest, SomeAreNeverNarrow)
 {
     const FrameId button = Add(UiCtlBtnProc, PLACE, CTL_BTN_ART);
-    CtlBtnSetTextB(button, u"a");
+    CtlBtnSetPlainText(button, u"a");
     const float narrow = FrMeasure(button).width;
     FrHandlerSetFlags(button, &UiCtlBtnProc, UI_CTL_BTN_120);
     EXPECT_LT(narrow, 120);

@@ -29,7 +29,7 @@ constinit const FrClass WATCHED = {.rows = ROWS, .base = &SKINNED};
 TEST_F(UiSkinTest, OfTheTextsTheFirstLineCountsWhoseStatesHold)
 {
     const FrameId button = Add(WATCHED, {0, 0, 100, 100}, CTL_BTN_CHECK);
-    CtlBtnSetTextB(button, u"Text");
+    CtlBtnSetPlainText(button, u"Text");
     for (const uint32_t isChecked : {0, 1})
         for (const uint32_t isEnabled : {0, 1})
         {

@@ -78,6 +78,18 @@ TEST_F(MapSounds, AreMixedByHowNearTheyAre)
     EXPECT_TRUE(m_device.Playing().empty());
 }
 
+TEST_F(MapSounds, ComeFromWhereTheyAre)
+{
+    const OwnedMapSounds sounds = Import({MS_NO_NAME, 0}, {{{1, MS_NO_NAME}, 300, -400, 600, 1000, 700}});
+    ASSERT_TRUE(sounds);
+    HeardAt(*sounds, 0, 2);
+    std::vector<Vec3> places;
+    for (const DeviceRecorder::Voice* voice : m_device.Playing())
+        places.push_back(voice->position);
+    EXPECT_EQ(std::ranges::count(places, Vec3{300, -400, 0}), 1);
+    EXPECT_EQ(std::ranges::count(places, Vec3{}), 1) << "the music is everywhere";
+}
+
 TEST_F(MapSounds, OfTheSecondKindGiveWayToTheirDefault)
 {
     const OwnedMapSounds sounds = Import({MS_NO_NAME, 0}, {{{MS_NO_NAME, 3}, 0, 0, 100, 2000, 1000}});

@@ -53,9 +53,9 @@ TEST_F(CpsPlayer, ClothesReplaceTheBodyBelowOrLieOverIt)
 TEST_F(CpsPlayer, HeadgearOfEitherKindIsTakenOff)
 {
     constexpr uint32_t HEAD = 4;
-    EXPECT_EQ(Equip(HEAD, 7, {ITEM_HAT, 16, 0, 0, ITEM_FLAG_COMPOSITE}), With(NAKED, {ITEM_HAT}, BODY_HAIR));
+    EXPECT_EQ(Equip(HEAD, 7, {ITEM_HAT, 16, 0, 0, ITEM_COMPOSITE}), With(NAKED, {ITEM_HAT}, BODY_HAIR));
     EXPECT_EQ(CompositeGetSlotItem(m_knight.get(), HEAD), ItemId{7});
-    EXPECT_EQ(Equip(HEAD, 8, {ITEM_MASK, 16, 0, 0, ITEM_FLAG_COMPOSITE}), With(NAKED, {ITEM_MASK}));
+    EXPECT_EQ(Equip(HEAD, 8, {ITEM_MASK, 16, 0, 0, ITEM_COMPOSITE}), With(NAKED, {ITEM_MASK}));
     EXPECT_EQ(Equip(HEAD, 0), NAKED);
 }
 
@@ -90,19 +90,19 @@ TEST_F(CpsPlayer, CostumesCoverWhatIsWorn)
 {
     // The chest of the first costume, which this archive lacks: what lies below is hidden by nothing then.
     constexpr uint32_t CHEST = 2, COSTUME = 7;
-    const ModelItem coat = {ITEM_CHEST, 7, 0, 0, ITEM_FLAG_COMPOSITE};
+    const ModelItem coat = {ITEM_CHEST, 7, 0, 0, ITEM_COMPOSITE};
     EXPECT_EQ(Equip(CHEST, 7, coat), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
-    EXPECT_EQ(Equip(COSTUME, 8, {ConstCostumeGetFile(1, 0, 0), 44, 0, 0, ITEM_FLAG_COMPOSITE}), NAKED);
+    EXPECT_EQ(Equip(COSTUME, 8, {ConstCostumeGetFile(1, 0, 0), 44, 0, 0, ITEM_COMPOSITE}), NAKED);
     EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->compositeIds[0], ConstCostumeGetFile(1, 3, KNIGHT - 1));
     EXPECT_EQ(Equip(COSTUME, 0), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
 
     // One without a colour has none for its pieces either.
-    Equip(COSTUME, 10, {ConstCostumeGetFile(1, 0, 0), 44, 0, ITEM_COLOR_NEUTRAL, ITEM_FLAG_COMPOSITE});
+    Equip(COSTUME, 10, {ConstCostumeGetFile(1, 0, 0), 44, 0, ITEM_COLOR_NEUTRAL, ITEM_COMPOSITE});
     EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->colors[0], 0u);
     Equip(COSTUME, 0);
 
     const uint32_t hiding = ConstCostumeGetFile(15, 0, 0);
-    EXPECT_EQ(Equip(COSTUME, 9, {hiding, 44, 0, 0, ITEM_FLAG_COMPOSITE}),
+    EXPECT_EQ(Equip(COSTUME, 9, {hiding, 44, 0, 0, ITEM_COMPOSITE}),
               (std::set<uint32_t>{BODY_CHEST, BODY_FEET, BODY_HANDS, BODY_LEGS}));
     EXPECT_EQ(Equip(COSTUME, 0), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
 }

@@ -63,7 +63,7 @@ TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
 
 TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
 {
-    const Owned<HGrTexture> none(LoadUiTexture(ITEM_PAINTED, ITEM_FLAG_COMPOSITE, 0, 0));
+    const Owned<HGrTexture> none(LoadUiTexture(ITEM_PAINTED, ITEM_COMPOSITE, 0, 0));
     const Owned<HGrTexture> usual(ModelFileLoadUiTexture(IdNumber(GeometryOf(ITEM_CHEST)), 0));
     EXPECT_TRUE(none);
     EXPECT_TRUE(usual);

@@ -200,6 +200,7 @@ TEST_F(MdlAnimTest, LoopsAndEndsFireEachEventOnce)
         {"to the loop's start", 0, 10000, 29000, 3000, 12000, 2},
         {"exactly to the end", 0, 10000, 29000, 1000, 30000, 1},
         {"on from the end", 0, 10000, 30000, 2000, 12000, 1},
+        {"stands still at the end, but goes on", 0, 10000, 30000, 0, 30000, 0},
         {"plays once", MODEL_PLAY_ONCE, 0, 29000, 3000, 30000, 1},
         {"has ended", MODEL_PLAY_ONCE, 0, 30000, 3000, 30000, 0},
         {"nothing left to repeat", 0, 30000, 29000, 3000, 30000, 1},
@@ -221,7 +222,7 @@ TEST_F(MdlAnimTest, LoopsAndEndsFireEachEventOnce)
         const MdlStep step = MdlStepSequences(instance, c.units);
         EXPECT_EQ(instance.primary.time, c.newTime) << c.what;
         EXPECT_EQ(instance.childCount, c.events) << c.what;
-        EXPECT_EQ(step.hasChanged, c.time != c.newTime || c.flags == MODEL_PLAY_FROZEN) << c.what;
+        EXPECT_EQ(step.hasChanged, c.time != c.newTime || c.units == 0 || c.flags == MODEL_PLAY_FROZEN) << c.what;
         ModelDataFlush();
     }
 }

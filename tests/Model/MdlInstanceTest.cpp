@@ -198,7 +198,10 @@ TEST_F(MdlInstanceTest, WhatCannotBeShownIsAPrism)
         EXPECT_FALSE(ModelIsLoaded(model.get())) << c.what;
         EXPECT_TRUE(MdlGetInstance(model.get())->model) << c.what;
     }
-    EXPECT_FALSE(ModelIsLoaded(Create(u"C:\\none.mdl").get()));
+    const Owned<HModel> none = Create(u"C:\\none.mdl");
+    EXPECT_FALSE(ModelIsLoaded(none.get()));
+    ModelSetOpacity(none.get(), 100);
+    EXPECT_EQ(MdlGetInstance(none.get())->targetOpacity, 100) << "until it is there";
 }
 
 TEST_F(MdlInstanceTest, ChildrenBelongToOneParent)

@@ -2,6 +2,7 @@
 import asyncio
 import gc
 import random
+import re
 import sys
 import tempfile
 import unittest
@@ -15,22 +16,24 @@ import coded
 import wire
 from companion import ECHO, Companion
 from connection import Refused, carry_out
-from game_creation import IN_USE, Creation
+from game import GameConnection
+from game_calls import Calls
+from game_creation import Creation
 from game_equipment import ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
-from game_heroes import Heroes
-from game_looks import FIRST_MERCENARY, TITLES
+from game_hero_gear import HeroGear
+from game_match import Matches
+from game_mission import FOES, Missions
+from game_looks import FIRST_MERCENARY, SEX, TITLES
 from game_quests import QUESTS, shorten
-from game_search import Searches
-from game_skills import Skills
-from game_talk import Talk
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
-from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter
-from world import CREATION, Account, Character, Guild, Map, Ticket, World
+from shared import DATA, TEXTS
+from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
 class Realm:
@@ -38,14 +41,14 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, Skills, Heroes, Talk, Searches, Trades, Merchants, Guilds):
+class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
         self.ticket = Ticket(None, Character(name), place.map, party)
-        self.heroes, self.pets, self.hired = [], [], []
+        self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
@@ -190,6 +193,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.friend.leave()
         self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
 
+    @unittest.mock.patch.object(Trade, "MOMENT", 0)
     async def test_nothing_is_lost_in_trades(self):
         people = self.hero, self.friend
         for person in people:
@@ -211,6 +215,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(amounts, [80, 2, 10])
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
+
+    async def test_nobody_accepts_an_offer_unseen(self):
+        hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
+        friend.inventory.gold = 50
+        Trade(hero, friend)
+        await hero.offer_item(blade.id, 1)
+        await hero.submit_offer(0)
+        await friend.submit_offer(50)
+        await hero.accept_trade()
+        self.assertEqual(read("".join(text for text, in friend.take("TextPiece"))), "Hero agrees to the trade.")
+        await friend.retract_offer()
+        await friend.submit_offer(1)
+        hero.told.clear()
+        await hero.accept_trade()                   # was sent before
+        self.assertEqual(hero.take("TradeResult"), [(TradeResult.REFUSED,)])
+        self.assertFalse(hero.trade.offers_of(hero)[0].is_accepted)
+
+        with unittest.mock.patch.object(Trade, "MOMENT", 0):
+            await hero.accept_trade()
+            await hero.retract_acceptance()
+            self.assertFalse(hero.trade.offers_of(hero)[0].is_submitted)
+            self.assertEqual(len(friend.take("TradePartnerRetracted")), 1)
+            await hero.submit_offer(0)
+            hero.told.clear()
+            for person in hero, friend:
+                await person.accept_trade()
+        self.assertEqual([message for message, *_ in hero.told], [
+            "TradeResult", "TradeEnded", "ItemTake", "GoldAdd"])
 
     async def test_who_travels_together_stays_together(self):
         elsewhere = Place(Map(2, 410000))
@@ -352,6 +384,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+        self.assertIn("travel to Lamplight Quay", read("".join(text for text, in hero.take("TextPiece"))))
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -367,7 +400,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
         names = {person["name"] for place in self.realm.world.maps.values()
                  for person in (*place.walker, *place.keeper, *place.chest)}
-        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0}
+        things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
         self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
@@ -450,12 +483,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         pet = hero.bring("Wolf", 420100, 5).agent
         for agent in hero.agent, pet, friend.agent:
             beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
-            self.place.hurt(agent, beast, 1, 0)
+            self.place.hurt(agent, beast, 100)
         self.assertEqual([person.ticket.character.experience for person in (hero, friend)], [300, 300])
 
         beast = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
         hero.leave_party()                      # an arrow may land after that
-        self.place.hurt(hero.agent, beast, 1, 0)
+        self.place.hurt(hero.agent, beast, 100)
         self.assertTrue(beast.is_dead)
 
     async def test_mercenaries_come_along_until_they_are_deleted(self):
@@ -498,6 +531,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
         self.assertEqual(found, [blue, red, red, blue])
+        arena.match = match
+        comes = unittest.mock.Mock()
+        arena.look(comes)
+        colors = [value for call in comes.send_together.call_args_list for message, kind, _, value in
+                  (shown for shown in call.args[0] if shown[0] == "AgentEvent") if kind == AgentEventKind.TEAM_COLOR]
+        self.assertEqual(colors, [1, 2, 2, 1])
+        arena.leave(comes)
 
         viewer, WON, WON_BY_POINTS, DRAW = arena.viewers[0], 2, 5, 14
         for points, left, expected in ([10, 3], 1, (WON, 1)), ([3, 4], 0, (WON_BY_POINTS, 2)), ([4, 4], 0, (DRAW, 0)):
@@ -514,13 +554,45 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
         self.assertIsNone(hero.find(wen))
-        await hero.go_alone()
-        self.assertEqual([henchman.name for henchman in hero.party.henchmen], ["Hob"])
+        self.friend.party.absorb(hero.party)
+        for left in ["Hob"], []:                # leaves the others, and then only followers
+            await hero.go_alone()
+            self.assertEqual([henchman.name for henchman in hero.party.henchmen], left)
         pet = hero.bring("Wolf", 420100, 5).agent
         await carry_out(hero, hero.add_henchman(pet.id))
         self.assertNotIn(pet, hero.party.henchmen)
         hero.leave_party()
         self.assertEqual(len(hero.take("HenchmanLeave")), 3)
+
+    async def test_companions_keep_apart_and_friends_are_no_targets(self):
+        hero = self.hero
+        for number in hero.realm.world.heroes:
+            hero.add(number)
+        hero.call_pet()
+        allies = [*hero.heroes, *hero.pets]
+        await hero.place_flag_for_all((500.0, 0.0, 0))
+        self.assertEqual(len({ally.agent.end for ally in hero.heroes}), len(hero.heroes))
+        await hero.attack(hero.heroes[0].agent.id, 0)
+        self.assertIsNone(hero.life.victim)
+        for ally in allies:
+            ally.struck(hero.agent)
+            self.assertIsNone(ally.victim)
+        pet = hero.pets[0].agent.id
+        hero.call_pet()
+        self.assertEqual(hero.take("AgentGone"), [(pet,)])
+
+    async def test_whoever_watches_is_led_to_where_something_happens(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        match = Match(arena)
+        fighters = [Client(self.realm, arena, name) for name in ("First", "Second")]
+        fighters[0].ticket.observes = True
+        for number in 1, 0:
+            for fighter in fighters:
+                fighter.life.is_fighting = fighter is fighters[number]
+            match.looks = 0
+            match.live()
+            match.live()
+            self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
@@ -559,6 +631,172 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
 
+    async def test_the_party_hears_calls(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        wolf = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Wolf", most_health=100))
+        blade, shield = hero.own("blade"), hero.own("shield")
+        for call, expected in ((lambda: hero.call_target(10, wolf.id), "My target: Wolf"),
+                               (lambda: hero.attack(wolf.id, 1), "My target: Wolf"),
+                               (lambda: hero.call_target(0, wolf.id), "Fallen: Wolf"),
+                               (lambda: hero.use_skill(150, 0, wolf.id, 1), "I use: Keen Gash. Target: Wolf"),
+                               (lambda: hero.call_effect(hero.agent.id, 151), "I have: Drilled Posture"),
+                               (lambda: hero.call_effect(wolf.id, 151), "Wolf has: Drilled Posture"),
+                               (lambda: hero.call_foreign_use(wolf.id, 1), "Wolf uses: Second Wind"),
+                               (lambda: hero.call_weapons(hero.agent.id, blade.id, shield.id), "I have: Blade, Shield")):
+            await carry_out(hero, call())
+            self.assertEqual((read("".join(text for text, in friend.take("ChatPiece"))), len(friend.take("ChatPlayerLine"))),
+                             (expected, 1))
+        self.assertEqual(friend.take("PlayerMark"), [(hero.number, wolf.id)] * 2)
+
+    async def test_lines_reach_whom_they_are_for(self):
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        third.party.absorb(friend.party)
+
+        async def hear(line):
+            """Who does, and what the speaker is told instead."""
+            for person in hero, friend, third:
+                person.told.clear()
+            await hero.chat(line, 0)
+            why = [read(text) for text, in hero.take("ChatPiece")] if hero.take("ChatLine") else []
+            return "".join(person.name[0] for person in (hero, friend, third) if person.take("ChatPlayerLine")), *why
+
+        no_guild, no_allies = "You are in no guild.", "Your guild has no allies."
+        self.assertEqual([await hear(line) for line in ("!All", "#Party", "@Guild", "%Allies")],
+                         [("HOT",), ("H",), ("", no_guild), ("", no_guild)])
+        await hero.found_guild(0, "First", "One")
+        self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("", no_allies)])
+        await friend.found_guild(0, "Second", "Two")
+        hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
+        self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
+
+    async def test_everybody_sees_how_large_a_party_is(self):
+        viewer, sizes, links = Client(self.realm, self.place, "Viewer"), {}, {}
+
+        def seen():
+            sizes.update(viewer.take("PlayerGroupValue"))
+            links.update(viewer.take("PlayerLink"))
+            return [sizes[links[person.number]] for person in (self.hero, self.friend, viewer)]
+
+        viewer.show_searches()
+        self.assertEqual(seen(), [0, 0, 0])
+        self.hero.party.absorb(self.friend.party)
+        self.assertEqual(seen(), [2, 2, 0])
+        self.hero.party.absorb(viewer.party)
+        self.assertEqual(seen(), [3, 3, 3])
+        await self.hero.go_alone()              # led them
+        self.assertEqual(seen(), [0, 2, 2])
+
+    async def test_who_is_declined_or_removed_is_told(self):
+        hero, friend = self.hero, self.friend
+        await carry_out(hero, hero.chat("/invite Nobody", 0))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ['There is no player called "Nobody" here.'])
+        await hero.chat("/invite old friend", 0)
+        await friend.decline_invitation(hero.party.id)
+        self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
+        hero.party.absorb(friend.party)
+        await hero.expel_player(friend.number)
+        self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
+
+    async def test_parties_go_on_missions(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        self.assertEqual([len(hero.take(name)) for name in ("CountdownCreate", "ObjectiveAdd", "ProgressCreate")], [1, 1, 1])
+        hero.fall(20)
+        for _ in range(FOES + 1):
+            friend.win()
+        self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
+        self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
+        self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
+        self.assertEqual(friend.take("ObjectiveReplace"), [])
+        await hero.call_target(7, hero.agent.id)
+        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "The morale of Hero is down.")
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
+    async def test_bundles_are_carried_until_they_are_put_down(self):
+        hero, blade = self.hero, self.hero.own("blade")
+        hero.inventory.equip(blade)
+        for _ in range(2):
+            await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            sack = hero.agent.bundle
+            self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1:4], (sack.id, 0, 0))
+            self.assertEqual(hero.take("Bundle"), [(hero.agent.id, sack.id)])
+            with self.assertRaises(Refused):
+                await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            await hero.put_down()
+            self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
+            self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
+        self.assertEqual([item.kind.name for item in hero.inventory.items], ["blade"])
+
+    async def test_heroes_keep_what_they_are_given(self):
+        hero, LIV, STAFF, HERO_CONTAINER = self.hero, 4, 0, 1004
+        blade, rod = hero.own("blade"), hero.own("rod")
+        hero.add(LIV)
+        liv = hero.heroes[0].agent
+        staff = liv.inventory.equipment.slots[STAFF]
+        self.assertEqual(hero.take("ItemPlace")[-1], (liv.id, staff.id, HERO_CONTAINER, STAFF))
+        await hero.equip_hero(liv.id, blade.id)
+        self.assertEqual((hero.take("ItemPlace")[-1], liv.weapon), ((liv.id, blade.id, HERO_CONTAINER, STAFF), blade))
+        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (liv.id, blade.id))
+        self.assertEqual(hero.inventory.items, [staff, rod])
+        await hero.unequip_hero(liv.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
+        self.assertEqual((liv.weapon, hero.inventory.items), (rod, [staff, blade]))
+        await hero.unequip_hero(liv.id, STAFF, 0, 255)
+        self.assertEqual((liv.weapon, len(hero.inventory.items)), (None, 3))
+        with self.assertRaises(Refused):
+            await hero.unequip_hero(liv.id, STAFF, 0, 255)
+        await hero.equip_hero(liv.id, rod.id)
+
+        other = self.friend
+        other.add(LIV)
+        self.assertEqual(other.heroes[0].agent.weapon.kind.name, "quarterstaff", "each player has an own one")
+        for change, bar in ((lambda: hero.put_skill(liv.id, 4, 900, 0), [902, 901, 903, 3, 900]),
+                            (lambda: hero.put_skill(liv.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
+                            (lambda: hero.put_skill(liv.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
+                            (lambda: hero.swap_skills(liv.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
+                            (lambda: hero.move_skill(liv.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
+                            (lambda: hero.put_skills(liv.id, [3, 904]), [3, 904])):
+            await carry_out(hero, change())
+            self.assertEqual(liv.skills, [*bar, *[0] * 8][:8])
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [liv.id] * 3)
+        hero.dismiss(hero.heroes[0])
+        hero.add(LIV)
+        again = hero.heroes[0].agent
+        self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
+
+    async def test_stylists_count_their_changes(self):
+        hero, hair = self.hero, 1 << 15
+        account = hero.ticket.account = Account()
+        for change, left in (hair, {STYLE_CHANGES: 4, FULL_CHANGES: 2}), (SEX, {STYLE_CHANGES: 4, FULL_CHANGES: 1}):
+            look = hero.ticket.character.appearance ^ change
+            await hero.change_appearance(look)
+            self.assertEqual(account.style_changes, left)
+            self.assertEqual(self.friend.take("PlayerJoin")[-1][2], look)
+            self.assertEqual(len(self.friend.take("AgentModelRebuild")), 1)
+        account.style_changes = {STYLE_CHANGES: 0, FULL_CHANGES: 1}
+        await hero.change_appearance(look ^ hair)
+        with self.assertRaises(Refused):
+            await hero.change_appearance(look)
+
+    async def test_tomes_teach_one_skill(self):
+        hero, tome = self.hero, self.hero.own("tome")
+        await hero.use_item(tome.id)
+        self.assertEqual(hero.take("SkillTomeShow"), [(tome.id, 1, 0)])
+        for skill in 300, 155, 156:         # one of another profession, and one too many
+            await carry_out(hero, hero.learn_from_tome(tome.id, skill))
+        self.assertEqual((hero.take("KnownSkillAdd"), hero.inventory.items), ([(155, 1)], []))
+
+    async def test_a_bag_goes_into_the_one_on_which_it_is_dropped(self):
+        mine = self.hero.inventory
+        for _ in range(2):
+            mine.wear_bag(self.hero.own("pouch"), None)
+        first, second = (bag for bag in mine.containers.values() if bag.kind == ContainerKind.BAG and bag.position)
+        await self.hero.take_off_bag(first.bag.id, second.id, 0)
+        self.assertEqual([item.kind.name for item in second.items], ["pouch"])
+
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
         hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))
@@ -574,6 +812,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         async with asyncio.timeout(5):
             while not is_so():
                 await asyncio.sleep(0.01)
+
+
+def read(text):
+    """What a coded string says in English."""
+    signs = list(text)
+
+    def take_number():
+        value, goes_on = 0, True
+        while goes_on:
+            sign = ord(signs.pop(0))
+            value, goes_on = value * coded.VALUES + (sign & ~coded.MORE) - coded.FIRST_VALUE, sign & coded.MORE
+        return value
+
+    def take_text():
+        words = TEXTS[take_number()]
+        while signs and signs[0] != coded.END:
+            kind = ord(signs.pop(0))
+            if kind < coded.PLAIN:
+                words = words.replace(f"%num{kind - coded.NUMBER + 1}%", str(take_number()))
+                continue
+            is_plain = kind < coded.CODED
+            value = "".join(iter(lambda: signs.pop(0), coded.END)) if is_plain else take_text()
+            words = words.replace(f"%str{kind - (coded.PLAIN if is_plain else coded.CODED) + 1}%", value)
+        if signs:
+            signs.pop(0)
+        return coded.without_tags(words)
+
+    return take_text()
 
 
 class NewCharacter(Creation):
@@ -593,7 +859,7 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         COAT_SLOT = 2
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
-        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
@@ -685,17 +951,20 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, worn = Inventory(), Item(KINDS["blade"])
+        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, inventory=inventory)),
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
+                style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1},
                 described={"name": "renamed@example.test"})),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
@@ -768,6 +1037,20 @@ class Kept(unittest.TestCase):
         self.assertFalse(self.path.exists())
         keeper.save()
         self.assertTrue(self.path.exists())
+
+
+class Requests(unittest.TestCase):
+    def test_whoever_types_too_little_is_told_what_is_missing(self):
+        _, fields = wire.Messages("game").from_server["Hint"]
+        self.assertEqual(wire.parse(fields, ["5", "Look", "30", "0", "0"]), (5, "Look", 30, 0, 0))
+        with self.assertRaisesRegex(ValueError, "^seconds is missing"):
+            wire.parse(fields, ["5", "Look"])
+
+    def test_whatever_clients_send_is_answered_or_needs_no_answer(self):
+        lines = re.findall(r"^out +\d+ (\w+)(.*)", (DATA / "messages/game.txt").read_text(), re.MULTILINE)
+        explained = {name for name, line in lines if "unanswered: " in line}
+        self.assertGreater(len(lines), 100)
+        self.assertEqual({name for name, _ in lines} - GameConnection.functions.keys(), explained)
 
 
 if __name__ == "__main__":

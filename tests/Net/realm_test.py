@@ -12,24 +12,25 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
-from authentication import TO_CREATION, AuthenticationConnection
+from authentication import AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, OWN_SIDE, PLAYER, Agent, Place
-from words import AgentType, CharStateFlags
+from words import AgentType, CharStateFlags, TransferKind
 from world import Map, World
 
 
 class Viewer:
     """A connection that writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
-    guild = None
+    guild = party = None
+    pets = ()
 
     def __init__(self, number=1):
         self.number, self.told = number, []
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
-                                                                title=0, chapter=1, level=5))
+                                                                title=0, chapter=1, level=5, bar=[], ranks={}))
 
     def win(self):
         pass
@@ -100,6 +101,17 @@ class Places(unittest.TestCase):
         self.assertEqual(agent.spot, (0.0, 50.0, 0))
         self.assertFalse(agent.is_walking)
 
+    def test_walls_slow_down_whoever_keys_lead_along_them(self):
+        """As the client does: by how much of the way it gets on, and never to less than a third."""
+        wall = [(30.0, 40.0, 0), (30.0, 140.0, 0), (130.0, 140.0, 0)]
+        self.place.paths = SimpleNamespace(slide=lambda start, way: list(wall))
+        viewer, agent = self.enter()
+        self.place.slide(agent, agent.spot, (500.0, 0.0), 0.66, 4)
+        self.live(3)
+        factors = [round(factor, 4) for _, factor, manner in viewer.take("AgentPace")]
+        self.assertEqual(factors, [round(0.66 * part, 4) for part in (0.61, 0.33, 1)])
+        self.assertEqual(agent.at, (130.0, 140.0))
+
     def test_gates_stay_shut_for_whoever_comes_later(self):
         viewer, _ = self.enter()
         self.place.set_gates(3, 1, 3)
@@ -123,9 +135,9 @@ class Places(unittest.TestCase):
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
         self.assertTrue(viewer.take("AgentFollow"))
-        self.live(90)
+        self.live(45)
         self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, CharStateFlags.DEAD)])
-        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 30)
+        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 20)
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
 
@@ -137,7 +149,7 @@ class Places(unittest.TestCase):
 
     def test_who_rests_recovers(self):
         _, hero = self.enter()
-        self.place.hurt(hero, hero, 0.5, 0)
+        self.place.hurt(hero, hero, 50)
         self.live(7)
         self.assertEqual(hero.health, 0.5)
         self.live(60)
@@ -147,24 +159,25 @@ class Places(unittest.TestCase):
         _, hero = self.enter()
         wolf = Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (3000.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
         self.place.lives[0].victim = self.place.add(wolf)
-        self.live(30)
+        self.live(32)
         self.assertTrue(wolf.is_dead)
 
     def test_players_strike_back_while_they_stand_about(self):
         _, hero = self.enter()
+        hero.inventory = SimpleNamespace(seen=[Item(KINDS["blade"])])
         wolves = [self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (60.0, y), "Wolf", FOE, 200.0, 16.0,
                                        100)) for y in (-40.0, 40.0)]
         self.place.lives += [Creature(self.place, wolf, is_hostile=True) for wolf in wolves]
-        self.live(18)
+        self.live(20)
         self.assertTrue(all(wolf.is_dead for wolf in wolves))
 
         archer = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (600.0, 0.0), "Archer", FOE, 200.0,
                                       16.0, 100))
-        self.place.hurt(archer, hero, 0.1, 0)
+        self.place.hurt(archer, hero, 10)
         self.assertIsNone(self.place.lives[0].victim)       # too far away
         archer.motion.place = 60.0, 0.0
         self.place.walk(hero, (-300.0, 0.0))
-        self.place.hurt(archer, hero, 0.1, 0)
+        self.place.hurt(archer, hero, 10)
         self.assertIsNone(self.place.lives[0].victim)       # the hero leaves
 
     def test_those_who_fight_somebody_stand_around_them(self):
@@ -192,15 +205,15 @@ class Places(unittest.TestCase):
         self.assertEqual(wolf.health, 1)
         self.live(1)
         self.assertTrue(viewer.take("ProjectileAwait"))
-        self.assertAlmostEqual(wolf.health, 1 - 0.21 * (1 - 0.15))       # both by their levels
+        self.assertAlmostEqual(wolf.health, 1 - 0.26 * (1 - 0.15))       # both by their levels
         self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):
         _, hero = self.enter()
-        self.assertTrue(hero.spend(15))
-        self.assertFalse(hero.spend(10))
+        self.assertTrue(hero.spend(20))
+        self.assertFalse(hero.spend(15))
         self.live(6)
-        self.assertTrue(hero.spend(10))
+        self.assertTrue(hero.spend(15))
 
     def test_the_dead_drop_things_and_come_back_or_are_raised(self):
         viewer, hero = self.enter()
@@ -208,7 +221,7 @@ class Places(unittest.TestCase):
         drops = "pelt"
         self.place.lives.append(Creature(self.place, self.place.add(wolf), drops=drops))
         self.place.lives[0].victim = wolf
-        self.live(16)
+        self.live(25)
         self.assertTrue(wolf.is_dead)
         self.assertEqual(viewer.take("ItemDropFrom")[0][1], wolf.id)
         self.live(21)
@@ -217,7 +230,7 @@ class Places(unittest.TestCase):
         self.assertEqual([agent.name for agent in self.place.agents.values()].count("Wolf"), 1)
 
         reborn = next(agent for agent in self.place.agents.values() if agent.name == "Wolf")
-        self.place.strike(hero, reborn, 1.5)
+        self.place.hurt(hero, reborn, 150)
         healer = Agent(self.place, AgentType.CHARACTER, self.place.define(420050), (0.0, 0.0), "Healer", OWN_SIDE, 288.0, 12.0, 100)
         self.place.lives.append(Walker(self.place, self.place.add(healer), [(0.0, 0.0), (50.0, 0.0)]))
         self.live(1)
@@ -260,7 +273,7 @@ class Accounts(unittest.TestCase):
         """Clients then come as nobody."""
         for name in "Test Hero", "Second Hero":
             asyncio.run(self.client.delete_character(2, name))
-        asyncio.run(self.client.transfer(3, TO_CREATION, 0, 0, 0, 0))
+        asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 

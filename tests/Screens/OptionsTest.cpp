@@ -298,7 +298,7 @@ protected:
         RESTORE,
         UNDO
     };
-    static constexpr uint32_t ACTION = 140, OTHER = 150;
+    static constexpr uint32_t ACTION = ACTION_WORLD_MAP, OTHER = ACTION_PARTY_MEMBER;
 
     KeyTest()
     {

@@ -5,10 +5,12 @@
 #include "Support/CheckRecorder.h"
 #include "Support/Hearing.h"
 
+#include <complex>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <mpg123.h>
+#include <numbers>
 
 namespace
 {
@@ -90,6 +92,70 @@ Bytes Encode(int rate, int channels, int kilobits, MPEG_mode mode = JOINT_STEREO
                        {.rate = rate, .channels = channels, .kilobits = kilobits, .mode = mode, .keepsLength = false});
 }
 
+class BitWriter
+{
+public:
+    void Put(uint32_t value, uint32_t bits)
+    {
+        while (bits-- > 0)
+            m_bits.push_back(value >> bits & 1);
+    }
+    // Zeros, and a pair of ones behind them.
+    void PutOnes(uint32_t zeroPairs)
+    {
+        m_bits.insert(m_bits.end(), zeroPairs, true);
+        Put(0, 5);     // with their signs
+    }
+    Bytes Take(size_t size) const
+    {
+        Bytes bytes(size);
+        for (size_t i = 0; i < m_bits.size(); ++i)
+            bytes[i / 8] |= static_cast<uint8_t>(m_bits[i] << (7 - i % 8));
+        return bytes;
+    }
+
+private:
+    std::vector<bool> m_bits;
+};
+
+// A frame of intensity stereo with one pair of values for each side.
+Bytes MakeIntensityFrame(uint32_t leftPair, uint32_t rightPair)
+{
+    constexpr size_t FRAME_BYTES = 417;
+    BitWriter frame;
+    frame.Put(0xFFFB9050, 32);     // 44100 Hz, 128 kbit/s
+    frame.Put(0, 9 + 3 + 8);
+    for (int granule = 0; granule < 2; ++granule)
+        for (const uint32_t pair : {leftPair, rightPair})
+        {
+            constexpr uint32_t GAIN = 190, TABLES = 1 << 10 | 1 << 5 | 1;
+            frame.Put(pair + 5, 12);
+            frame.Put(pair + 1, 9);
+            frame.Put(GAIN, 8);
+            frame.Put(0, 4 + 1);
+            frame.Put(TABLES, 15);
+            frame.Put(0, 4 + 3 + 3);
+        }
+    for (int granule = 0; granule < 2; ++granule)
+        for (const uint32_t pair : {leftPair, rightPair})
+            frame.PutOnes(pair);
+    return frame.Take(FRAME_BYTES);
+}
+
+// Of one side, around a pair of values.
+double LoudnessAround(const std::vector<int16_t>& samples, uint32_t side, uint32_t pair)
+{
+    double sum = 0;
+    for (double line = 2 * pair - 8; line < 2 * pair + 10; line += 0.5)
+    {
+        std::complex<double> wave;
+        for (size_t i = side; i < samples.size(); i += 2)
+            wave += std::polar(1.0 * samples[i], std::numbers::pi * line * static_cast<double>(i / 2) / 576);
+        sum += std::norm(wave);
+    }
+    return std::sqrt(sum);
+}
+
 class Mp3 : public testing::Test
 {
 protected:
@@ -123,6 +189,25 @@ TEST_F(Mp3, DecodesTheStreamsOfTheStandard)
         std::ifstream in(program.parent_path() / "../../../tests/Sound/streams" / name, std::ios::binary);
         const Bytes file{std::istreambuf_iterator<char>(in), {}};
         EXPECT_LT(Distance(Decode(file), DecodeByOther(file)), 1.5) << name;
+    }
+}
+
+// The other decoder takes what is no balance for one.
+TEST_F(Mp3, PutsTheLastBandIntoTheMiddleWhereNothingTellsItsBalance)
+{
+    constexpr uint32_t LAST_BAND = 209, HIGH = 250;     // pairs
+    for (const auto& [rightPair, isInMiddle] : {std::pair(LAST_BAND - 1, true), std::pair(100u, false)})
+    {
+        Bytes file;
+        for (int i = 0; i < 12; ++i)
+        {
+            const Bytes frame = MakeIntensityFrame(HIGH, rightPair);
+            file.insert(file.end(), frame.begin(), frame.end());
+        }
+        const std::vector<int16_t> samples = Decode(file);
+        const double left = LoudnessAround(samples, 0, HIGH), right = LoudnessAround(samples, 1, HIGH);
+        EXPECT_GT(right, 1000);
+        EXPECT_NEAR(left / right, isInMiddle ? 1 : 0, 0.01) << "the band before says: on the right";
     }
 }
 

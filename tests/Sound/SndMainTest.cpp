@@ -78,7 +78,7 @@ TEST(SndMain, DrawsOneNumberOfTheGame)
     {
         RandomSeed(1, 2);
         SndSetDeviceSetting(i == 0 ? MainSoundDevice::NONE : MainSoundDevice::MUTE);
-        SndSetWindow(1);
+        SndSetWindow(reinterpret_cast<HWND>(uintptr_t{1}));
         SndThreadUseNone(true);
         SndInit(0);
         for (int frame = 0; frame < 10; ++frame)

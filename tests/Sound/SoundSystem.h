@@ -19,7 +19,7 @@ public:
         ExeTimeSetMs(0xFFFFFF00);     // it wraps soon
         SndResetOptions();
         SndSetDeviceSetting(device);
-        SndSetWindow(1);
+        SndSetWindow(reinterpret_cast<HWND>(uintptr_t{1}));
         SndThreadUseNone(true);
         SndInit(1);
         SndUpdate();

@@ -161,9 +161,9 @@ TEST_F(Files, ReadAndWriteAtTheirPositionOrAnyOther)
     EXPECT_EQ(SetFilePointer(file, 0, &high, FILE_CURRENT), 10u);
     EXPECT_EQ(SetFilePointer(file, -1, &(high = 0), FILE_BEGIN), 0xFFFFFFFF);
     EXPECT_EQ(GetLastError(), NO_ERROR);
-    LONGLONG size = 0;
+    LARGE_INTEGER size = {};
     EXPECT_TRUE(GetFileSizeEx(file, &size));
-    EXPECT_EQ(size, 0xFFFFFFF3);
+    EXPECT_EQ(size.QuadPart, 0xFFFFFFF3);
 
     EXPECT_EQ(SetFilePointer(file, 4, nullptr, FILE_BEGIN), 4u);
     EXPECT_TRUE(SetEndOfFile(file));
@@ -177,8 +177,8 @@ TEST_F(Files, ReadAndWriteAtTheirPositionOrAnyOther)
 
 TEST_F(Files, ArePrivateOrGoneWhenAskedFor)
 {
-    const SECURITY_DESCRIPTOR descriptor = {TRUE, &ACL_OWNER_ONLY};
-    const SECURITY_ATTRIBUTES ownerOnly = {sizeof ownerOnly, &descriptor, FALSE};
+    SECURITY_DESCRIPTOR descriptor = {TRUE, WinAccessList(WinAccess::OWNER_ONLY)};
+    SECURITY_ATTRIBUTES ownerOnly = {sizeof ownerOnly, &descriptor, FALSE};
     CloseHandle(CreateFileW(u"C:\\secret", GENERIC_WRITE, 0, &ownerOnly, CREATE_NEW, 0, nullptr));
     using std::filesystem::perms;
     EXPECT_EQ(std::filesystem::status(m_root + "/secret").permissions(), perms::owner_read | perms::owner_write);

@@ -26,9 +26,9 @@ TEST(Gdi, DrawsFontsMadeOfPixels)
 TEST(Gdi, DISABLED_DrawsTheBox)
 {
     constexpr int SIDE = 8;
-    const BITMAPINFOHEADER header = {.biWidth = SIDE, .biHeight = -SIDE, .biBitCount = 32};
+    const BITMAPINFO info = {{.biWidth = SIDE, .biHeight = -SIDE, .biBitCount = 32}};
     void* memory = nullptr;
-    const HBITMAP bitmap = CreateDIBSection(nullptr, &header, 0, &memory, nullptr, 0);
+    const HBITMAP bitmap = CreateDIBSection(nullptr, &info, 0, &memory, nullptr, 0);
     const HFONT font =
         CreateFontW(-SIDE, 0, 0, 0, FW_NORMAL, FALSE, FALSE, FALSE, DEFAULT_CHARSET, 0, 0, 0, 0, nullptr);
     ASSERT_TRUE(font);

@@ -25,7 +25,7 @@ protected:
         IDirectSound8* created = nullptr;
         ASSERT_EQ(DirectSoundCreate8(nullptr, &created, nullptr), DS_OK);
         device.reset(created);
-        const DSBUFFERDESC primary = {DSBUFFERDESC_SIZE, DSBCAPS_PRIMARYBUFFER | DSBCAPS_CTRL3D, 0, nullptr, {}};
+        const DSBUFFERDESC primary = {DSBUFFERDESC_SIZE, DSBCAPS_PRIMARYBUFFER | DSBCAPS_CTRL3D, 0, 0, nullptr, {}};
         IDirectSoundBuffer* buffer = nullptr;
         ASSERT_EQ(device->CreateSoundBuffer(&primary, &buffer, nullptr), DS_OK);
         void* found = nullptr;
@@ -44,9 +44,9 @@ protected:
     Com<IDirectSoundBuffer> Create(DWORD flags, uint16_t channels, const std::vector<int16_t>& samples,
                                    uint32_t rate = RATE)
     {
-        const WAVEFORMATEX format = Pcm(channels, rate);
+        WAVEFORMATEX format = Pcm(channels, rate);
         const DSBUFFERDESC desc = {
-            DSBUFFERDESC_SIZE, flags | DSBCAPS_CTRLVOLUME, static_cast<DWORD>(samples.size() * 2), &format, {}};
+            DSBUFFERDESC_SIZE, flags | DSBCAPS_CTRLVOLUME, static_cast<DWORD>(samples.size() * 2), 0, &format, {}};
         IDirectSoundBuffer* buffer = nullptr;
         if (FAILED(device->CreateSoundBuffer(&desc, &buffer, nullptr)))
             return nullptr;
@@ -238,18 +238,18 @@ TEST_F(DirectSoundTest, DeferredPlacesCountFromTheCommitOn)
 
 TEST_F(DirectSoundTest, RoomsEchoSoundsInHardware)
 {
-    const EaxListener3 hall = {.environmentDiffusion = 1,
-                               .room = 0,
-                               .decayTime = 2,
-                               .decayHFRatio = 1,
-                               .decayLFRatio = 1,
-                               .reflections = -10000,
-                               .reverb = 0,
-                               .reverbDelay = 0.01f,
-                               .echoTime = 0.25f,
-                               .modulationTime = 0.25f,
-                               .hfReference = 5000,
-                               .lfReference = 250};
+    EaxListener3 hall = {.environmentDiffusion = 1,
+                         .room = 0,
+                         .decayTime = 2,
+                         .decayHFRatio = 1,
+                         .decayLFRatio = 1,
+                         .reflections = -10000,
+                         .reverb = 0,
+                         .reverbDelay = 0.01f,
+                         .echoTime = 0.25f,
+                         .modulationTime = 0.25f,
+                         .hfReference = 5000,
+                         .lfReference = 250};
     const auto click = [&](bool isHeardInRoom)
     {
         const auto sound = Create(DSBCAPS_CTRL3D | DSBCAPS_LOCHARDWARE, 1, Tone(441, 0.1, 16000));
@@ -257,7 +257,7 @@ TEST_F(DirectSoundTest, RoomsEchoSoundsInHardware)
         EXPECT_EQ(sound->QueryInterface(IID_IKsPropertySet, &found), DS_OK);
         const Com<IKsPropertySet> properties(static_cast<IKsPropertySet*>(found));
         EXPECT_EQ(properties->Set(EAX30_LISTENER, EAX_ALL_PARAMETERS, nullptr, 0, &hall, sizeof hall), DS_OK);
-        const EaxBuffer3 path = {.room = isHeardInRoom ? 0 : -10000};
+        EaxBuffer3 path = {.room = isHeardInRoom ? 0 : -10000};
         EXPECT_EQ(properties->Set(EAX30_BUFFER, EAX_ALL_PARAMETERS, nullptr, 0, &path, sizeof path), DS_OK);
         sound->Play(0, 0, 0);
         SoundCaptureRead(RATE / 5);
@@ -312,7 +312,7 @@ TEST_F(DirectSoundTest, ListsTheOutputsAndTheirDriver)
     } seen;
     ASSERT_EQ(GetDeviceID(&DSDEVID_DefaultPlayback, &seen.standard), DS_OK);
     DirectSoundEnumerateA(
-        [](const GUID* device, const char*, const char* module, void* context) -> BOOL
+        [](GUID* device, const char*, const char* module, void* context) -> BOOL
         {
             Seen& found = *static_cast<Seen*>(context);
             found.primary += !device;

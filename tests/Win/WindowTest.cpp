@@ -24,7 +24,7 @@ protected:
         RegisterClassW(&windowClass);
         window =
             CreateWindowExW(0, u"Test", u"Title", WS_OVERLAPPEDWINDOW, 100, 100, 308, 232, 0, nullptr, nullptr, this);
-        ASSERT_NE(window, 0u);
+        ASSERT_TRUE(window);
         seen.clear();
     }
     void TearDown() override
@@ -39,9 +39,9 @@ protected:
     {
         if (message == WM_CREATE)
             SetWindowLongPtr(
-                window, GWL_USERDATA,
+                window, GWLP_USERDATA,
                 reinterpret_cast<intptr_t>(reinterpret_cast<const CREATESTRUCTW*>(lParam)->lpCreateParams));
-        if (auto* test = reinterpret_cast<Window*>(GetWindowLongPtr(window, GWL_USERDATA)))
+        if (auto* test = reinterpret_cast<Window*>(GetWindowLongPtr(window, GWLP_USERDATA)))
             test->seen.push_back({window, message, wParam, lParam});
         return DefWindowProcW(window, message, wParam, lParam);
     }

@@ -8,18 +8,19 @@
 #include "Client/Item/ItCliInt.h"
 #include "Server.h"
 #include "Text/Const/ConstItemColor.h"
+#include "Text/Rules/ItemModifier.h"
 #include "Text/TextNames.h"
 
 struct PocketItem
 {
     uint32_t type = ITEM_TYPE_MATERIAL;
-    uint32_t file = 420410;     // of its model; a composite id with ITEM_IS_COMPOSITE
+    uint32_t file = 420410;     // of its model; a composite id with ITEM_COMPOSITE
     const char16_t* name = u"Thing";
-    uint32_t flags = ITEM_FLAG_DYED;
+    uint32_t flags = ITEM_DYED;
     uint32_t dye = 0;
     uint32_t quantity = 1;
     uint32_t kind = ITEM_KIND_NONE;                // of its materials
-    uint32_t modifier = 0, secondModifier = 0;     // ItemModifier(...)
+    uint32_t modifier = 0, secondModifier = 0;     // ItemModifier::Word(...)
     uint32_t key = 0;
     uint32_t amount = 0;     // of gold that it is worth
 };
@@ -30,7 +31,6 @@ public:
     static constexpr AgentId OWNER{1};
     static constexpr ContainerId EQUIPMENT{1}, BACKPACK{2}, POUCH{3}, MATERIALS{4}, AUXILIARY{5}, STORED{6};
     static constexpr uint32_t BACKPACK_SLOTS = 20, POUCH_SLOTS = 8, STORED_SLOTS = 25, STORAGES = 4;
-    static constexpr uint32_t USABLE = 0x1000000;
 
     explicit Pockets(GameServer& server) : m_server(server)
     {
@@ -99,8 +99,3 @@ private:
     std::array<ItemId, 2> m_bags{};
     uint32_t m_last = 0;
 };
-
-constexpr uint32_t ItemModifier(uint32_t modifier, uint32_t value)
-{
-    return modifier << 20 | value;
-}

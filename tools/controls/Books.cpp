@@ -27,10 +27,11 @@ public:
         }
         const ItemId loose = m_pockets.Make({.name = u"Loose Page", .key = FIRST_PAGE_KEY + 3});
         m_pockets.Put(loose, Pockets::BACKPACK, LOOSE_SLOT);
-        const ItemId book = m_pockets.Make({.type = ITEM_TYPE_BOOK,
-                                            .name = u"Tales of the Glass Harbor",
-                                            .modifier = ItemModifier(647, row),
-                                            .secondModifier = ItemModifier(648, row == CIPHER ? 0 : BOUND)});
+        const ItemId book =
+            m_pockets.Make({.type = ITEM_TYPE_BOOK,
+                            .name = u"Tales of the Glass Harbor",
+                            .modifier = ItemModifier::Word(MODIFIER_BOOK, row),
+                            .secondModifier = ItemModifier::Word(MODIFIER_BOOK_PAGES, row == CIPHER ? 0 : BOUND)});
         m_pockets.Put(book, Pockets::BACKPACK, 0);
         FrCreate(Frame(), {.id = BOOK, .proc = &BkMainProc, .style = FR_STYLE_WINDOW});
         FrSendMessage(Child(BOOK), BkOpenMsg{book, FILE_ID_NONE});

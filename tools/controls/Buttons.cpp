@@ -46,7 +46,7 @@ void BuildButtons(Board& board)
     const FrameId alone = board.Add(PROC, {}, CTL_BTN_RADIO, TEXT_OFFLINE);
 
     board.Row(u"A hot key, a flash in its dim half, and under the mouse");
-    CtlBtnSetTextB(board.Add(PROC, {}, CTL_BTN_ART), u"_Save");
+    CtlBtnSetPlainText(board.Add(PROC, {}, CTL_BTN_ART), u"_Save");
     FrSendMessage(board.Add(PROC, {}, CTL_BTN_ART, TEXT_MORE), CtlBtnFlashMsg{100});
     const FrameId used = board.Add(PROC, {}, CTL_BTN_ART, TEXT_CHANGE);
 

@@ -16,25 +16,25 @@
 namespace
 {
 constexpr PocketItem THINGS[] = {
-    {.type = 27, .file = 420500, .name = u"Blade", .flags = ITEM_FLAG_DYED | ITEM_UNCOMMON},
-    {.type = ITEM_TYPE_LONGBOW,
-     .file = 420530,
-     .name = u"Longbow",
-     .flags = ITEM_FLAG_DYED | ITEM_TWO_HANDED | ITEM_RARE},
-    {.type = 24, .file = 420590, .name = u"Shield"},
+    {.type = ITEM_TYPE_BLADE, .file = 420500, .name = u"Blade", .flags = ITEM_DYED | ITEM_UNCOMMON},
+    {.type = ITEM_TYPE_LONGBOW, .file = 420530, .name = u"Longbow", .flags = ITEM_DYED | ITEM_TWO_HANDED | ITEM_RARE},
+    {.type = ITEM_TYPE_SHIELD, .file = 420590, .name = u"Shield"},
     {.name = u"Pelt", .quantity = 250},
-    {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .flags = Pockets::USABLE, .quantity = 12},
+    {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .flags = ITEM_USABLE, .quantity = 12},
     {.type = ITEM_TYPE_BAG, .name = u"Pouch"},
-    {.type = 27, .file = 420500, .name = u"Old Blade", .kind = 5},
+    {.type = ITEM_TYPE_BLADE, .file = 420500, .name = u"Old Blade", .kind = 5},
     {.type = ITEM_TYPE_UPGRADE,
      .name = u"Sharp Edge",
      .flags = ITEM_UPGRADE_PREFIX,
-     .modifier = ItemModifier(603, 27 << 8)},
+     .modifier = ItemModifier::Word(MODIFIER_UPGRADES, 27 << 8)},
     {.type = ITEM_TYPE_UPGRADE,
      .name = u"Iron Pommel",
      .flags = ITEM_UPGRADE_SUFFIX,
-     .modifier = ItemModifier(603, 27 << 8)},
-    {.type = ITEM_TYPE_KIT, .name = u"Salvage Kit", .flags = Pockets::USABLE, .modifier = ItemModifier(606, 2 << 8)},
+     .modifier = ItemModifier::Word(MODIFIER_UPGRADES, 27 << 8)},
+    {.type = ITEM_TYPE_KIT,
+     .name = u"Salvage Kit",
+     .flags = ITEM_USABLE,
+     .modifier = ItemModifier::Word(MODIFIER_KIT, 2 << 8)},
 };
 
 // What a board or one of its windows lives in: the server that it hears.
@@ -47,7 +47,7 @@ public:
         for (const PocketItem& thing : THINGS)
             m_pockets.Add(thing);
         m_pockets.Put(m_pockets.Make(THINGS[0]), Pockets::EQUIPMENT, 0);
-        m_pockets.Put(m_pockets.Make({.type = ITEM_TYPE_COAT, .file = 1, .name = u"Coat", .flags = ITEM_IS_COMPOSITE}),
+        m_pockets.Put(m_pockets.Make({.type = ITEM_TYPE_COAT, .file = 1, .name = u"Coat", .flags = ITEM_COMPOSITE}),
                       Pockets::EQUIPMENT, 2);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 12'345});
         m_pockets.AddStorage();

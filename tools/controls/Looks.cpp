@@ -182,11 +182,10 @@ void BuildDye(Board& board)
     GameServer& server = BoardServer(board);
     Join(server);
     Pockets pockets(server);
-    constexpr uint32_t DYE = 590;
-    const ItemId blade = pockets.Make({.type = 27, .file = 420500, .name = u"Blade"});
+    const ItemId blade = pockets.Make({.type = ITEM_TYPE_BLADE, .file = 420500, .name = u"Blade"});
     pockets.Put(blade, Pockets::EQUIPMENT, 0);
-    const ItemId red =
-        pockets.Add({.type = ITEM_TYPE_DYE, .name = u"Red Dye", .quantity = 3, .modifier = ItemModifier(DYE, 4)});
+    const ItemId red = pockets.Add(
+        {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .quantity = 3, .modifier = ItemModifier::Word(MODIFIER_DYE, 4)});
     board.Row(u"Nothing yet; a dye; a dye for a weapon");
     for (const GmDyeParam& param : {GmDyeParam{}, GmDyeParam{red}, GmDyeParam{red, blade}})
         UiCtlDlgDress(board.Add(GmDyeProc, {}, 0, param), TEXT_DYE, FRAME);

@@ -18,7 +18,7 @@ public:
     {
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 12'345});
-        m_blade = m_pockets.Make({.type = 27, .file = 420500, .name = u"Blade"});
+        m_blade = m_pockets.Make({.type = ITEM_TYPE_BLADE, .file = 420500, .name = u"Blade"});
         m_server.Say(In::TradeStarted{.partner = PARTNER});
     }
     void Offer()

@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr uint32_t MATERIAL = 592, KEY = 0x6001;
+constexpr uint32_t KEY = 0x6001;
 
 class Goods
 {
@@ -21,12 +21,15 @@ public:
             u"Blade",   u"Longbow of the Silent Meadow", u"Quarterstaff", u"Shield", u"Club", u"Pouch", u"Red Dye",
             u"Blue Dye"};
         for (uint32_t i = 0; i < std::size(NAMES); ++i)
-            m_goods.push_back(IdNumber(m_pockets.Make(
-                {.type = 27, .file = 420500 + i % 4 * 10, .name = NAMES[i], .kind = 1, .amount = 20 + 430 * i})));
+            m_goods.push_back(IdNumber(m_pockets.Make({.type = ITEM_TYPE_BLADE,
+                                                       .file = 420500 + i % 4 * 10,
+                                                       .name = NAMES[i],
+                                                       .kind = 1,
+                                                       .amount = 20 + 430 * i})));
         for (uint32_t material = 0; material < 2; ++material)
             m_pockets.Add({.name = material ? u"Iron" : u"Timber",
                            .quantity = 12,
-                           .modifier = ItemModifier(MATERIAL, material << 8),
+                           .modifier = ItemModifier::Word(MODIFIER_MATERIAL, material << 8),
                            .key = KEY + material,
                            .amount = 2});
     }

@@ -37,8 +37,14 @@ constexpr AvItem ITEMS[] = {{},
                             {420590, 24, 0, 57400, 0},
                             {420530, 5, 0, 57400, 0},
                             {420550, 26, 0, 57400, 0},
-                            {420520, 15, 0, 57400, 0}};
-constexpr ItemId BLADE{1}, SHIELD{2}, BOW{3}, STAFF{4}, MAUL{5};
+                            {420520, 15, 0, 57400, 0},
+                            {420510, 2, 0, 57400, 0},
+                            {420580, 32, 0, 57400, 0},
+                            {420540, 22, 0, 57400, 0},
+                            {420560, 35, 0, 57400, 0},
+                            {420570, 36, 0, 57400, 0}};
+constexpr ItemId NO_ITEM{0}, BLADE{1}, SHIELD{2}, BOW{3}, STAFF{4}, MAUL{5}, CLUB{6}, KNIVES{7}, ROD{8}, GLAIVE{9},
+    JAVELIN{10};
 
 inline const CharDefinition* GetDefinition(DefinitionId id)
 {
@@ -72,7 +78,7 @@ public:
         Play();
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, FAR);
+        GrTransPerspective(GR_TRANS_PROJECTION, m_angle, FAR);
         GrTransLookAt(GR_TRANS_VIEW, m_eye, m_target, {0, 0, -1});
         AvSetCamera(m_eye, m_target);
         AvUpdate(seconds);
@@ -142,7 +148,14 @@ protected:
     // What happens; once for each moment.
     virtual void Play() {}
     void Look(const Vec3& eye, const Vec3& target) { m_eye = eye, m_target = target; }     // at places of the map
+    void LookAsInPlay() { m_angle = 1.309f; }
     bool IsNow(float seconds) const { return m_before < seconds && m_seconds >= seconds; }
+
+    template <uint32_t ID>
+    void Receive(const GameIn<ID>& message)
+    {
+        m_channel->Incoming(message.messageId)->handler(&message.messageId, nullptr);
+    }
 
     static PathPos At(const Vec2& place) { return {MIDDLE.x + place.x, MIDDLE.y + place.y}; }
 
@@ -179,16 +192,11 @@ protected:
     }
 
 private:
-    template <uint32_t ID>
-    void Receive(const GameIn<ID>& message)
-    {
-        m_channel->Incoming(message.messageId)->handler(&message.messageId, nullptr);
-    }
-
     const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
     PropContext* const m_context = PropContextCreate(PROP_INTERACTIVE);
     MsgChannel* m_channel = nullptr;
     Vec3 m_eye, m_target;
+    float m_angle = 0.8f;
     float m_seconds = 0, m_before = 0;
     uint32_t m_agents = 0;
     std::vector<HGrModel> m_models;

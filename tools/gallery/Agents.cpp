@@ -25,6 +25,8 @@ public:
             AvCharEquip(m_strikers[row], 0, BLADE);
             AvCharEquip(m_strikers[row], 1, SHIELD);
         }
+        AvCharEquip(m_dead[1], 0, BLADE);     // what they hold lies on the ground with them
+        AvCharEquip(m_risen[1], 0, STAFF);
     }
 
 private:
@@ -42,7 +44,7 @@ private:
             {
                 AvCharSetAttackTiming(m_strikers[row], INTERVAL, 1);
                 AvCharMeleeAttack(m_strikers[row], m_struck[row], false);
-                AvCharQueueSync0(m_strikers[row]);
+                AvCharBlowLands(m_strikers[row]);
                 AvCharHealthChange(m_struck[row], m_strikers[row], -0.3f, 0, 0);
             }
         }
@@ -173,7 +175,7 @@ public:
         {
             const AgentId agent = Add(FIRST_PLAYER + 1 + i, {-90 + 45 * static_cast<float>(i), 0});
             AvCharSetMeterMax(agent, 1, 100);
-            AvCharSetMeterField(agent, 1, HEALTH[i]);
+            AvCharSetMeterAtOnce(agent, 1, HEALTH[i]);
         }
         AvSelectSetHover(AgentId{3});
         AvSelectSetTarget(AgentId{4});

@@ -14,8 +14,8 @@
 #include "Graphics/Core/GrStreak.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
+#include "Graphics/Shader/ShaderTokens.h"
 #include "Text/Const/ConstFont.h"
-#include "Win/Direct3DShader.h"
 
 #include <cmath>
 #include <map>

@@ -5,7 +5,7 @@
 #include "Graphics/Device/Dx9/Dx9Chunk.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"
-#include "Win/Direct3DShader.h"
+#include "Graphics/Shader/ShaderTokens.h"
 
 #include <algorithm>
 #include <charconv>

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <span>
 #include <stdexcept>
+#include <utility>
 
 namespace
 {
-constexpr const char* AXIS_NAMES[AXES] = {"x", "y", "z", "right", "on", "up"};
-constexpr bool TURNS_ROUND[AXES] = {false, true, true, true, false, false};     // in a mirror
+constexpr const char* AXIS_NAMES[AXES] = {"x", "y", "z", "right", "on", "up", "size", "light"};
+constexpr bool TURNS_ROUND[AXES] = {false, true, true, true};     // in a mirror
 
 struct SoundMaterial
 {
@@ -40,7 +42,10 @@ std::string MirroredName(const std::string& name)
 class Reader
 {
 public:
-    Reader(const Palette& palette, std::vector<Description>& models) : m_palette(palette), m_models(models) {}
+    Reader(const Palette& palette, const PictureNames& pictures, std::vector<Description>& models)
+        : m_palette(palette), m_pictures(pictures), m_models(models)
+    {
+    }
 
     void ReadLine(const std::string& line)
     {
@@ -48,6 +53,12 @@ public:
         std::string word;
         if (!(m_words >> word))
             return;
+        if (word == "family" || word == "model")
+            FinishFamily();
+        if (word == "family" || !m_family.empty())
+            return m_family.push_back(line);     // a mistake there is told with the last line
+        if (word == "inks")
+            return ReadInks();
         if (word == "each")
             return ReadEach();
         if (m_isInBones && word != "bone")
@@ -67,28 +78,60 @@ public:
         {
             const char* name;
             void (Reader::*read)();
-        } KINDS[] = {{"like", &Reader::ReadLike},     {"bone", &Reader::ReadBone},     {"shape", &Reader::ReadShape},
-                     {"point", &Reader::ReadPoint},   {"melt", &Reader::ReadMelt},     {"tube", &Reader::ReadTube},
-                     {"skirt", &Reader::ReadSkirt},   {"leaf", &Reader::ReadLeaf},     {"ball", &Reader::ReadBall},
-                     {"box", &Reader::ReadBox},       {"trim", &Reader::ReadTrim},     {"folds", &Reader::ReadFolds},
-                     {"paint", &Reader::ReadPaint},   {"focus", &Reader::ReadFocus},   {"cells", &Reader::ReadCells},
-                     {"dapple", &Reader::ReadDapple}, {"move", &Reader::ReadMove},     {"block", &Reader::ReadBlock},
-                     {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
-                     {"sway", &Reader::ReadSway},     {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
-                     {"part", &Reader::ReadPart},     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
-                     {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
-                     {"streak", &Reader::ReadStreak}, {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
-                     {"only", &Reader::ReadOnly},     {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
-                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
-                     {"water", &Reader::ReadWater},   {"motes", &Reader::ReadMotes}};
+        } KINDS[] = {{"like", &Reader::ReadLike},      {"bone", &Reader::ReadBone},     {"shape", &Reader::ReadShape},
+                     {"point", &Reader::ReadPoint},    {"melt", &Reader::ReadMelt},     {"tube", &Reader::ReadTube},
+                     {"skirt", &Reader::ReadSkirt},    {"leaf", &Reader::ReadLeaf},     {"ball", &Reader::ReadBall},
+                     {"box", &Reader::ReadBox},        {"trim", &Reader::ReadTrim},     {"folds", &Reader::ReadFolds},
+                     {"paint", &Reader::ReadPaint},    {"focus", &Reader::ReadFocus},   {"cells", &Reader::ReadCells},
+                     {"dapple", &Reader::ReadDapple},  {"move", &Reader::ReadMove},     {"block", &Reader::ReadBlock},
+                     {"walk", &Reader::ReadWalk},      {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
+                     {"sway", &Reader::ReadSway},      {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
+                     {"part", &Reader::ReadPart},      {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
+                     {"tint", &Reader::ReadTint},      {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
+                     {"drape", &Reader::ReadDrape},    {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
+                     {"streak", &Reader::ReadStreak},  {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
+                     {"only", &Reader::ReadOnly},      {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
+                     {"carry", &Reader::ReadCarry},    {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
+                     {"water", &Reader::ReadWater},    {"motes", &Reader::ReadMotes},   {"spray", &Reader::ReadSpray},
+                     {"disc", &Reader::ReadDisc},      {"sign", &Reader::ReadSign},     {"veil", &Reader::ReadVeil},
+                     {"follows", &Reader::ReadFollows}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
         Refuse("unknown word " + word);
     }
 
+    // Its lines once for each of the inks.
+    void FinishFamily()
+    {
+        const std::vector<std::string> lines = std::exchange(m_family, {});
+        if (lines.empty())
+            return;
+        std::istringstream head(lines[0]);
+        std::string word, name, rest;
+        uint32_t id = 0;
+        head >> word >> name >> id;
+        std::getline(head, rest);
+        for (const Inks& inks : m_inks)
+        {
+            m_ink = &inks;
+            ReadLine("model " + name + "." + inks.name + " " + std::to_string(id++) + rest);
+            for (const std::string& line : std::span(lines).subspan(1))
+                ReadLine(line);
+        }
+        m_ink = nullptr;
+    }
+
 private:
+    struct Inks
+    {
+        std::string name;
+        Paint ink, glint;
+        uint32_t picture;
+        uint32_t castSound, endSound;
+    };
+    void ReadInks() { m_inks.push_back({Word(), ReadColor(), ReadColor(), ReadPicture(), Number(), Number()}); }
+
     void ReadEach()
     {
         std::vector<std::string> words;
@@ -135,6 +178,13 @@ private:
             Refuse(std::string(word) + " expected");
     }
     uint32_t Number() { return static_cast<uint32_t>(std::stoul(Word(), nullptr, 0)); }
+    uint32_t ReadFile()
+    {
+        const std::string word = Word();
+        return m_ink && word == "cast"  ? m_ink->castSound
+               : m_ink && word == "end" ? m_ink->endSound
+                                        : static_cast<uint32_t>(std::stoul(word));
+    }
     float Value() { return std::stof(Word()); }
     static std::vector<float> Values(const std::string& word)
     {
@@ -157,7 +207,10 @@ private:
         const std::string word = Word();
         const size_t star = word.find('*');
         const std::string name = word.substr(0, star);
-        const Color* color = m_palette.Find(name);
+        const Color* color = !m_ink            ? m_palette.Find(name)
+                             : name == "ink"   ? &m_ink->ink.color
+                             : name == "glint" ? &m_ink->glint.color
+                                               : m_palette.Find(name);
         if (!color)
             Refuse("no colour " + word);
         const float bright = star == std::string::npos ? 1 : std::stof(word.substr(star + 1));
@@ -211,7 +264,7 @@ private:
                 const float size = Model().height / other.height;
                 for (Move& move : Model().moves)
                     for (auto& axes : move.bones)
-                        for (size_t axis = 3; axis < AXES; ++axis)
+                        for (size_t axis = WAY_AXIS; axis < SIZE_AXIS; ++axis)
                             for (MoveKey& key : axes[axis])
                                 key.value *= size;
                 return;
@@ -300,7 +353,13 @@ private:
         }
         if (!m_isInBones && !Model().bones.empty())
             Refuse("all bones are told one after the other: " + name);     // the others have their numbers by now
-        Model().bones.push_back({name, parent == "-" ? -1 : BoneNumber(parent), pivot});
+        const bool facesViewer = HasMore();
+        if (facesViewer)
+            Expect("faces");
+        Model().bones.push_back({.name = name,
+                                 .parent = parent == "-" ? -1 : BoneNumber(parent),
+                                 .pivot = pivot,
+                                 .facesViewer = facesViewer});
         m_isInBones = true;
     }
     void MoveBone(int bone, const Vec3& pivot)
@@ -341,7 +400,8 @@ private:
         for (size_t i = 0; i < bones.size(); ++i)
             if (bones[i].parent == parent)
             {
-                sorted.push_back({bones[i].name, newParent, bones[i].pivot});
+                sorted.push_back(bones[i]);
+                sorted.back().parent = newParent;
                 AddBranch(bones, static_cast<int>(i), static_cast<int>(sorted.size()) - 1, sorted);
             }
     }
@@ -589,6 +649,76 @@ private:
             Refuse("motes need a bone");
         Model().emitters.push_back(emitter);
     }
+    uint32_t ReadPicture()
+    {
+        const std::string name = Word();
+        if (m_ink && name == "bit")
+            return m_ink->picture;
+        const auto found = m_pictures.find(name);
+        if (found == m_pictures.end())
+            Refuse("no picture " + name);
+        return found->second;
+    }
+    std::vector<float> ReadSome(size_t count)
+    {
+        const std::vector<float> values = Values(Word());
+        if (values.size() != count)
+            Refuse(std::to_string(count) + " numbers expected");
+        return values;
+    }
+    void ReadSpray()
+    {
+        Emitter emitter = {.glows = true, .picture = ReadPicture()};
+        emitter.color = ReadColor().color;
+        const std::vector<float> sizes = ReadSome(2);
+        emitter.size = sizes[0], emitter.lastSize = sizes[1];
+        emitter.seconds = Value();
+        const float count = Value();
+        const std::vector<float> ways = ReadSome(3);
+        emitter.speed = ways[0], emitter.out = ways[1], emitter.fall = ways[2];
+        emitter.radius = Value();
+        const std::string when = Word();
+        const size_t dots = std::min(when.find(".."), when.size());
+        emitter.from = std::stof(when.substr(0, dots));
+        emitter.to = dots < when.size() ? std::stof(when.substr(dots + 2)) : 0;
+        if (!(emitter.to > emitter.from && emitter.seconds > 0 && count > 0))
+            Refuse("particles live for a while, and come in some time");
+        emitter.count = count * emitter.seconds / (emitter.to - emitter.from);
+        while (HasMore())
+        {
+            const std::string word = Word();
+            if (word == "adds" || word == "upright")
+            {
+                (word == "adds" ? emitter.adds : emitter.isUpright) = true;
+                continue;
+            }
+            const auto bone = static_cast<uint32_t>(BoneNumber(word));
+            emitter.points.push_back(AddOwnPoint(bone, Model().bones[bone].pivot));
+        }
+        if (emitter.points.empty())
+            Refuse("particles need a bone");
+        Model().emitters.push_back(emitter);
+    }
+    void AddGlow(Glow::Form form)
+    {
+        Glow glow = {.form = form, .picture = ReadPicture()};
+        glow.color = ReadColor().color;
+        glow.bone = static_cast<uint32_t>(BoneNumber(Word()));
+        glow.place = Vector();
+        glow.radius = Value();
+        if (form == Glow::VEIL)
+        {
+            glow.height = Value();
+            glow.topRadius = Value();
+        }
+        glow.adds = HasMore();
+        if (glow.adds)
+            Expect("adds");
+        Model().glows.push_back(glow);
+    }
+    void ReadDisc() { AddGlow(Glow::DISC); }
+    void ReadSign() { AddGlow(Glow::SIGN); }
+    void ReadVeil() { AddGlow(Glow::VEIL); }
     void ReadWater()
     {
         const std::string way = Word();
@@ -601,6 +731,7 @@ private:
         Model().waters.push_back(water);
     }
     void ReadSway() { Model().sways = true; }
+    void ReadFollows() { Model().follows = true; }
     void ReadSmooth() { Model().isSmooth = true; }
     void ReadMade()
     {
@@ -627,10 +758,36 @@ private:
 
     void ReadMove()
     {
-        Move move = {Word(), Value()};
+        Move move = {.name = Word()};
+        m_isCopied.assign(Model().bones.size(), {});
+        if (const std::string seconds = Word(); seconds != "like")
+        {
+            move.seconds = std::stof(seconds);
+            move.bones.resize(Model().bones.size());
+        }
+        else
+        {
+            const std::string other = Word();
+            const auto found = std::ranges::find(Model().moves, other, &Move::name);
+            if (found == Model().moves.end())
+                Refuse("no movement " + other);
+            const std::string name = std::exchange(move, *found).name;
+            move.name = name;
+            move.otherNames.clear();
+            m_isCopied.assign(move.bones.size(), {});
+            for (auto& axes : m_isCopied)
+                axes.fill(true);
+        }
         for (std::string word; m_words >> word;)
+        {
+            if (word == "as")
+            {
+                while (HasMore())
+                    move.otherNames.push_back(Word());
+                break;
+            }
             (word == "half" ? move.isMirrored : word == "over" ? move.isOver : move.isOnce) = true;
-        move.bones.resize(Model().bones.size());
+        }
         std::erase_if(Model().moves, [&](const Move& known) { return known.name == move.name; });
         Model().moves.push_back(move);
     }
@@ -643,6 +800,14 @@ private:
             Refuse("no model with these bones " + name);
         Model().sharedMoves = other->id;
         std::erase_if(Model().moves, [](const Move& move) { return move.name != "idle" && move.name != "spread"; });
+    }
+    // The first one on an axis takes the place of those that were copied.
+    void AddKey(Move& move, const std::string& bone, size_t axis, const MoveKey& key)
+    {
+        const auto number = size_t(BoneNumber(bone));
+        if (std::exchange(m_isCopied[number][axis], false))
+            move.bones[number][axis].clear();
+        move.bones[number][axis].push_back(key);
     }
     void ReadKeys(const std::string& time)
     {
@@ -664,7 +829,7 @@ private:
             }
             if (word == "sound" || word == "bring")
             {
-                (word == "sound" ? move.sounds : move.models).push_back({part, Number()});
+                (word == "sound" ? move.sounds : move.models).push_back({part, ReadFile()});
                 continue;
             }
             size_t axis = 0;
@@ -676,15 +841,19 @@ private:
                 continue;
             }
             const float value = Value();
-            move.bones[size_t(BoneNumber(bone))][axis].push_back({part, value});
+            AddKey(move, bone, axis, {part, value});
             if (move.isMirrored)
-                move.bones[size_t(BoneNumber(MirroredName(bone)))][axis].push_back(
-                    {otherHalf, TURNS_ROUND[axis] ? -value : value});
+                AddKey(move, MirroredName(bone), axis, {otherHalf, TURNS_ROUND[axis] ? -value : value});
         }
     }
 
     const Palette& m_palette;
+    const PictureNames& m_pictures;
     std::vector<Description>& m_models;
+    std::vector<Inks> m_inks;
+    const Inks* m_ink = nullptr;                        // those of the model
+    std::vector<std::string> m_family;                  // its lines so far
+    std::vector<std::array<bool, AXES>> m_isCopied;     // which keys the last movement has from another
     size_t m_model = SIZE_MAX;
     std::istringstream m_words;
     bool m_isInBones = false;
@@ -696,10 +865,26 @@ private:
 };
 }
 
-bool ReadDescriptions(const std::string& path, const Palette& palette, std::vector<Description>& models)
+PictureNames ReadPictureNames(const std::string& path)
+{
+    PictureNames names;
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);)
+    {
+        std::istringstream words(line);
+        uint32_t id;
+        std::string name;
+        if (words >> id >> name)
+            names[name] = id;
+    }
+    return names;
+}
+
+bool ReadDescriptions(const std::string& path, const Palette& palette, const PictureNames& pictures,
+                      std::vector<Description>& models)
 {
     std::ifstream file(path);
-    Reader reader(palette, models);
+    Reader reader(palette, pictures, models);
     int number = 0;
     try
     {
@@ -708,6 +893,7 @@ bool ReadDescriptions(const std::string& path, const Palette& palette, std::vect
             ++number;
             reader.ReadLine(line);
         }
+        reader.FinishFamily();
     }
     catch (const std::exception& fault)
     {

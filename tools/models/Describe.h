@@ -7,12 +7,16 @@
 //     also   ID ...                it has these ids, too
 //     more   NAME                  what follows belongs to a model before
 //     like   NAME                  the bones, points and movements of a model before; bones that are told again move
-//     bone   NAME PARENT|- X,Y,Z   x to the right, y forward, z up
+//     bone   NAME PARENT|- X,Y,Z [faces]   x to the right, y forward, z up; one that faces the viewer turns to him
 //     shape  BONE FACTOR[,FACTOR,FACTOR]   what belongs to the bone is so much wider, deeper and higher
 //     point  ID BONE X,Y,Z         where others are attached
 //     move   NAME SECONDS [half] [once]    a movement, whose keys follow: 25% BONE AXIS VALUE ... event KEY ...
 //                                  sound FILE is heard then, and bring FILE shows another model until that is done
+//                                  besides its axes, a bone has a size, and the light of the pictures on it, both 1
 //     move   NAME SECONDS over     one that moves only the bones of its keys, while the others go on with what they do
+//     move   NAME like OTHER       the same, but where its keys say something else
+//                                  After either, "as NAME ..." gives it more names. NAME.bow and the like are for who holds
+//                                  such a weapon (STANCES in Skeleton.cpp)
 //     moves  NAME                  all but `idle` are those of that model, whose file is shared
 //     hum    FILE RANGE            is heard as long as the model is there
 //     carry  FILE                  another model that is always with it
@@ -43,7 +47,8 @@
 //     walk   HEIGHT X,Y ...        one can walk on top of it, and below it. One steps on it between a corner with a *
 //                                  behind its place and the next one
 //     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
-//     light  COLOR BONE INTENSITY RANGE [FLICKER]     by such a part it gets darker, again and again
+//     light  COLOR BONE INTENSITY RANGE [FLICKER]     by such a part it gets darker, again and again; it goes with the
+//                                  light of its bone
 //     drape  TEXTURE COLOR SIGN BONE CORNER PINNED FREE     a flag: from its corner, one edge is pinned to the bone, and
 //                                  the other hangs or blows; its texture has an id of its own
 //     emit   smoke|sparks|glow BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time; a
@@ -51,11 +56,25 @@
 //     motes  COLOR SIZE SECONDS COUNT BONE ...     lights at these bones, so many each, which leave a short trail
 //     bolts  COLOR WIDTH SECONDS FROM-BONE X,Y,Z RADIUS TO-BONE X,Y,Z RADIUS     lightning, so long after each other
 //     streak COLOR SECONDS BONE X,Y,Z X,Y,Z     what an edge leaves behind it for a while
+//     spray  PICTURE COLOR SIZE,LAST SECONDS COUNT UP,OUT,FALL RADIUS FROM..TO BONE ... [adds] [upright]
+//                                  so many particles between these seconds, which fly up and outward, and fall
+//     disc   PICTURE COLOR BONE X,Y,Z RADIUS [adds]      a picture that lies there,
+//     sign   PICTURE COLOR BONE X,Y,Z RADIUS [adds]      stands there,
+//     veil   PICTURE COLOR BONE X,Y,Z RADIUS HEIGHT TOPRADIUS [adds]     or goes round a wall. They need no light; what
+//                                  adds its own is seen best in the dark, all else on bright ground
 //     water  falls|lies SECONDS SIDES BONES X,Y,Z RADIUS ...     water between such rings: its waves run from the first to
 //                                  the last, and one follows the other after so long
 //     sway                         ground cover, which moves in the wind
 //     smooth                       its picture keeps every tone, as skies need
+//     follows                      it stays with whom it shows itself on
 //     grip   LOCATION              an item: where it is held; it gets a picture
+//
+// What is alike but for its colours. The pictures above are those of data/pictures/effects/effects.txt:
+//
+//     inks   NAME COLOR COLOR PICTURE SOUND SOUND     what the colours `ink` and `glint`, the picture `bit` and the
+//                                  sounds `cast` and `end` stand for
+//     family NAME ID radius R height H     all lines up to the next model, once for each of the inks: the first is the
+//                                  model NAME.INKS with this id, and so on
 //
 // What people are put together from (see Wardrobe.h):
 //
@@ -74,6 +93,7 @@
 #include "Base/rtl/RtlMath.h"
 
 #include <array>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -84,6 +104,7 @@ struct Bone
     int parent;     // -1: none
     Vec3 pivot;
     Vec3 shape = {1, 1, 1};
+    bool facesViewer = false;
 };
 
 struct Point
@@ -192,7 +213,8 @@ struct Part
     uint32_t material = 0;     // ModelMaterial
 };
 
-constexpr size_t AXES = 6;     // three turns, three ways
+// Three turns and three ways, whose rest is 0, then those whose rest is 1.
+constexpr size_t WAY_AXIS = 3, SIZE_AXIS = 6, LIGHT_AXIS = 7, AXES = 8;
 struct MoveKey
 {
     float part;     // of the duration
@@ -211,7 +233,8 @@ struct MoveFile
 struct Move
 {
     std::string name;
-    float seconds;
+    std::vector<std::string> otherNames = {};
+    float seconds = 0;
     bool isMirrored = false;
     bool isOnce = false;
     bool isOver = false;     // the others
@@ -243,8 +266,10 @@ struct Light
     uint32_t bone;     // at its place
     float intensity;
     float range;
-    float flicker;     // part of it
+    float flicker;                      // part of it
+    std::vector<float> course = {};     // parts of it, by the light of its bone, all through the movements
 };
+constexpr float LIGHT_STEP = 0.09f;     // seconds
 
 struct Drape
 {
@@ -266,8 +291,34 @@ struct Emitter
     float size;     // of a particle
     float seconds;
     float speed;
-    float count;
+    float count;                         // at a time
     std::optional<Color> color = {};     // of what glows
+
+    // Of a spray:
+    uint32_t picture = 0;     // its file; 0: it is none
+    bool adds = false, isUpright = false;
+    float lastSize = 0;
+    float out = 0, fall = 0;
+    float from = 0, to = 0;     // seconds
+};
+
+// A picture with a light of its own.
+struct Glow
+{
+    enum Form
+    {
+        DISC,
+        SIGN,
+        VEIL
+    };
+    Form form;
+    uint32_t picture;
+    Color color;
+    uint32_t bone;
+    Vec3 place;
+    float radius;
+    float height = 0, topRadius = 0;     // of a veil
+    bool adds = false;
 };
 
 // Places are points of the model.
@@ -315,10 +366,12 @@ struct Description
     std::vector<Bolts> bolts;
     std::vector<Streak> streaks;
     std::vector<Water> waters;
+    std::vector<Glow> glows;
     std::vector<std::vector<std::string>> groups;     // the movements in which pieces of each are seen
     bool sways = false;
     bool isSmooth = false;
     bool isItem = false;
+    bool follows = false;
     uint32_t ownLocation = 0;     // 0: none
     uint32_t sharedMoves = 0;     // the model whose movements it has; 0: its own
     uint32_t carried = 0;         // a model's file, or 0
@@ -326,8 +379,13 @@ struct Description
     float humRange = 0;
 };
 
+// Names of pictures, and their files.
+using PictureNames = std::map<std::string, uint32_t>;
+PictureNames ReadPictureNames(const std::string& path);
+
 // Says what is wrong, and where, and answers false.
-bool ReadDescriptions(const std::string& path, const Palette& palette, std::vector<Description>& models);
+bool ReadDescriptions(const std::string& path, const Palette& palette, const PictureNames& pictures,
+                      std::vector<Description>& models);
 
 Dye DyeOf(const std::string& color);
 void AddPart(Part& to, const Part& part);

@@ -107,21 +107,17 @@ private:
         }
     }
 
-    bool HasFlicker() const
-    {
-        return std::ranges::any_of(m_content.lights, [](const Light& light) { return light.flicker > 0; });
-    }
+    bool HasFlicker() const { return std::ranges::any_of(m_content.lights, Changes); }
+    static bool Changes(const Light& light) { return light.flicker > 0 || !light.course.empty(); }
     // No two moments look alike, but the last is as the first.
     void WriteFlicker()
     {
-        constexpr float STEP = 0.09f;
-        const auto steps = static_cast<uint32_t>(m_content.seconds / STEP) + 1;
-        m_out.U32(static_cast<uint32_t>(
-            std::ranges::count_if(m_content.lights, [](const Light& light) { return light.flicker > 0; })));
+        const auto steps = static_cast<uint32_t>(m_content.seconds / LIGHT_STEP) + 1;
+        m_out.U32(static_cast<uint32_t>(std::ranges::count_if(m_content.lights, Changes)));
         for (uint32_t i = 0; i < m_content.lights.size(); ++i)
         {
             const Light& light = m_content.lights[i];
-            if (!(light.flicker > 0))
+            if (!Changes(light))
                 continue;
             m_out.Write(MdlFileLightAnimation{i + 1, 0, 0, steps + 1, 0, 0});
             for (uint32_t key = 0; key <= steps; ++key)
@@ -130,49 +126,55 @@ private:
             {
                 const auto at = static_cast<float>(key % steps);
                 const float dark = 0.5f + 0.3f * std::sin(at * 1.3f) + 0.2f * std::sin(at * 3.1f + 1);
-                m_out.Write(light.intensity * (1 - light.flicker * dark));
+                const float part =
+                    light.course.empty() ? 1 : light.course[std::min<size_t>(key, light.course.size() - 1)];
+                m_out.Write(light.intensity * part * (1 - light.flicker * dark));
             }
         }
     }
 
-    bool HasGroups() const
-    {
-        return std::ranges::any_of(m_content.meshes, [](const FileMesh& mesh) { return mesh.group > 0; });
-    }
+    bool HasGroups() const { return m_content.groups || !m_content.timedEmitters.empty(); }
     // The first group only holds the others.
     void WriteGroups()
     {
-        const uint32_t last = std::ranges::max(m_content.meshes, {}, &FileMesh::group).group;
-        m_out.U32(last + 1);
-        for (uint32_t group = 0; group <= last; ++group)
+        const auto write = [this](const std::vector<MdlVisibilityAction>& actions)
+        {
+            m_out.U32(static_cast<uint32_t>(actions.size()));
+            m_out.WriteList(std::span<const MdlVisibilityAction>(actions));
+        };
+        m_out.U32(m_content.groups + 1 + static_cast<uint32_t>(m_content.timedEmitters.size()));
+        for (uint32_t group = 0; group <= m_content.groups; ++group)
         {
             std::vector<MdlVisibilityAction> actions;
             for (uint32_t i = 0; group > 0 && i < m_content.meshes.size(); ++i)
                 if (m_content.meshes[i].group == group)
                     actions.push_back({MdlVisibilityKind::GEOSET, i});
-            m_out.U32(static_cast<uint32_t>(actions.size()));
-            m_out.WriteList(std::span<const MdlVisibilityAction>(actions));
+            write(actions);
         }
+        for (const uint32_t emitter : m_content.timedEmitters)
+            write({{MdlVisibilityKind::EMITTER, emitter}});
     }
 
     void WriteMaterials(bool hasSlots)
     {
-        constexpr uint16_t LIT = 0x2 | 0x8, COLORED = LIT | 0x1000, MOVES = 0x40;
+        constexpr uint16_t LIT = 0x2 | 0x8, COLORED = LIT | 0x1000, MOVES = 0x40, AS_TOLD = 0x2 | 0x4 | 0x800;
         constexpr uint8_t HAS_MASK = 0x20, REPLACES = 0, ADDS_BY_ALPHA = 2, BLENDS = 4;
         const std::vector<FileMaterial>& materials = m_content.materials;
         for (const FileMaterial& material : materials)
         {
             const uint32_t flags = (material.isTwoSided ? MDL_FILE_MATERIAL_TWO_SIDED : 0) |
-                                   (material.look != FileLook::SOLID ? MDL_FILE_MATERIAL_NO_DEPTH_WRITE : 0);
+                                   (material.look != FileLook::SOLID ? MDL_FILE_MATERIAL_NO_DEPTH_WRITE : 0) |
+                                   (material.isPicture ? MDL_FILE_MATERIAL_SEQUENCE_TIME : 0);
             m_out.Write(MdlFileMaterial{static_cast<uint8_t>(flags), 0, material.colorTrack, 0, 1});
         }
         // Ground cover has the light of the ground, particles their own colours.
         const auto isParticle = [](const FileMaterial& material)
         { return material.look == FileLook::SMOKE || material.look == FileLook::GLOWS; };
         for (const FileMaterial& material : materials)
-            m_out.U16((isParticle(material) ? COLORED
-                       : m_content.sways    ? uint16_t{0}
-                                            : LIT) |
+            m_out.U16((material.isPicture     ? AS_TOLD
+                       : isParticle(material) ? COLORED
+                       : m_content.sways      ? uint16_t{0}
+                                              : LIT) |
                       (material.textureTrack ? MOVES : uint16_t{0}));
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U8(0);     // coordinate set

@@ -21,6 +21,7 @@ struct FileMaterial
     FileLook look = FileLook::SOLID;
     uint32_t colorTrack = 0;
     uint32_t textureTrack = 0;     // 0: its texture stays where it is
+    bool isPicture = false;        // which has the colour and opacity of its track, by the movement
 };
 // One whose shaders are a file of its own.
 struct FileShadedMaterial
@@ -59,6 +60,8 @@ struct FileContentOf
     std::vector<uint8_t> lightning;
     std::vector<uint8_t> streaks;
     std::vector<uint8_t> emitters;
+    uint32_t groups = 0;                     // of meshes that are seen only at times
+    std::vector<uint32_t> timedEmitters;     // each has a group behind those
     std::vector<FileId> sounds;
     std::vector<FileId> attached;
     std::vector<uint8_t> animation;     // the compact file that has its other movements, or none

@@ -9,6 +9,7 @@
 #include "Model/MdlFormat.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace
 {
@@ -88,6 +89,30 @@ struct Key
 constexpr Key SMOKE[] = {{0, 0x00A8ACB0, 0.4f}, {0.2f, 0xA0A8ACB0, 0.7f}, {1, 0x00C0C4C8, 1.8f}};
 constexpr Key GLOW[] = {{0, 0xFFFFF0B0, 1}, {0.5f, 0xFFFF9030, 0.8f}, {1, 0x00901810, 0.3f}};
 
+// Its colour, and the light of its bone in all movements.
+void WriteGlowTrack(const Description& model, uint32_t track, const Glow& glow, ByteWriter& out)
+{
+    constexpr float KEYS_PER_SECOND = 12;
+    std::vector<uint32_t> times, colors;
+    for (const PlacedMove& placed : PlaceMoves(model))
+    {
+        const std::vector<MoveKey>& keys = placed.move->bones[glow.bone][LIGHT_AXIS];
+        const int last = keys.empty() ? 0 : std::max(2, static_cast<int>(placed.move->seconds * KEYS_PER_SECOND));
+        for (int i = 0; i <= last; ++i)
+        {
+            const float part = static_cast<float>(i) / static_cast<float>(std::max(last, 1));
+            Color color = glow.color;
+            color.alpha *= keys.empty() ? 1 : std::clamp(ValueAt(keys, part, placed.move->isOnce), 0.0f, 1.0f);
+            times.push_back(static_cast<uint32_t>(placed.start) +
+                            static_cast<uint32_t>(part * static_cast<float>(placed.end - placed.start)));
+            colors.push_back(ToArgb(color));
+        }
+    }
+    out.Write(MdlFileTrack{track, static_cast<uint32_t>(times.size())});
+    out.WriteList(times);
+    out.WriteList(colors);
+}
+
 template <typename ValueOf>
 void WriteTrack(uint32_t id, std::span<const Key> keys, float seconds, ByteWriter& out, ValueOf&& valueOf)
 {
@@ -97,10 +122,18 @@ void WriteTrack(uint32_t id, std::span<const Key> keys, float seconds, ByteWrite
     for (const Key& key : keys)
         out.Write(valueOf(key));
 }
-std::array<Key, 3> KeysOf(const Emitter& emitter)
+std::vector<Key> KeysOf(const Emitter& emitter)
 {
-    std::array<Key, 3> keys;
-    std::ranges::copy(emitter.glows ? GLOW : SMOKE, keys.begin());
+    if (emitter.picture)
+    {
+        constexpr float FIRST = 0.12f, LAST = 0.55f;     // between them it is seen best
+        const uint32_t clear = ToArgb(*emitter.color) & 0xFFFFFF,
+                       seen = clear | (emitter.adds ? 0xB0000000 : 0xF0000000);
+        const float grows = emitter.lastSize / emitter.size - 1;
+        return {{0, clear, 1}, {FIRST, seen, 1 + FIRST * grows}, {LAST, seen, 1 + LAST * grows}, {1, clear, 1 + grows}};
+    }
+    std::vector<Key> keys;
+    std::ranges::copy(emitter.glows ? GLOW : SMOKE, std::back_inserter(keys));
     if (emitter.color)
     {
         // Several lie over one another, and over bright ground.
@@ -122,6 +155,11 @@ uint32_t StreakTrack(const Description& model, size_t streak)
     return BoltTrack(model) + (model.bolts.empty() ? 0 : 1) + static_cast<uint32_t>(streak);
 }
 
+uint32_t GlowTrack(const Description& model, size_t glow)
+{
+    return StreakTrack(model, model.streaks.size() + glow);
+}
+
 uint32_t PlaceOf(const std::vector<Point>& points, uint32_t id)
 {
     return static_cast<uint32_t>(std::ranges::find(points, id, &Point::id) - points.begin());
@@ -136,6 +174,33 @@ FileMaterial MakeGlowing(std::vector<FileId>& textures, FileId texture, uint32_t
     material.look = FileLook::GLOWS;
     material.colorTrack = colorTrack;
     return material;
+}
+
+// A square, or a wall around a centre whose picture ends where it began.
+Mesh MakeGlowMesh(const Glow& glow)
+{
+    Mesh mesh;
+    const bool isVeil = glow.form == Glow::VEIL;
+    const uint16_t columns = isVeil ? 25 : 2;
+    for (uint16_t row = 0; row < 2; ++row)
+        for (uint16_t column = 0; column < columns; ++column)
+        {
+            const float across = static_cast<float>(column) / static_cast<float>(columns - 1), up = row;
+            const float angle = across * 2 * std::numbers::pi_v<float>, radius = row ? glow.topRadius : glow.radius;
+            const Vec3 way = isVeil ? Vec3{std::sin(angle) * radius, std::cos(angle) * radius, up * glow.height}
+                             : glow.form == Glow::DISC
+                                 ? Vec3{across * 2 - 1, up * 2 - 1, 0} * glow.radius
+                                 : Vec3{1 - across * 2, 0, up * 2 - 1} * glow.radius;     // seen from the front
+            mesh.vertices.push_back({glow.place + way, {0, 0, 1}, {across, 1 - up}});
+        }
+    for (uint16_t column = 0; column + 1 < columns; ++column)
+    {
+        const auto next = static_cast<uint16_t>(column + 1), above = static_cast<uint16_t>(column + columns),
+                   last = static_cast<uint16_t>(above + 1);
+        mesh.indices.insert(mesh.indices.end(), {column, above, next, next, above, last});
+    }
+    mesh.ranges = {{{static_cast<uint8_t>(glow.bone)}, static_cast<uint16_t>(mesh.vertices.size())}};
+    return mesh;
 }
 
 // Brightest along its middle.
@@ -255,10 +320,11 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
     {
         const Emitter& from = model.emitters[i];
         MdlEmitter emitter = {};
-        emitter.flags = GR_CLOUD_ROTATED;
+        emitter.flags = from.isUpright ? GR_CLOUD_SQUARES : GR_CLOUD_ROTATED;
         emitter.bone = from.staysWithBone ? static_cast<int32_t>(points[PlaceOf(points, from.points[0])].bone) : -1;
         emitter.material = firstMaterial + i;
         emitter.size = from.size;
+        emitter.acceleration = Turned({0, 0, -from.fall});
         emitter.lifetime[0] = from.seconds * 0.8f;
         emitter.lifetime[1] = from.seconds;
         emitter.scaleTrack = i + 1;
@@ -277,7 +343,9 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
             source.bone = points[source.location].bone;
             source.radius[1] = from.radius;
             source.velocity = Turned({0, 0, from.speed});
-            source.randomSpeed[1] = from.speed / 4;
+            source.speedAlongOffset[0] = from.out * 0.7f;
+            source.speedAlongOffset[1] = from.out;
+            source.randomSpeed[1] = (std::abs(from.speed) + from.out) / 4;
             out.Write(source);
         }
     return section;
@@ -316,7 +384,8 @@ Bytes MakeColorTracks(const Description& model)
     const auto colorOf = [](const Key& key) { return key.argb; };
     const auto write = [&](uint32_t id, std::span<const Key> keys, float seconds)
     { WriteTrack(id, keys, seconds, out, colorOf); };
-    const size_t count = model.emitters.size() + (model.bolts.empty() ? 0 : 1) + model.streaks.size();
+    const size_t count =
+        model.emitters.size() + (model.bolts.empty() ? 0 : 1) + model.streaks.size() + model.glows.size();
     if (!count)
         return {};
     out.U32(static_cast<uint32_t>(count));
@@ -333,6 +402,8 @@ Bytes MakeColorTracks(const Description& model)
         const Key key[] = {{0, ToArgb(model.streaks[i].color), 1}};
         write(StreakTrack(model, i), key, 1);
     }
+    for (size_t i = 0; i < model.glows.size(); ++i)
+        WriteGlowTrack(model, GlowTrack(model, i), model.glows[i], out);
     return section;
 }
 
@@ -354,8 +425,10 @@ Bytes MakeScaleTracks(const Description& model)
 
 FileMaterial MakeEmitterMaterial(const Description& model, size_t index, std::vector<FileId>& textures)
 {
-    const bool glows = model.emitters[index].glows;
-    FileMaterial material = MakeGlowing(textures, glows ? SPARK : PUFF, static_cast<uint32_t>(index + 1));
+    const Emitter& emitter = model.emitters[index];
+    const bool glows = emitter.picture ? emitter.adds : emitter.glows;
+    const FileId texture = emitter.picture ? FileId{emitter.picture} : emitter.glows ? SPARK : PUFF;
+    FileMaterial material = MakeGlowing(textures, texture, static_cast<uint32_t>(index + 1));
     material.look = glows ? FileLook::GLOWS : FileLook::SMOKE;
     return material;
 }
@@ -368,6 +441,42 @@ FileMaterial MakeBoltMaterial(const Description& model, std::vector<FileId>& tex
 FileMaterial MakeStreakMaterial(std::vector<FileId>& textures)
 {
     return MakeGlowing(textures, BEAM, 0);
+}
+
+std::vector<Mesh> MakeGlowMeshes(const Description& model)
+{
+    std::vector<Mesh> meshes;
+    std::ranges::transform(model.glows, std::back_inserter(meshes), MakeGlowMesh);
+    return meshes;
+}
+
+std::vector<float> LightCourseOf(const Description& model, uint32_t bone)
+{
+    const std::vector<PlacedMove> moves = PlaceMoves(model);
+    if (std::ranges::all_of(moves, [bone](const PlacedMove& one) { return one.move->bones[bone][LIGHT_AXIS].empty(); }))
+        return {};
+    std::vector<float> course;
+    for (const auto& [move, start, end] : moves)
+        while (static_cast<float>(course.size()) * LIGHT_STEP * MDL_SECOND <= static_cast<float>(end))
+        {
+            const float time = static_cast<float>(course.size()) * LIGHT_STEP * MDL_SECOND - static_cast<float>(start);
+            const std::vector<MoveKey>& keys = move->bones[bone][LIGHT_AXIS];
+            const float part = std::clamp(time / static_cast<float>(end - start), 0.0f, 1.0f);
+            course.push_back(keys.empty() ? 1 : std::clamp(ValueAt(keys, part, move->isOnce), 0.0f, 1.0f));
+        }
+    return course;
+}
+
+void AddGlows(const Description& model, const std::vector<Mesh>& meshes, FileContentOf& content)
+{
+    for (size_t i = 0; i < meshes.size(); ++i)
+    {
+        const Glow& glow = model.glows[i];
+        content.meshes.push_back({&meshes[i], static_cast<uint8_t>(content.materials.size())});
+        content.materials.push_back(MakeGlowing(content.textures, FileId{glow.picture}, GlowTrack(model, i)));
+        content.materials.back().look = glow.adds ? FileLook::GLOWS : FileLook::SMOKE;
+        content.materials.back().isPicture = true;
+    }
 }
 
 bool SaveSharedTextures(const Output& output)

@@ -1,4 +1,4 @@
-// What moves by itself: cloth that hangs from an edge, particles, lightning and streaks.
+// What moves or shines by itself: cloth that hangs from an edge, particles, lightning, streaks and pictures.
 #pragma once
 
 #include "ModelFile.h"
@@ -28,6 +28,12 @@ std::vector<uint8_t> MakeScaleTracks(const Description& model);
 FileMaterial MakeEmitterMaterial(const Description& model, size_t index, std::vector<FileId>& textures);
 FileMaterial MakeBoltMaterial(const Description& model, std::vector<FileId>& textures);
 FileMaterial MakeStreakMaterial(std::vector<FileId>& textures);
+
+// The model's pictures, and their materials; whatever else has one is in the content already.
+std::vector<Mesh> MakeGlowMeshes(const Description& model);
+std::vector<float> LightCourseOf(const Description& model, uint32_t bone);     // nothing when it never changes
+void AddGlows(const Description& model, const std::vector<Mesh>& meshes, FileContentOf& content);
+
 bool SaveSharedTextures(const Output& output);
 
 Picture PaintDrape(const Drape& drape);

@@ -35,8 +35,24 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"flinch", 0x338019B5},
                                {"dying", 0x30213BC4},
                                {"rise", 0x33D7112B},
+                               {"again", 0x34D2901F},     // the second of two blows
+                               {"chop", 0x3011E7B1},      // with a club
+                               // Those who cast on themselves, or on others; then what ends it, by its length
                                {"cast", 0x30321B82},
+                               {"aim", 0x3158BD67},
+                               {"flick", 0x37306E37},
                                {"release", 0x305009BE},
+                               {"throw", 0x3176ABA3},
+                               {"invoke", 0x30398267},
+                               {"hurl", 0x3160244C},
+                               // Of skills: tools/tables/looks.py has these numbers, too
+                               {"lunge", 0x3A000001},
+                               {"sweep", 0x3A000002},
+                               {"smash", 0x3A000003},
+                               {"flurry", 0x3A000004},
+                               {"lay", 0x3A000005},
+                               {"shout", 0x3A000006},
+                               {"raise", 0x3A000007},
                                {"open", 904310313, true},
                                {"closed", 921722417, true},
                                {"launch", 0x6EBF21C4, true},
@@ -76,38 +92,21 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"proud", 0x3597DD74, true},
                                {"salute", 0x34EEBC0B, true},
                                {"call", 0x3D020821, true}};
-uint32_t SequenceId(const KnownMove& move)
+// How somebody stands with a weapon, and the code that such movements have.
+struct Stance
 {
-    return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
-}
+    const char* name;
+    uint32_t code;
+};
+constexpr Stance STANCES[] = {{"bare", 19}, {"shield", 17}, {"blade", 20}, {"maul", 7},    {"bow", 1},
+                              {"rod", 16},  {"staff", 2},   {"knives", 3}, {"glaive", 22}, {"javelin", 0}};
+constexpr const Stance& USUAL_STANCE = STANCES[1];
 
-// A smooth curve through the keys, which go round unless the movement ends.
-float ValueAt(std::vector<MoveKey> keys, float part, bool isOnce)
+uint32_t SequenceId(const KnownMove& move, const std::string& stance)
 {
-    if (keys.empty())
-        return 0;
-    std::ranges::sort(keys, {}, &MoveKey::part);
-    const auto count = static_cast<int>(keys.size());
-    const auto key = [&](int i) -> MoveKey
-    {
-        if (isOnce)
-            return keys[size_t(std::clamp(i, 0, count - 1))];
-        const int turns = static_cast<int>(std::floor(static_cast<float>(i) / static_cast<float>(count)));
-        const MoveKey& one = keys[size_t(i - turns * count)];
-        return {one.part + static_cast<float>(turns), one.value};
-    };
-    int next = 0;
-    while (next < count && keys[size_t(next)].part <= part)
-        ++next;
-    const MoveKey a = key(next - 1), b = key(next), before = key(next - 2), after = key(next + 1);
-    const float length = b.part - a.part;
-    if (length <= 0)
-        return a.value;
-    const auto slope = [](const MoveKey& from, const MoveKey& to)
-    { return to.part > from.part ? (to.value - from.value) / (to.part - from.part) : 0; };
-    const float t = (part - a.part) / length, t2 = t * t, t3 = t2 * t;
-    return a.value * (2 * t3 - 3 * t2 + 1) + b.value * (3 * t2 - 2 * t3) +
-           length * (slope(before, b) * (t3 - 2 * t2 + t) + slope(a, after) * (t3 - t2));
+    const auto found = std::ranges::find(STANCES, stance, &Stance::name);
+    const uint32_t code = (found == std::end(STANCES) ? USUAL_STANCE : *found).code;
+    return move.isWhole ? move.base : 23 * move.base + code - 0x20000000;
 }
 
 std::vector<FileId> NamesIn(const Description& model, std::vector<MoveFile> Move::*list, uint32_t besides)
@@ -133,7 +132,7 @@ uint8_t NumberOf(const std::vector<FileId>& files, uint32_t file)
 struct BoneKeys
 {
     std::vector<uint32_t> times;
-    std::vector<Vec3> ways;
+    std::vector<Vec3> ways, sizes;
     std::vector<std::array<uint16_t, 3>> turns;
 };
 
@@ -157,6 +156,7 @@ public:
         header.version = MDL_VERSION;
         header.flags = 0x10 | (m_options.isBase ? uint32_t{MDL_FILE_COMPOSITE_BASE} : 0);
         header.flags |= m_options.mayBeImpostor ? uint32_t{MDL_FILE_IMPOSTOR} : 0;
+        header.skeletonFlags = m_model.follows ? uint32_t{MODEL_FOLLOWS} : 0;
         header.ownLocation = m_options.ownLocation;
         header.identity = {IdentityOf(m_model), 0};
         header.cylinderCount = MDL_CYLINDERS;
@@ -206,12 +206,10 @@ public:
 private:
     void AddMoves()
     {
-        MdlTime start = 0;
-        for (const Move& move : m_model.moves)
+        for (const auto& [place, start, end] : m_moves)
         {
-            if (move.name == SPREAD)
-                continue;
-            const auto length = static_cast<MdlTime>(move.seconds * MDL_SECOND);
+            const Move& move = *place;
+            const MdlTime length = end - start;
             const auto firstEvent = static_cast<uint8_t>(m_eventTimes.size());
             for (const MoveEvent& event : move.events)
             {
@@ -219,11 +217,9 @@ private:
                 m_eventKeys.push_back(event.key);
             }
             AddKeys(move, start, length);
-            m_starts.push_back({&move, start, start + length});
             for (const uint32_t id : IdsOf(move))
                 m_sequences.push_back(
                     {id, start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0});
-            start += length + GAP;
         }
         if (m_sequences.empty())
             m_sequences.push_back({STAND, 0, MDL_SECOND, 0, 0, 0, 0});
@@ -231,9 +227,15 @@ private:
     static std::vector<uint32_t> IdsOf(const Move& move)
     {
         std::vector<uint32_t> ids;
-        for (const KnownMove& known : MOVES)
-            if (known.name == move.name)
-                ids.push_back(SequenceId(known));
+        const auto add = [&ids](const std::string& name)
+        {
+            const size_t dot = name.find('.');
+            for (const KnownMove& known : MOVES)
+                if (known.name == name.substr(0, dot))
+                    ids.push_back(SequenceId(known, dot == std::string::npos ? "" : name.substr(dot + 1)));
+        };
+        add(move.name);
+        std::ranges::for_each(move.otherNames, add);
         if (ids.empty())
             ids.push_back(0);
         if (move.name == "idle")
@@ -244,11 +246,12 @@ private:
     // The first group is always on and holds the others. Their state changes at each time behind the first.
     Bytes MakeGroups() const
     {
-        if (m_model.groups.empty())
+        const auto sprays = std::ranges::count_if(m_model.emitters, &Emitter::picture);
+        if (m_model.groups.empty() && !sprays)
             return {};
         Bytes section;
         ByteWriter out(section);
-        out.U32(static_cast<uint32_t>(m_model.groups.size() + 1));
+        out.U32(static_cast<uint32_t>(m_model.groups.size() + static_cast<size_t>(sprays) + 1));
         const auto write = [&](uint32_t defaultState, const std::vector<MdlTime>& times)
         {
             out.Write(MdlFileVisibilityGroup{0, defaultState, 0, static_cast<uint32_t>(times.size())});
@@ -258,11 +261,15 @@ private:
         for (const std::vector<std::string>& moves : m_model.groups)
         {
             std::vector<MdlTime> times = {0};
-            for (const PlacedMove& placed : m_starts)
+            for (const PlacedMove& placed : m_moves)
                 if (std::ranges::find(moves, placed.move->name) != moves.end())
                     times.insert(times.end(), {placed.start, placed.end + GAP / 2});
             write(0, times);
         }
+        const auto units = [](float seconds) { return static_cast<MdlTime>(seconds * MDL_SECOND); };
+        for (const Emitter& emitter : m_model.emitters)
+            if (emitter.picture)
+                write(0, {0, units(emitter.from), units(emitter.to)});
         return section;
     }
 
@@ -313,7 +320,7 @@ private:
             return {};
         std::vector<MdlTime> times;
         Bytes files;
-        for (const PlacedMove& placed : m_starts)
+        for (const PlacedMove& placed : m_moves)
             for (const MoveFile& model : placed.move->models)
             {
                 times.push_back(placed.start +
@@ -372,6 +379,9 @@ private:
                     static_cast<uint32_t>(start + static_cast<MdlTime>(part * static_cast<float>(length))));
                 keys.turns.push_back({AngleCode(values[0]), AngleCode(values[1]), AngleCode(-values[2])});
                 keys.ways.push_back(Turned({values[3], values[4], values[5]}));
+                // Nothing may vanish quite, or it couldn't be turned back.
+                const float size = move.bones[bone][SIZE_AXIS].empty() ? 1 : std::max(values[SIZE_AXIS], 0.001f);
+                keys.sizes.push_back({size, size, size});
             }
     }
 
@@ -383,13 +393,17 @@ private:
             out.Write(MdlLocation{point.id, Turned(point.position - m_model.bones[point.bone].pivot), point.bone, 0});
     }
 
-    uint32_t DepthOf(int bone) const { return bone < 0 ? 0 : DepthOf(m_model.bones[size_t(bone)].parent) + 1; }
+    uint32_t DepthOf(int bone) const
+    {
+        return bone < 0 ? 0 : DepthOf(m_model.bones[size_t(bone)].parent) + 1;
+    }
 
     void WriteBones(ByteWriter& out)
     {
         const std::vector<Bone>& bones = m_model.bones;
         out.U32(static_cast<uint32_t>(bones.size()));
-        out.U32(DepthOf(static_cast<int>(bones.size()) - 1));
+        const bool turnsToCamera = std::ranges::any_of(bones, &Bone::facesViewer);
+        out.U32(DepthOf(static_cast<int>(bones.size()) - 1) | (turnsToCamera ? MDL_TURNS_TO_CAMERA : 0));
         uint32_t depth = 0;
         for (size_t i = 0; i < bones.size(); ++i)
         {
@@ -398,8 +412,10 @@ private:
             const auto points = static_cast<uint32_t>(std::ranges::count(m_model.points, i, &Point::bone));
             const bool isLight =
                 std::ranges::any_of(m_model.lights, [i](const Light& light) { return light.bone == i; });
-            out.Write(MdlFileBone{Turned(bones[i].pivot), parent | points << MDL_BONE_LOCATIONS_SHIFT |
-                                                              (isLight ? uint32_t{MDL_BONE_LIGHT} : 0)});
+            out.Write(
+                MdlFileBone{Turned(bones[i].pivot), parent | points << MDL_BONE_LOCATIONS_SHIFT |
+                                                        (isLight ? uint32_t{MDL_BONE_LIGHT} : 0) |
+                                                        (bones[i].facesViewer ? uint32_t{MDL_BONE_BILLBOARD} : 0)});
             depth = above + 1;
 
             const BoneKeys& keys = m_keys[i];
@@ -407,7 +423,9 @@ private:
             const std::array<uint16_t, 3> rest = {AngleCode(0), AngleCode(0), AngleCode(0)};
             const bool turns = std::ranges::any_of(keys.turns, [&](const auto& turn) { return turn != rest; });
             const auto count = static_cast<uint16_t>(keys.times.size());
-            out.Write(std::array<uint16_t, 3>{moves ? count : uint16_t{0}, turns ? count : uint16_t{0}, 0});
+            const bool grows = std::ranges::any_of(keys.sizes, [](const Vec3& size) { return size.x != 1; });
+            out.Write(std::array<uint16_t, 3>{moves ? count : uint16_t{0}, turns ? count : uint16_t{0},
+                                              grows ? count : uint16_t{0}});
             if (moves)
             {
                 out.Bytes(TimeCodes(keys.times));
@@ -418,18 +436,18 @@ private:
                 out.Bytes(TimeCodes(keys.times));
                 out.Bytes(AngleCodes(keys.turns));
             }
+            if (grows)
+            {
+                out.Bytes(TimeCodes(keys.times));
+                out.WriteList(keys.sizes);
+            }
         }
     }
 
     const Description& m_model;
     const SkeletonOptions& m_options;
     static constexpr uint32_t STAND = 1;     // what a model does as long as nobody tells it anything: the lowest id
-    struct PlacedMove
-    {
-        const Move* move;
-        MdlTime start, end;
-    };
-    std::vector<PlacedMove> m_starts;
+    const std::vector<PlacedMove> m_moves = PlaceMoves(m_model);
     std::vector<BoneKeys> m_keys;
     std::vector<MdlCompactSequence> m_sequences;
     std::vector<MdlTime> m_eventTimes;
@@ -457,6 +475,47 @@ std::vector<FileId> SoundsOf(const Description& model)
 std::vector<FileId> AttachedModelsOf(const Description& model)
 {
     return NamesIn(model, &Move::models, model.carried);
+}
+
+std::vector<PlacedMove> PlaceMoves(const Description& model)
+{
+    std::vector<PlacedMove> placed;
+    MdlTime start = 0;
+    for (const Move& move : model.moves)
+        if (move.name != SPREAD)
+        {
+            placed.push_back({&move, start, start + static_cast<MdlTime>(move.seconds * MDL_SECOND)});
+            start = placed.back().end + GAP;
+        }
+    return placed;
+}
+
+float ValueAt(std::vector<MoveKey> keys, float part, bool isOnce)
+{
+    if (keys.empty())
+        return 0;
+    std::ranges::sort(keys, {}, &MoveKey::part);
+    const auto count = static_cast<int>(keys.size());
+    const auto key = [&](int i) -> MoveKey
+    {
+        if (isOnce)
+            return keys[size_t(std::clamp(i, 0, count - 1))];
+        const int turns = static_cast<int>(std::floor(static_cast<float>(i) / static_cast<float>(count)));
+        const MoveKey& one = keys[size_t(i - turns * count)];
+        return {one.part + static_cast<float>(turns), one.value};
+    };
+    int next = 0;
+    while (next < count && keys[size_t(next)].part <= part)
+        ++next;
+    const MoveKey a = key(next - 1), b = key(next), before = key(next - 2), after = key(next + 1);
+    const float length = b.part - a.part;
+    if (length <= 0)
+        return a.value;
+    const auto slope = [](const MoveKey& from, const MoveKey& to)
+    { return to.part > from.part ? (to.value - from.value) / (to.part - from.part) : 0; };
+    const float t = (part - a.part) / length, t2 = t * t, t3 = t2 * t;
+    return a.value * (2 * t3 - 3 * t2 + 1) + b.value * (3 * t2 - 2 * t3) +
+           length * (slope(before, b) * (t3 - 2 * t2 + t) + slope(a, after) * (t3 - t2));
 }
 
 float SecondsOfAllMoves(const Description& model)

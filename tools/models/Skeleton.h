@@ -23,6 +23,17 @@ uint32_t IdentityOf(const Description& model);
 std::vector<FileId> SoundsOf(const Description& model);
 std::vector<FileId> AttachedModelsOf(const Description& model);
 
+// The one time line of the file, which all movements share.
+struct PlacedMove
+{
+    const Move* move;
+    int32_t start, end;     // MdlTime
+};
+std::vector<PlacedMove> PlaceMoves(const Description& model);
+
+// A smooth curve through the keys, which go round unless the movement ends.
+float ValueAt(std::vector<MoveKey> keys, float part, bool isOnce);
+
 float SecondsOfAllMoves(const Description& model);     // on the one time line of the file
 
 std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);

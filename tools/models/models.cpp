@@ -58,12 +58,13 @@ FileContentOf MakeBase(const Description& model)
 bool MakeModel(const Description& model, const std::vector<Description>& models, const Palette& palette,
                const Output& output)
 {
-    if (model.body.pieces.empty())
+    const bool hasBody = !model.body.pieces.empty();
+    if (!hasBody && model.glows.empty())
         return output.SaveModel(MakeBase(model));
     SkeletonOptions skeleton;
     skeleton.ownLocation = model.ownLocation;
     constexpr float LARGE = 500;     // one stands on it, or in it
-    skeleton.mayBeImpostor = !model.isItem && !model.sways && model.radius < LARGE;
+    skeleton.mayBeImpostor = hasBody && !model.isItem && !model.sways && model.radius < LARGE;
     FileContentOf content = MakeFrame(model);
     if (model.sharedMoves)
     {
@@ -79,7 +80,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
         options.width = options.height = 64;     // the texture of all ground cover has that much room for each
     options.shade = *palette.Find("shade");
     options.modelHeight = model.height;
-    const Shape shape = MakeShapeOf(model, model.body, options);
+    const Shape shape = hasBody ? MakeShapeOf(model, model.body, options) : Shape();
     for (const Vertex& vertex : shape.mesh.vertices)
     {
         skeleton.reach = std::max(skeleton.reach, std::hypot(vertex.position.x, vertex.position.y));
@@ -89,15 +90,19 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     const auto size = static_cast<float>(options.width);
     const FileId texture{model.id + TEXTURE_ID_DISTANCE};
     // Dyes are painted on slot 1.
-    content.textures = {texture};
+    if (hasBody)
+        content.textures = {texture};
     if (model.isItem)
         content.textures.push_back(FileId{IdNumber(texture) + 2});
     if (!model.bolts.empty())
         content.materials.push_back(MakeBoltMaterial(model, content.textures));
     const auto ownMaterial = static_cast<uint8_t>(content.materials.size());
-    content.materials.push_back({0, model.isItem ? 1 : -1, model.isItem, model.sways});
     const Vec2 toTexture = {1 / size, 1 / size};
-    content.meshes = {{&shape.mesh, ownMaterial, 0, {}, toTexture}};
+    if (hasBody)
+    {
+        content.materials.push_back({0, model.isItem ? 1 : -1, model.isItem, model.sways});
+        content.meshes = {{&shape.mesh, ownMaterial, 0, {}, toTexture}};
+    }
     for (uint32_t group = 1; group <= shape.groups.size(); ++group)
         content.meshes.push_back({&shape.groups[group - 1], ownMaterial, group, {}, toTexture});
     ClothWriter cloth;
@@ -112,18 +117,27 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
         isSaved &= output.SaveTexture(FileId{drape.texture}, PaintDrape(drape), false, false);
     }
     const auto emitterMaterial = static_cast<uint32_t>(content.materials.size());
-    for (size_t i = 0; i < model.emitters.size(); ++i)
+    content.groups = static_cast<uint32_t>(model.groups.size());
+    for (uint32_t i = 0; i < model.emitters.size(); ++i)
+    {
+        if (model.emitters[i].picture)
+            content.timedEmitters.push_back(i);
         content.materials.push_back(MakeEmitterMaterial(model, i, content.textures));
+    }
     content.cloth = cloth.Finish();
     content.lightning = MakeLightningSection(model);
     content.emitters = MakeEmitterSection(model, emitterMaterial);
     content.streaks = MakeStreakSection(model, static_cast<uint32_t>(content.materials.size()));
     if (!model.streaks.empty())
         content.materials.push_back(MakeStreakMaterial(content.textures));
+    const std::vector<Mesh> glows = MakeGlowMeshes(model);
+    AddGlows(model, glows, content);
     const std::vector<Mesh> waters = MakeWaterMeshes(model);
     AddWaters(model, waters, content);
     content.seconds = SecondsOfAllMoves(model);
     content.lights = model.lights;
+    for (Light& light : content.lights)
+        light.course = LightCourseOf(model, light.bone);
     content.blocks = model.blocks;
     content.sways = model.sways;
     content.material = model.body.material;
@@ -137,8 +151,9 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
         content.pictureMask = Output::MakeTexture(picture, true);
     }
     isSaved = isSaved && output.SaveModel(content) &&
-              (model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
-                              : output.SaveTexture(texture, shape.picture, model.isItem, false));
+              (!hasBody         ? true
+               : model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
+                                : output.SaveTexture(texture, shape.picture, model.isItem, false));
     for (const uint32_t other : model.otherIds)
     {
         content.id = other;
@@ -170,9 +185,10 @@ bool Run(const std::string& data, const Output& output, bool wantsFigures)
         if (const auto name = entry.path().filename(); name != EFFECTS && name != COMPOSITES && name != CAPES)
             files.push_back(entry.path());
     std::ranges::sort(files);
+    const PictureNames pictures = ReadPictureNames(data + "/pictures/effects/effects.txt");
     std::vector<Description> models;
     for (const std::filesystem::path& file : files)
-        if (!ReadDescriptions(file, palette, models))
+        if (!ReadDescriptions(file, palette, pictures, models))
             return false;
     if (!wantsFigures)
         return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], models, palette, output); }) &&

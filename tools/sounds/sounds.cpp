@@ -15,8 +15,8 @@
 //     music 410213 reel tempo 112 loop 1     heard from one place, again and again without a seam
 //         harp volume 0.5 pan -0.2 d3 a3:2 -:0.5 | f4+a4     notes and their beats, pauses, bars, chords
 //         + ( d4 e4 ) *3                     the line above goes on
-//     script 410200 valley                   see Assemble.h
-//     script 410370..410372 rustles mail plates straps     one for each of these words, for which "*" stands
+//     script 410201 birds                    see Assemble.h
+//     script 410370..410372 rustles mail plates straps     one for each of these words, for which "*" stands: rustles-mail
 //
 // What a sound is made of can say when and how: "at", "length", "attack", "fade" and "decay" in seconds, "volume", "sway"
 // with how often it comes and goes in a second and how much, for tones "overtones" and "warble".
@@ -32,6 +32,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace
 {
@@ -57,7 +58,12 @@ struct Description
     std::vector<std::string> words;     // of a script that there is for each of them
     std::vector<Line> lines;
 
-    std::string NameOf(uint32_t variant) const { return count == 1 ? name : name + std::to_string(variant + 1); }
+    std::string NameOf(uint32_t variant) const
+    {
+        if (!words.empty())
+            return name + "-" + words[variant];
+        return count == 1 ? name : name + std::to_string(variant + 1);
+    }
     double Option(const char* option, double usual) const
     {
         const auto found = options.find(option);
@@ -428,6 +434,40 @@ std::vector<uint8_t> MakeScript(const Description& description, uint32_t variant
                                      });
 }
 
+// What plays in one category is heard side by side: nothing there may be much louder than the rest.
+void CheckCategories(const std::vector<Description>& descriptions)
+{
+    constexpr double MOST = 12;     // decibels
+    std::map<std::string, double> softness;
+    for (const Description& description : descriptions)
+        if (description.kind != "script")
+            softness[description.name] = description.Option("softer", 0);
+
+    std::map<std::string, std::map<double, std::string>> categories;
+    for (const Description& script : descriptions)
+        for (uint32_t i = 0; script.kind == "script" && i < script.count; ++i)
+        {
+            std::string category = "default", before;
+            for (const Line& line : script.lines)
+                for (std::string word : Words(line.text))
+                {
+                    if (before == "category")
+                        category = word;
+                    before = word;
+                    if (const size_t star = word.find('*'); star != std::string::npos && !script.words.empty())
+                        word.replace(star, 1, script.words[i]);
+                    const std::string name = word.substr(0, word.find_last_not_of("0123456789.") + 1);
+                    if (const auto played = softness.find(name.substr(word[0] == '@'));
+                        word[0] == '@' && played != softness.end())
+                        categories[category][played->second] = played->first;
+                }
+        }
+    for (const auto& [category, played] : categories)
+        if (played.rbegin()->first - played.begin()->first > MOST)
+            throw std::runtime_error(played.begin()->second + " is too loud beside " + played.rbegin()->second +
+                                     ", which " + category + " has, too");
+}
+
 template <typename Bytes>
 void Write(const std::filesystem::path& path, const Bytes& bytes)
 {
@@ -476,10 +516,16 @@ void MakeAll(const std::filesystem::path& source, Output output, const std::file
         if (file.extension() == ".txt")
             for (Description& description : ReadFile(file))
                 descriptions.push_back(std::move(description));
+    std::set<uint32_t> taken;
     for (const Description& description : descriptions)
         for (uint32_t i = 0; i < description.count; ++i)
+        {
             if (!ids.emplace(description.NameOf(i), description.firstId + i).second)
                 throw std::runtime_error("there are two sounds called " + description.NameOf(i));
+            if (!taken.insert(description.firstId + i).second)
+                throw std::runtime_error(description.NameOf(i) + " has the id of another sound");
+        }
+    CheckCategories(descriptions);
 
     for (const Description& description : descriptions)
         for (uint32_t i = 0; i < description.count; ++i)

@@ -24,17 +24,22 @@ A table file begins with what its rows are, and then has one row a line:
 
 A line that ends in a comma goes on in the next one.
 
+Rows may count from another number than 0:  rows 128..261. Where code names rows, a column of the kind "constant" has these
+names, and names.py makes a header of them; the row behind USE_SKILL is USE_SKILL+1 for other tables.
+
 Rows that belong to a grid are numbered by it:  rows 3x40  makes 120 of them, and 1:5 is row 45, 0..2:5 or *:5 the fifth
 in each of the three.
 
 Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (its name in en.txt, or its number), file (an id in the
-archive), filename (the same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, and the
-names of tables.
+archive), filename (the same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, constant,
+the names of tables, and LOW..HIGH/TABLE for numbers of which some are rows there, by their names.
 """
 import math
 import re
 import sys
 from pathlib import Path
+
+from looks import BadLooks, give_looks
 
 TEXT_NONE = 100267
 TEXT_NAMES = {}
@@ -61,6 +66,11 @@ def spread(text):
     """3..5 as 3, 4 and 5."""
     match = re.fullmatch(r"(\d+)\.\.(\d+)", text)
     return [str(i) for i in range(int(match[1]), int(match[2]) + 1)] if match else [text]
+
+
+def constant_name(name):
+    """SKILL_TYPE for SkillType."""
+    return re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", name).upper()
 
 
 def count_up(text, step):
@@ -102,6 +112,12 @@ def ansi_literal(data):
     return '"' + "".join(chr(b) if 32 <= b < 127 and b not in (34, 63, 92) else f"\\{b:03o}" for b in data) + '"'
 
 
+def find_table(tables, name):
+    if name not in tables:
+        raise BadTable(f"there is no table {name}")
+    return tables[name]
+
+
 class Column:
     def __init__(self, table, name, kind, default):
         match = re.fullmatch(r"(\w+)(?:\[(\d*)\])?", name)
@@ -136,13 +152,13 @@ class Column:
         elif kind in ("bits", "file", "filename"):
             low, high, none = 0, 2**32 - 1, 0
         elif ".." in kind:
+            kind, _, named = kind.partition("/")
             low, high = map(integer, kind.split(".."))
+            text = str(find_table(tables, named).find_row(text)) if named else text
         else:
-            table = tables.get(kind.rstrip("?"))
-            if not table:
-                raise BadTable(f"there is no table {kind.rstrip('?')}")
-            none = table.rows
-            low, high = 0, none if kind.endswith("?") else none - 1
+            table = find_table(tables, kind.rstrip("?"))
+            none = table.first + table.rows
+            low, high = table.first, none if kind.endswith("?") else none - 1
         if text == "none" and none is not None:
             value = none
         else:
@@ -175,6 +191,8 @@ class Column:
             return None
         if self.kind == "string" or self.kind.startswith("ansi/"):
             return unquote(text)
+        if self.kind == "constant":
+            return text
         return float(text) if self.kind == "float" else text_number(text) if self.kind == "text" else integer(text)
 
     def field(self, text, row, tables, pool):
@@ -223,7 +241,7 @@ class Row:
 class Table:
     def __init__(self, path):
         self.name, self.path = path.stem, path
-        self.type, self.rows, self.columns, self.given = None, None, [], {}
+        self.type, self.first, self.rows, self.columns, self.given = None, 0, None, [], {}
         self.heading, self.single = [], set()
         begun = ""
         for number, line in enumerate(path.read_text("utf-8").splitlines(), 1):
@@ -259,7 +277,10 @@ class Table:
         if words[0] == "type":
             self.type = " ".join(words[1:])
         elif words[0] == "rows":
-            self.grid = [integer(size) for size in words[1].split("x")]
+            first, _, last = words[1].partition("..")
+            if last:
+                self.first = integer(first)
+            self.grid = [integer(last) + 1 - self.first] if last else [integer(size) for size in words[1].split("x")]
             self.rows = math.prod(self.grid)
         elif words[0] == "column":
             self.columns.append(Column(self.name, words[1], words[2], words[3] if len(words) > 3 else None))
@@ -276,12 +297,32 @@ class Table:
             raise BadTable(f"'{text}' is no number of a row")
         numbers = [0]
         for part, size in zip(parts, self.grid):
-            first, _, last = (f"0..{size - 1}" if part == "*" else part).partition("..")
+            least, most = self.first, self.first + size - 1     # a grid counts from 0
+            first, _, last = (f"{least}..{most}" if part == "*" else part).partition("..")
             chosen = range(integer(first), integer(last or first) + 1)
-            if not chosen or chosen[0] < 0 or chosen[-1] >= size:
-                raise BadTable(f"{part} lies outside 0..{size - 1}")
+            if not chosen or chosen[0] < least or chosen[-1] > most:
+                raise BadTable(f"{part} lies outside {least}..{most}")
             numbers = [number * size + i for number in numbers for i in chosen]
         return numbers
+
+    def read_constants(self):
+        """The numbers of the rows that code names; the first of those that share a name."""
+        column = next((column.name for column in self.columns if column.kind == "constant"), None)
+        constants = {}
+        for number, (cells, _) in sorted(self.given.items()):
+            if column in cells:
+                constants.setdefault(cells[column], number)
+        return constants
+
+    def find_row(self, text):
+        """The number of a row that may be given by its constant, or counted on from there."""
+        match = re.fullmatch(r"([A-Z]\w*)(?:\+(\d+))?", text)
+        if not match:
+            return integer(text)
+        constants = self.read_constants()
+        if match[1] not in constants:
+            raise BadTable(f"{self.name} has no row {match[1]}")
+        return constants[match[1]] + int(match[2] or 0)
 
     def check_names(self, names):
         for name in names:
@@ -312,14 +353,15 @@ class Table:
             self.single.add(rows[0])
 
     def generate(self, tables):
-        constant = re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", self.name).upper()
-        plain = len(self.columns) == 1 and self.columns[0].name == "value"
-        pools = {column.name: [] for column in self.columns if column.is_list}
+        constant = constant_name(self.name)
+        columns = [column for column in self.columns if column.kind != "constant"]
+        plain = len(columns) == 1 and columns[0].name == "value"
+        pools = {column.name: [] for column in columns if column.is_list}
         lines = []
-        for row in range(self.rows):
+        for row in range(self.first, self.first + self.rows):
             cells, number = self.given.get(row, ({}, 0))
             fields = []
-            for column in self.columns:
+            for column in columns:
                 try:
                     value = column.field(cells.get(column.name), row, tables, pools.get(column.name))
                 except (BadTable, UnicodeEncodeError) as error:
@@ -331,7 +373,7 @@ class Table:
                     fields.append(f".{column.name} = {value}")
             lines.append(f"    {fields[0]}," if plain else "    {" + ", ".join(fields) + "},")
         out = [f"// Made from {self.path.name} by tools/tables."]
-        for column in self.columns:
+        for column in columns:
             if column.is_list and pools[column.name]:
                 element = ELEMENTS.get(column.kind) or IDS.get(column.kind.rstrip("?"), "uint32_t")
                 out.append(f"constexpr {element} {constant}_{column.name.upper()}[] = {{{', '.join(pools[column.name])}}};")
@@ -349,8 +391,10 @@ def main():
     out.mkdir(parents=True, exist_ok=True)
     try:
         tables = {path.stem: Table(path) for path in sorted(folder.glob("*.txt"))}
+        if "Skill" in tables:
+            give_looks(folder.parent, tables)
         made = {name: table.generate(tables) for name, table in tables.items()}
-    except BadTable as error:
+    except (BadTable, BadLooks) as error:
         sys.exit(str(error))
     for name, text in made.items():
         file = out / f"{name}.inc"

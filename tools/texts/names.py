@@ -38,12 +38,19 @@ def list_folders(project):
     print(*sorted(found), sep=";", end="")
 
 
+def read_with_rows(path, project):
+    """A source together with the tables of rows that it includes."""
+    text = path.read_text("utf-8")
+    rows = re.findall(r'^#include "(.+\.inc)"', text, re.MULTILINE) if path.suffix == ".cpp" else []
+    return text + "".join((project / "src" / name).read_text("utf-8") for name in rows if (project / "src" / name).exists())
+
+
 def write_for_folders(out, constants, project, folders):
     said, by_headers = {}, set()
     for folder in folders:
         for path in (project / folder).glob("*.*"):
             if path.suffix in (".h", ".cpp"):
-                names = set(re.findall(r"\bTEXT_([A-Z]\w*)", path.read_text("utf-8")))
+                names = set(re.findall(r"\bTEXT_([A-Z]\w*)", read_with_rows(path, project)))
                 said.setdefault(folder, set()).update(names)
                 by_headers |= names if path.suffix == ".h" else set()     # which anybody may include
     for folder, names in said.items():

@@ -30,8 +30,8 @@
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
 //     wall      along -300,900 200,900  passage 0             # nobody walks through it, but after that point
 //     wall      along 200,900 320,900   oneway 0              # there only from its right to its left
-//     sound     everywhere 410202  music 410200
-//     sound     410203 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
+//     sound     everywhere 410960  music 410900                # scripts, which go on as long as one stays
+//     sound     410962 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
 //     occluder  -2700,1400 -2700,2600                         # inside of a ridge: hides what lies behind it
 //     spawn     0,0  angle 90
 //     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground

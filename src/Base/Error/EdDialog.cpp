@@ -57,15 +57,15 @@ constexpr uint32_t SEND_MS = 60'000;
 constexpr uint32_t TICK_MS = 50;
 constexpr size_t MOST_NOTES = 512;
 
-constexpr RECT WHAT_HAPPENED = OsWindowPlace(10, 3, 399, 24);
-constexpr RECT THANKS = OsWindowPlace(10, 30, 399, 16);
-constexpr RECT DETAILS = OsWindowPlace(10, 49, 66, 14);
-constexpr RECT SEND = OsWindowPlace(212, 49, 120, 14);
-constexpr RECT DONT_SEND = OsWindowPlace(339, 49, 70, 14);
-constexpr RECT INCLUDE_ADDRESS = OsWindowPlace(212, 64, 185, 10);
-constexpr RECT NOTES_LABEL = OsWindowPlace(10, 73, 399, 8);
-constexpr RECT NOTES = OsWindowPlace(10, 84, 399, 33);
-constexpr RECT REPORT = OsWindowPlace(10, 121, 399, 126);
+constexpr OsRect WHAT_HAPPENED = OsWindowPlace(10, 3, 399, 24);
+constexpr OsRect THANKS = OsWindowPlace(10, 30, 399, 16);
+constexpr OsRect DETAILS = OsWindowPlace(10, 49, 66, 14);
+constexpr OsRect SEND = OsWindowPlace(212, 49, 120, 14);
+constexpr OsRect DONT_SEND = OsWindowPlace(339, 49, 70, 14);
+constexpr OsRect INCLUDE_ADDRESS = OsWindowPlace(212, 64, 185, 10);
+constexpr OsRect NOTES_LABEL = OsWindowPlace(10, 73, 399, 8);
+constexpr OsRect NOTES = OsWindowPlace(10, 84, 399, 33);
+constexpr OsRect REPORT = OsWindowPlace(10, 121, 399, 126);
 constexpr int WIDTH = OsWindowPlace(0, 0, 420, 122).right;
 constexpr int HEIGHT = OsWindowPlace(0, 0, 420, 122).bottom;
 constexpr int HEIGHT_WITH_DETAILS = HEIGHT + REPORT.bottom - NOTES.bottom;
@@ -79,7 +79,7 @@ constexpr Color GREY = {128, 128, 128};
 constexpr Color WHITE = {255, 255, 255};
 constexpr Color BUTTON = {225, 225, 225};
 
-bool IsInside(const RECT& rect, const OsInputRecord& input)
+bool IsInside(const OsRect& rect, const OsInputRecord& input)
 {
     return input.x >= rect.left && input.x < rect.right && input.y >= rect.top && input.y < rect.bottom;
 }
@@ -294,24 +294,24 @@ private:
 
     // ------------------------------------------------------------------------------------------ drawing
 
-    void Fill(const RECT& rect, Color color)
+    void Fill(const OsRect& rect, Color color)
     {
         for (int y = rect.top; y < rect.bottom; ++y)
             for (int x = rect.left; x < rect.right; ++x)
                 MemCopy(m_pixels + 3 * (static_cast<ptrdiff_t>(y) * m_width + x), &color, sizeof color);
     }
 
-    void Frame(const RECT& rect, Color inside)
+    void Frame(const OsRect& rect, Color inside)
     {
         Fill(rect, GREY);
         Fill({rect.left + 1, rect.top + 1, rect.right - 1, rect.bottom - 1}, inside);
     }
 
     // Draws as many lines as there are and fit, and answers the height used.
-    int Write(const RECT& rect, const std::string& text, uint32_t flags)
+    int Write(const OsRect& rect, const std::string& text, uint32_t flags)
     {
         const int lineHeight = OsWindowGetFontHeight(this, m_font) + 3;
-        RECT line = rect;
+        OsRect line = rect;
         const char* next = text.c_str();
         while (*next && line.top + lineHeight <= rect.bottom + 3)
         {
@@ -323,7 +323,7 @@ private:
         return line.top - rect.top;
     }
 
-    void DrawButton(const RECT& rect, const std::string& text)
+    void DrawButton(const OsRect& rect, const std::string& text)
     {
         Frame(rect, BUTTON);
         Write(rect, text, OS_TEXT_CENTRE | OS_TEXT_MIDDLE);
@@ -332,8 +332,8 @@ private:
     void DrawCheckBox()
     {
         const int size = INCLUDE_ADDRESS.bottom - INCLUDE_ADDRESS.top - 4;
-        RECT box = {INCLUDE_ADDRESS.left, INCLUDE_ADDRESS.top + 2, INCLUDE_ADDRESS.left + size,
-                    INCLUDE_ADDRESS.top + 2 + size};
+        OsRect box = {INCLUDE_ADDRESS.left, INCLUDE_ADDRESS.top + 2, INCLUDE_ADDRESS.left + size,
+                      INCLUDE_ADDRESS.top + 2 + size};
         Frame(box, WHITE);
         if (m_includesAddress)
             Fill({box.left + 3, box.top + 3, box.right - 3, box.bottom - 3}, BLACK);
@@ -362,7 +362,7 @@ private:
     {
         Frame(REPORT, WHITE);
         const int lineHeight = OsWindowGetFontHeight(this, m_font) + 3;
-        RECT line = {REPORT.left + 4, REPORT.top + 3, REPORT.right - 4, REPORT.top + 3 + lineHeight};
+        OsRect line = {REPORT.left + 4, REPORT.top + 3, REPORT.right - 4, REPORT.top + 3 + lineHeight};
         for (auto i = static_cast<size_t>(m_firstLine); i < m_lines.size() && line.bottom < REPORT.bottom; ++i)
         {
             Write(line, m_lines[i], 0);
@@ -404,8 +404,8 @@ void EdShowCrashDialog(const EdReport& report, const EdCrash& crash)
 {
     // The first lines say what happened; the rest is in the crash log.
     constexpr size_t SHOWN = 300;
-    WinAppendFile("/dev/stderr", report.text, std::min(report.used.load(), SHOWN));
-    WinAppendFile("/dev/stderr", "\n", 1);
+    WinWriteError(report.text, std::min(report.used.load(), SHOWN));
+    WinWriteError("\n", 1);
     if (s_isViewer || WinIsUnattended())
         return;
 

@@ -13,6 +13,7 @@
 #include "Win/Crash.h"
 #include "Win/DebugHelp.h"
 #include "Win/File.h"
+#include "Win/Lock.h"
 #include "Win/System.h"
 
 #include <atomic>
@@ -30,7 +31,7 @@ constexpr size_t REPEATS_SEEN = 4;
 
 // Sections of other modules.
 constinit Lasting<Array<char>> s_extraSections{ArrayStep(256)};
-constinit std::mutex s_extraLock;
+constinit WinLock s_extraLock;
 
 // Looked up beforehand, because asking for them takes memory.
 constinit char16_t s_computerName[128] = u"*unknown*";
@@ -124,17 +125,15 @@ void WriteCode(EdReport& report, uint64_t programCounter)
 void WriteTrace(EdReport& report, const CONTEXT& context, const EdStackCopy* stack)
 {
     EdReportHeading(report, "Trace");
-    STACKFRAME64 frame = {};
-    frame.AddrPC = context.Rip;
-    frame.AddrFrame = context.Rbp;
-    frame.AddrStack = context.Rsp;
+    WinFrame frame = {};
+    frame.registers = context;
     for (size_t i = 0; i < MOST_FRAMES; ++i)
     {
-        if (!StackWalk64(&frame, i == 0, Read, const_cast<EdStackCopy*>(stack)))
+        if (!WinWalkStack(&frame, i == 0, Read, const_cast<EdStackCopy*>(stack)))
             break;
         EdReportPrintf(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
-                       frame.AddrPC, frame.AddrFrame, frame.AddrReturn, frame.Params[0], frame.Params[1],
-                       frame.Params[2], frame.Params[3]);
+                       frame.registers.Rip, frame.registers.Rbp, frame.returnAddress, frame.arguments[0],
+                       frame.arguments[1], frame.arguments[2], frame.arguments[3]);
     }
     EdReportPrintf(report, "\r\n");
 }
@@ -192,11 +191,11 @@ void WriteLog(EdReport& report, size_t reserved)
 void WriteModules(EdReport& report)
 {
     EdReportHeading(report, "Modules");
-    EnumerateLoadedModules(
-        [](void* parameter, const MODULEINFO& module)
+    WinVisitModules(
+        [](void* parameter, const WinModule& module)
         {
-            EdReportPrintf(*static_cast<EdReport*>(parameter), "%p %08llx %s\r\n",
-                           reinterpret_cast<void*>(module.lpBaseOfDll), module.SizeOfImage, module.name);
+            EdReportPrintf(*static_cast<EdReport*>(parameter), "%p %08llx %s\r\n", reinterpret_cast<void*>(module.base),
+                           module.size, module.name);
             return true;
         },
         &report);
@@ -251,8 +250,8 @@ void EdReportFinish(const EdReport& report, const EdCrash& crash, const CONTEXT&
                     const EXCEPTION_RECORD* exception)
 {
     EdReportAppendToLog(report);
-    const MINIDUMP_THREAD_STATE thread = {GetCurrentThreadId(), &context};
-    MiniDumpWriteDump(s_dumpPath, &thread, 1, exception);
+    const WinThreadState thread = {GetCurrentThreadId(), &context};
+    WinWriteDump(s_dumpPath, &thread, 1, exception);
     WinCallLater(0, nullptr);
 
     // When several threads fail, the first one talks to the player and ends the process.

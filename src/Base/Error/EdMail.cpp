@@ -85,7 +85,7 @@ private:
         target.sin_port = htons(m_port);
         std::copy_n(address, sizeof target.sin_addr, reinterpret_cast<char*>(&target.sin_addr));
         m_socket = socket(AF_INET, SOCK_STREAM, IPPROTO_TCP);
-        if (IsOpen() && connect(m_socket, &target, sizeof target) != 0)
+        if (IsOpen() && connect(m_socket, reinterpret_cast<const sockaddr*>(&target), sizeof target) != 0)
             Close();
     }
     void Close()

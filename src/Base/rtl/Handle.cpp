@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
+#include "Win/Lock.h"
 
 #include <iterator>
 #include <mutex>
@@ -28,7 +29,7 @@ constexpr size_t RECORDS_PER_BLOCK = 256;
 // are kept for the whole run, because stale handles still look at them.
 struct Records
 {
-    std::mutex lock;
+    WinLock lock;
     HandleRec* closed = nullptr;
     HandleRec* ready = nullptr;
     uint32_t live = 0;

@@ -61,7 +61,8 @@ uint32_t CharCliCharacterGetComponentId(AgentId agent, uint32_t component);
 uint32_t CharCliCharacterGetComponentData(AgentId agent, uint32_t component);
 std::vector<FileId> CharCliCharacterEnumCompositeData(AgentId agent);     // the pieces that it is put together from
 uint32_t CharCliAgentGetColor(AgentId agent);                             // as in CharDefinition
-uint32_t CharCliCharacterGetDefinitionValue(AgentId agent);               // its level
+uint32_t CharCliCharacterGetDefinitionValue(AgentId agent);
+inline constexpr auto& CharCliCharacterGetLevel = CharCliCharacterGetDefinitionValue;
 bool CharCliMinionFind(AgentId agent);
 const CharDefinition* CharCliMinionGetDefinition(AgentId agent);
 uint32_t CharCliAgentGetPairValue(AgentId agent);
@@ -94,9 +95,12 @@ inline const char16_t* CharCliPlayerGetAccountName(PlayerId player)
 }
 const PlayerGroup* CharCliPlayerGetLinkedGroupList(PlayerId player);     // of whom the player is linked to
 uint32_t CharCliPlayerGetExtra(PlayerId player);                         // the tier of the title that is shown
-bool CharCliPlayerIsFlag800();                                           // of the own one: made for matches only
+inline constexpr auto& CharCliPlayerGetTitleTier = CharCliPlayerGetExtra;
+bool CharCliPlayerIsFlag800();     // of the own one: made for matches only
+inline constexpr auto& CharCliPlayerIsForMatches = CharCliPlayerIsFlag800;
 CodedText CharCliGetOwnNameOverride();
 uint32_t CharCliGetOwnTagValue();
+inline constexpr auto& CharCliHidesOwnGuildTag = CharCliGetOwnTagValue;
 
 // --- Titles ---
 
@@ -120,6 +124,7 @@ struct CharCliTitleTier
 std::vector<const CharCliTitle*> CharCliTitleEnum();     // those with points
 const CharCliTitle* CharCliTitleGet(TitleId title);
 uint32_t CharCliTitleGetValue(TitleId title);
+inline constexpr auto& CharCliTitleGetPoints = CharCliTitleGetValue;
 uint32_t CharCliTitleGetFlags(TitleId title);
 uint32_t CharCliTitleHas(TitleId title);     // its points
 const CharCliTitleTier* CharCliTitleTierGet(uint32_t tier);
@@ -324,12 +329,15 @@ constexpr uint32_t POINT_COUNTERS = 15;
 uint32_t CharCliGetPointCounter(uint32_t counter);
 uint32_t CharCliGetFactionBalance();        // 0 or 1: the side with more; 4 when they are equal
 uint32_t CharCliGetStat(uint32_t stat);     // the most that the counters 1, 3, 11 and 5 can hold
+inline constexpr auto& CharCliGetMostPoints = CharCliGetStat;
 uint32_t CharCliGetVisibilityFlags();
 bool CharCliIsVisibilityFlagSet(uint32_t bit);
 void CharCliSetVisibilityFlags(uint32_t bits, uint32_t mask);
 const BitSet& CharCliFlagSetGet(uint32_t set);     // 1 to 6
 uint32_t CharCliFlagSetTest12(uint32_t bit);       // 2 for the first set and 1 for the second
+inline constexpr auto& CharCliMapGetProgress = CharCliFlagSetTest12;
 uint32_t CharCliFlagSetTest34(uint32_t bit);
+inline constexpr auto& CharCliMapGetSecondProgress = CharCliFlagSetTest34;
 
 struct CharCliHint     // as HintWanted
 {
@@ -340,9 +348,12 @@ struct CharCliHint     // as HintWanted
 std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
 
 uint32_t CharCliGetMapWord();
+inline constexpr auto& CharCliGetChapter = CharCliGetMapWord;
 uint32_t CharCliGetFormationWord();
 uint32_t CharCliGetEffectWordA();
+inline constexpr auto& CharCliGetFoesBeaten = CharCliGetEffectWordA;
 uint32_t CharCliGetEffectWordB();
+inline constexpr auto& CharCliGetFoesLeft = CharCliGetEffectWordB;
 
 inline CharLevelBounds CharCliGetLevelBounds(uint32_t experience)
 {
@@ -362,6 +373,7 @@ struct CharCliNamedValues
     std::array<uint32_t, 6> values{};
 };
 const CharCliNamedValues* CharCliGetNamedValues();     // or null
+inline constexpr auto& CharCliGetMatchRecord = CharCliGetNamedValues;
 
 void CharCliObserverUpdate();
 
@@ -434,6 +446,7 @@ void CharCliVoteStart(const char16_t* name, uint32_t choice);
 
 void CharCliDialogAnswer(uint32_t answer);
 void CharCliDialogAnswer87(uint32_t answer);
+inline constexpr auto& CharCliDialogAnswerThing = CharCliDialogAnswer87;
 void CharCliSkillPlaceAnswer(uint32_t slot);     // -1 declines
 void CharCliSkillCaptureChoose(SkillId skill);
 void CharCliSkillCaptureCancel();
@@ -461,6 +474,7 @@ void CharCliGuildRegister(uint32_t value, const char16_t* name, const char16_t* 
 void CharCliGuildSetTabard(uint32_t value, const EmblemDesign& design);
 void CharCliNameSet(uint32_t kind, const char16_t* name);
 void CharCliCreationRequest99(uint32_t chapter, ProfessionId profession);
+inline constexpr auto& CharCliCreationSetProfession = CharCliCreationRequest99;
 
 // --- The game's end of a connection ---
 

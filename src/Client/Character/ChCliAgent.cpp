@@ -335,7 +335,7 @@ void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item)
 {
     record.equipment[slot] = item;
     if (slot == 0)
-        record.weaponType = ItCliItemExists(item) ? ItCliItemGetData(item).type : ITEM_TYPE_NONE;
+        record.weaponType = ItCliItemExists(item) ? ItCliItemGetData(item).type : uint32_t{ITEM_TYPE_NONE};
 }
 
 void CharAgentFace(const CharAgentRecord& record, AgentId other)

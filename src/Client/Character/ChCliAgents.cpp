@@ -315,9 +315,8 @@ ItemId CharCliCharacterGetEquipment(AgentId agent, uint32_t position)
 
 ItemId CharCliAgentGetBundle(AgentId agent)
 {
-    constexpr uint32_t TYPE_BUNDLE = 6;
     const CharAgentRecord* record = CharAgentFind(agent);
-    return record && record->weaponType == TYPE_BUNDLE ? record->equipment[0] : ItemId{};
+    return record && record->weaponType == ITEM_TYPE_BUNDLE ? record->equipment[0] : ItemId{};
 }
 
 const CharAppearance* CharCliCharacterGetAppearance(AgentId agent)

@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
+#include "Messages/GestureFlags.h"
 #include "Text/Const/ConstCostume.h"
 #include "Text/Const/ConstEffect.h"
 
@@ -89,7 +90,6 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
 {
     using enum AgentEventKind;
     constexpr float STAGGER_SECONDS = 0.4f;
-    constexpr uint32_t AT_ONCE = 0x10;
     switch (kind)
     {
     case APPEARANCE:
@@ -111,9 +111,9 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
 
     // --- What it does ---
     case BLOW_LANDS:
-        return AvCharQueueSync0(agent);
+        return AvCharBlowLands(agent);
     case BLOW_IS_FELT:
-        return AvCharQueueSync1(agent);
+        return AvCharBlowIsFelt(agent);
     case STOPS:
         return AvCharStopAction(agent);
     case STRIKES:
@@ -125,7 +125,7 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
     case GESTURE:
         return PlayGesture(agent, value, 0);
     case GESTURE_AT_ONCE:
-        return PlayGesture(agent, value, AT_ONCE);
+        return PlayGesture(agent, value, PLAY_LOOP);
     case GESTURE_FLAGS:
     case GESTURE_VARIANT:
     case GESTURE_OF_PROFESSION:
@@ -136,9 +136,9 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
     case TAKES:
         return AvCharUseGadget(agent, value);
     case SKILL_BLOW_LANDS:
-        return AvCharQueueSync17(agent);
+        return AvCharSkillBlowLands(agent);
     case SKILL_BLOW_IS_FELT:
-        return AvCharQueueSync18(agent);
+        return AvCharSkillBlowIsFelt(agent);
     case SKILL_USED:
         return (void)GamePost(SkillUsed{agent, SkillId{value}});
     case SKILL_ENDS:
@@ -146,7 +146,7 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
     case ATTACK_SKILL:
         return AvCharAttackSkill(agent, target, SkillId{value});
     case SKILL_LANDS:
-        return AvCharQueueSync22(agent);
+        return AvCharSkillLands(agent);
     case SKILL_CANCELLED:
         return AvCharCastCancel(agent);
     case SKILL:
@@ -165,7 +165,7 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
         return AvCharEffect(agent, agent, EffectId{value});
     case FULL_HEALTH:
         AvCharSetMeterRate(agent, METER_HEALTH, 0);
-        return AvCharSetMeterField(agent, METER_HEALTH, 1);
+        return AvCharSetMeterAtOnce(agent, METER_HEALTH, 1);
     case STAGGERS:
         return AvCharKnockDown(agent, STAGGER_SECONDS);
     case ATTACK_RESULT:
@@ -210,9 +210,9 @@ void ShowValue(uint32_t& cause, AgentEventKind kind, AgentId agent, AgentId sour
     case WOUND_UNSEEN:
         return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), UNSEEN);
     case ENERGY_FRACTION:
-        return AvCharSetMeterField(agent, METER_ENERGY, value);
+        return AvCharSetMeterAtOnce(agent, METER_ENERGY, value);
     case HEALTH_FRACTION:
-        return AvCharSetMeterField(agent, METER_HEALTH, value);
+        return AvCharSetMeterAtOnce(agent, METER_HEALTH, value);
     case ENERGY_RATE:
         return AvCharSetMeterRate(agent, METER_ENERGY, value);
     case HEALTH_RATE:
@@ -226,7 +226,7 @@ void ShowValue(uint32_t& cause, AgentEventKind kind, AgentId agent, AgentId sour
     case SKILL_SECONDS:
         return AvCharSetActivationTime(agent, value);
     case ENERGY_FORESEEN:
-        return AvCharMeter0Change(agent, METER_ENERGY, value);
+        return AvCharEnergyChange(agent, METER_ENERGY, value);
     case FALLS:
         return AvCharKnockDown(agent, value);
     default:
@@ -247,8 +247,8 @@ void TakeEvent(const Message& in, AgentId target)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !Fits(in.eventKind, target, in.value))
         return ClientRefuse(in);
-    if (VitalsHaveKindA(in.eventKind))
-        VitalsApplyKindA(data->vitals, in.eventKind, in.value);
+    if (VitalsTakeNumber(in.eventKind))
+        VitalsApplyNumber(data->vitals, in.eventKind, in.value);
     if (IsKept(in.eventKind))
         Keep(client.events, in.eventKind, in.agent, target, in.value);
     if (IsSeen(client))
@@ -262,14 +262,13 @@ void TakeValue(const Message& in, AgentId source)
     CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !std::isfinite(in.value))
         return ClientRefuse(in);
-    VitalsApplyKindB(data->vitals, in.eventKind, in.value);
+    VitalsApplyShare(data->vitals, in.eventKind, in.value);
     if (IsSeen(client))
         ShowValue(client.events.value, in.eventKind, in.agent, source, in.value);
 }
 
 // --- Equipment ---
 
-constexpr uint32_t ITEM_TYPE_BUNDLE = 6;
 constexpr uint32_t COSTUME = 7, HEAD_COSTUME = 8;
 
 // Costumes may have an aura of their own.
@@ -280,8 +279,8 @@ uint32_t FindAura(uint32_t slot, ItemId item)
     const uint32_t model = ItCliItemGetData(item).file;
     if (const uint32_t costume = slot == COSTUME ? ConstCostumeFind(model, 0) : 0)
         return ConstCostumeGetAura(costume);
-    if (const uint32_t costume = slot == HEAD_COSTUME ? ConstCostumeFind2(model, 0) : 0)
-        return ConstCostumeGetAura2(costume);
+    if (const uint32_t costume = slot == HEAD_COSTUME ? ConstHeadCostumeFind(model, 0) : 0)
+        return ConstHeadCostumeGetAura(costume);
     return AURA_NONE;
 }
 
@@ -360,7 +359,7 @@ struct Receiver
     static void On(const In::EquipmentSetAll& in) { SetEquipment(in, 0, in.items); }
     static void On(const In::EquipmentSet& in) { SetEquipment(in, in.slot, {&in.item, 1}); }
 
-    static void On(const In::PlayerMark& in) { PyCliPlayerSetValue(in.player, in.value); }
+    static void On(const In::PlayerMark& in) { PyCliPlayerSetMark(in.player, in.value); }
     static void On(const In::AgentAttackTiming& in)
     {
         if (!std::isfinite(in.interval) || !std::isfinite(in.speed))
@@ -371,7 +370,7 @@ struct Receiver
     static void On(const In::AgentMarkerByte& in)
     {
         if (in.addressee == CharCliPlayerGetAgent())
-            AvCharSetMarkerByte(in.agent, in.value);
+            AvCharSetMark(in.agent, in.value);
     }
     static void On(const In::AgentProfessions& in)
     {

@@ -77,8 +77,8 @@ std::array<Wear, 5> WhatOwnWears()
             for (const auto& [component, piece] : {std::pair(0u, 3u), {1, 1}, {3, 0}, {4, 2}})
                 wear[component] = DyedLike(ConstCostumeGetFile(costume, piece, profession), item);
     if (const ItemId item = equipped(HEAD_COSTUME); item != ItemId{} && CharCliIsVisibilityFlagSet(SHOWS_HEAD_COSTUME))
-        if (const uint32_t costume = ConstCostumeFind2(ItCliItemGetData(item).file, 0))
-            wear[2] = DyedLike(ConstCostumeGetFile2(costume, profession), item);
+        if (const uint32_t costume = ConstHeadCostumeFind(ItCliItemGetData(item).file, 0))
+            wear[2] = DyedLike(ConstHeadCostumeGetFile(costume, profession), item);
     return wear;
 }
 

@@ -10,6 +10,7 @@
 #include "Client/ClientModule.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/ItemType.h"
 #include "Net/Client/Groups/TextPieces.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Rules/CharPool.h"
@@ -369,14 +370,17 @@ inline bool CharIsPlace(const PathPos& place)
 void CharAgentGone(AgentId agent);     // what is kept by its id is forgotten, but for what counts for the next one
 
 // What agent events change of health and energy: most of the first kind nothing.
-constexpr bool VitalsHaveKindA(AgentEventKind kind)
+constexpr bool VitalsTakeNumber(AgentEventKind kind)
 {
     using enum AgentEventKind;
     return kind == FULL_HEALTH || kind == MOST_ENERGY || kind == MOST_HEALTH;
 }
 void VitalsApplyKindA(CharVitals& vitals, AgentEventKind kind, uint32_t value);
+inline constexpr auto& VitalsApplyNumber = VitalsApplyKindA;
 void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value);
+inline constexpr auto& VitalsApplyShare = VitalsApplyKindB;
 void VitalsSetPool1(CharVitals& vitals, float fraction, float rate);
+inline constexpr auto& VitalsSetForeseenEnergy = VitalsSetPool1;
 void VitalsSetFlags(CharVitals& vitals, uint32_t flags);
 
 void SkillPendingAdd(AgentId agent, const SkillCopy& skill);     // the own character uses it

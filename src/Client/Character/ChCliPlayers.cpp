@@ -1,11 +1,10 @@
 #include "Client/Character/ChCliInt.h"
 
+#include "Messages/PlayerFlags.h"
 #include "Text/TextNames.h"
 
 namespace
 {
-constexpr uint32_t PLAYER_HAS_BODY = 0x8;          // players can be chosen when they are dead
-constexpr uint32_t PLAYER_FOR_MATCHES = 0x800;     // made for matches only
 constexpr uint32_t RANK_IN_TENTHS = 0x1;
 
 void SetName(CharPlayer& player, const char16_t* name)
@@ -233,7 +232,7 @@ uint32_t CharCliTitleGetFlags(TitleId title)
 
 uint32_t CharCliTitleHas(TitleId title)
 {
-    return CharCliTitleGetValue(title);
+    return CharCliTitleGetPoints(title);
 }
 
 const CharCliTitleTier* CharCliTitleTierGet(uint32_t tier)

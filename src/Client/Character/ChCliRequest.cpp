@@ -6,10 +6,6 @@
 
 namespace
 {
-constexpr uint32_t SKILL_TYPE_NONE = 0;
-constexpr uint32_t SKILL_TYPE_ATTACK = 14;
-constexpr uint32_t SKILL_TYPE_PASSIVE = 17;
-
 constexpr uint32_t COMMANDER_MODES = 3;
 constexpr uint32_t VOTE_CHOICES = 6;
 
@@ -44,7 +40,7 @@ bool MayUse(const ConstSkill& skill)
     const MapId map = MsCliGetMapId();
     if (ConstSealedDeckIsSealedMap(map) || ConstSealedDeckIsOpenMap(map))
         return true;
-    const uint32_t chapters = CharCliPlayerIsFlag800() ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const uint32_t chapters = CharCliPlayerIsForMatches() ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     return skill.campaign < 32 && chapters >> skill.campaign & 1;
 }
 

@@ -18,7 +18,7 @@ struct Receiver
         if (!data || !std::isfinite(in.fraction) || !std::isfinite(in.rate))
             return ClientRefuse(in);
         constexpr uint32_t METER_ENERGY = 0;
-        VitalsSetPool1(data->vitals, in.fraction, in.rate);
+        VitalsSetForeseenEnergy(data->vitals, in.fraction, in.rate);
         AvCharSetMeter(in.agent, METER_ENERGY, in.fraction, in.rate);
     }
 };

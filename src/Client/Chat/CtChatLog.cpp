@@ -4,6 +4,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/ClientModule.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcEvent.h"
 #include "Platform/Install/InInstall.h"
@@ -82,21 +83,15 @@ void OnText(const GcTextNotice& notice)
 // How a message that the player sent fared.
 void OnTexts(const GcTextsNotice& notice)
 {
-    enum Code : uint32_t
-    {
-        NOT_ONLINE = 2,
-        OTHER_NAME = 118,
-        LOG_IN_AGAIN = 123
-    };
     const uint32_t code = notice.value1;
     const TextId text = CommCliResultText(code);
     if (text == TextId{})
         return;
-    if (code == LOG_IN_AGAIN)
+    if (code == RESULT_LOG_IN_AGAIN)
         return GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
-    if (code == OTHER_NAME)
+    if (code == RESULT_OTHER_NAME)
         CommCliShowText(CHAT_GAME, {TEXT_HAS_OTHER_NAME, Lit1(notice.text)});
-    if (code == OTHER_NAME || code == NOT_ONLINE)
+    if (code == RESULT_OTHER_NAME || code == RESULT_NOT_ONLINE)
         CtWhisperPartnerAdd(notice.text);
     CommCliShowText(CHAT_GAME,
                     TextEncodeString(text, {Num1(notice.value2), Lit1(notice.text), Lit2(GcGetSecondText(notice))}));
@@ -224,6 +219,12 @@ void CtChatExit()
     TextDecodeCancel(CtChatDumpWrite, 0);
     s_log = nullptr;
     CtChatEditExit();
+}
+
+void CtChatForget()
+{
+    if (s_log)
+        CtChatInit();
 }
 
 void CtChatLogAdd(uint32_t channel, CodedText text)

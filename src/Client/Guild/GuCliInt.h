@@ -6,6 +6,7 @@
 #include "Client/SlotTable.h"
 #include "Events/GuildEvents.h"
 #include "Messages/GuildMsg.h"
+#include "Messages/GuildResult.h"
 #include "Model/CpsApi.h"
 
 #include <map>
@@ -87,9 +88,8 @@ constexpr size_t GUILD_TAG = 4;     // characters
 template <typename Message>
 void GuSend(uint32_t leastRank, const Message& message)
 {
-    constexpr uint32_t RANK_TOO_LOW = 25;
     if (s_guild->ownRank >= leastRank)
         GameSend(message);
     else
-        GamePost(GuildAnswered{message.transaction, RANK_TOO_LOW});
+        GamePost(GuildAnswered{message.transaction, GUILD_RESULT_RANK_TOO_LOW});
 }

@@ -4,7 +4,6 @@
 namespace
 {
 constexpr size_t NEWS_MOST = 4096;
-constexpr uint32_t INVITATION_IS_GONE = 17;
 
 GuCliMember* FindMember(const char16_t* name)
 {
@@ -131,7 +130,7 @@ void AnswerInvitation(uint32_t slot, uint32_t transaction)
                          .guid = invitation->guild,
                          .category = static_cast<uint32_t>(invitation->kind)});
     else
-        GamePost(GuildAnswered{transaction, INVITATION_IS_GONE});
+        GamePost(GuildAnswered{transaction, GUILD_RESULT_GONE});
 }
 }
 

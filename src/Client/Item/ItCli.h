@@ -22,7 +22,7 @@ constexpr uint32_t ITEM_KIND_NONE = 1513;
 constexpr ProfessionId ITEM_PROFESSION_NONE{11};
 struct ItCliItemData
 {
-    uint32_t file = 0;     // of its art; a composite id with ITEM_FLAG_COMPOSITE
+    uint32_t file = 0;     // of its art; a composite id with ITEM_COMPOSITE
     uint8_t type = 0;
     uint8_t dye = 0;
     uint16_t color = 0;
@@ -35,7 +35,9 @@ const ItCliItemData& ItCliItemGetData(ItemId item);
 uint32_t ItCliItemGetQuantity(ItemId item);
 uint32_t ItCliItemGetFlags(ItemId item);
 uint32_t ItCliItemGetValue(ItemId item);     // its kind, or ITEM_KIND_NONE
+inline constexpr auto& ItCliItemGetKind = ItCliItemGetValue;
 uint32_t ItCliItemGetKindByte(ItemId item);
+inline constexpr auto& ItCliItemGetKindProfession = ItCliItemGetKindByte;
 ProfessionId ItCliItemGetProfession(ItemId item);
 uint32_t ItCliItemGetTradeValue(ItemId item);
 bool ItCliItemHasInscription(ItemId item);
@@ -75,6 +77,7 @@ uint32_t ItCliItemGetMod587(ItemId item);     // how it sounds
 uint32_t ItCliItemGetMaterial(ItemId item);
 uint32_t ItCliItemGetMod598(ItemId item);
 uint32_t ItCliItemGetMod606(ItemId item);
+inline constexpr auto& ItCliItemGetKitKind = ItCliItemGetMod606;
 uint32_t ItCliItemGetMod614(ItemId item);
 uint32_t ItCliItemGetPvpRow(ItemId item);
 uint32_t ItCliUpgradeGetTargetType(ItemId item);
@@ -82,6 +85,7 @@ bool ItCliItemUpgradeFits(ItemId item, ItemId upgrade);
 
 uint32_t ItCliItemGetBookId(ItemId item);
 uint32_t ItCliItemGetBookValue(ItemId item);     // a bit for each page that is there
+inline constexpr auto& ItCliItemGetBookPages = ItCliItemGetBookValue;
 struct ItCliPage
 {
     CodedText text, missing, body, clue;
@@ -154,6 +158,7 @@ void ItCliItemUse(ItemId item);
 void ItCliItemUseOn(ItemId item, ItemId target);
 void ItCliItemAcknowledge(ItemId item);
 void ItCliRequestItem130(uint32_t value, ItemId item);
+inline constexpr auto& ItCliRequestUpgrade = ItCliRequestItem130;
 void ItCliRequestAgentItem(AgentId agent, ItemId item);
 void ItCliRequestDye(ItemId item, std::span<const ItemId> dyes);
 void ItCliRequestTomeUse(ItemId item, SkillId skill);
@@ -171,6 +176,7 @@ void ItCliRequestBookPage(ItemId item, uint32_t page, uint32_t position, uint32_
 void ItCliItemSalvageStart(AgentId agent, ItemId kit, ItemId target);
 void ItCliSalvageCancel();
 void ItCliRequest124();
+inline constexpr auto& ItCliSalvageConfirm = ItCliRequest124;
 void ItCliSalvageMaterials();
 void ItCliSalvageComponent(uint32_t component);
 void ItCliUpgradeCancel();

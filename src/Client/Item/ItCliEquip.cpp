@@ -5,7 +5,6 @@
 
 namespace
 {
-constexpr uint32_t ITEM_TYPE_HELD_BUNDLE = 6;     // shown in the main hand
 constexpr uint32_t REFUSED_WEAPON_SET = 3;
 
 // The item's mark says in which sets it is.
@@ -131,7 +130,7 @@ void ItCliInvRefreshHand(const ItCliInventory& inventory, uint32_t hand)
 {
     if (const ItCliItem* item = ItCliFind(ItCliInvGetEquipped(inventory, hand)))
         GamePost(ItemEquipped{inventory.agent, item->id, hand, ItCliInvIsShown(inventory, *item)});
-    if (hand == 0 && ItCliItemGetData(inventory.bundle).type == ITEM_TYPE_HELD_BUNDLE)
+    if (hand == 0 && ItCliItemGetData(inventory.bundle).type == ITEM_TYPE_BUNDLE)
         GamePost(ItemEquipped{inventory.agent, inventory.bundle, 0, true});
 }
 

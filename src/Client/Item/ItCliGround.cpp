@@ -74,7 +74,7 @@ struct Receiver
         if (!item)
             return ClientRefuse(in);
         ItCliAssignCancel(*item);
-        item->data.flags &= ~ITEM_IS_ASSIGNED;
+        item->data.flags &= ~ITEM_ASSIGNED;
         if (item->ground != AgentId{})
             AvItemPickup(item->ground, in.agent);
     }

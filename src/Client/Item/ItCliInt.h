@@ -23,15 +23,6 @@ constexpr uint32_t CONTAINER_IDS = 65536;     // that messages can name
 constexpr size_t ITEM_FILES_MOST = 65536;
 constexpr size_t MARKET_ENTRIES_MOST = 4096;
 
-enum ItCliItemFlags : uint32_t
-{
-    ITEM_IS_COMPOSITE = 0x4,     // looks like a piece of a dressed character
-    ITEM_HAS_KEY_B = 0x40,
-    ITEM_IS_COMPLEX = 0x80,        // more than its name tells
-    ITEM_IS_ASSIGNED = 0x2000,     // to somebody, while it lies on the ground
-    ITEM_IS_FIXED = 0x40000000     // can't be moved
-};
-
 // --- Items ---
 
 struct ItCliItemTexts

@@ -278,7 +278,7 @@ struct Receiver
 
     static void On(const In::ItemPlace& in)
     {
-        if (const ItCliItem* item = Move(in); item && item->data.flags & ITEM_IS_COMPOSITE)
+        if (const ItCliItem* item = Move(in); item && item->data.flags & ITEM_COMPOSITE)
             ItCliFilesRequestComposite(item->data.file);
     }
     static void On(const In::ItemMove& in) { Move(in); }

@@ -64,7 +64,7 @@ ItCliItem* Create(ItCliItems& items, const MsgItem& in, ItCliItem* item)
     item->kind = hasKind ? in.kindPlusOne - 1 : ITEM_KIND_NONE;
     item->kindByte = hasKind ? in.kindByte : 0;
 
-    if (IdNumber(in.file) & FILE_IS_WANTED && !(in.flags & ITEM_IS_COMPOSITE))
+    if (IdNumber(in.file) & FILE_IS_WANTED && !(in.flags & ITEM_COMPOSITE))
         ItCliFilesAdd(item->id, std::array{FileId{file}});
     return item;
 }
@@ -343,7 +343,7 @@ bool ItCliItemHasInscription(ItemId id)
 bool ItCliItemIsSimple(ItemId id)
 {
     const ItCliItem* item = ItCliFind(id);
-    return item && item->quantity <= 1 && item->inscription.empty() && !(item->data.flags & ITEM_IS_COMPLEX);
+    return item && item->quantity <= 1 && item->inscription.empty() && !(item->data.flags & ITEM_COMPLEX);
 }
 
 bool ItCliItemIsEquippable(ItemId id)

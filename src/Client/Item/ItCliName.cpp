@@ -6,6 +6,7 @@
 
 #include "Text/Const/ConstAttrib.h"
 #include "Text/Const/ConstItemPvp.h"
+#include "Text/Rules/ItemModifier.h"
 #include "Text/TextNames.h"
 
 namespace
@@ -22,46 +23,17 @@ enum NameOptions : uint32_t
 constexpr uint32_t COLORED_WITH_QUANTITY = uint32_t{ITEM_NAME_COLORED} | OPTION_WITH_QUANTITY;
 constexpr uint32_t DESCRIPTION_OPTIONS = ALL_OPTIONS & ~OWN_OPTIONS & ~uint32_t{ITEM_NAME_TRADE_VALUE};
 
-enum Modifier : uint32_t
-{
-    MODIFIER_NEEDS_OLD = 1,     // counts where there is no MODIFIER_NEEDS
-    MODIFIER_SOUND = 587,
-    MODIFIER_DYE = 590,
-    MODIFIER_MATERIAL = 592,
-    MODIFIER_598 = 598,
-    MODIFIER_UPGRADE_TARGET = 603,
-    MODIFIER_606 = 606,
-    MODIFIER_614 = 614,
-    MODIFIER_PVP_ROW = 630,
-    MODIFIER_NEEDS = 633,     // an attribute, and its rank
-    MODIFIER_BOOK = 647,
-    MODIFIER_BOOK_PAGES = 648
-};
 constexpr uint32_t DYE_NONE = 14;
-constexpr uint32_t TARGET_NONE = 46;
 
-// --- Modifiers: an id, and a value in 18 bits, of which the upper ten may stand alone ---
-
-constexpr uint32_t IdOf(uint32_t modifier)
-{
-    return modifier >> 20 & 0x3FF;
-}
-constexpr uint32_t ShortValue(uint32_t modifier)
-{
-    return modifier >> 8 & 0x3FF;
-}
-constexpr uint32_t LongValue(uint32_t modifier)
-{
-    return modifier & 0x3FFFF;
-}
+// --- Modifiers ---
 
 template <typename Read>
-uint32_t ReadModifier(ItemId id, uint32_t modifier, uint32_t otherwise, Read read)
+uint32_t ReadModifier(ItemId id, uint32_t kind, uint32_t otherwise, Read read)
 {
     if (const ItCliItem* item = ItCliFind(id))
         for (const uint32_t word : item->modifiers)
-            if (IdOf(word) == modifier)
-                return read(word);
+            if (const ItemModifier modifier(word); modifier.Kind() == kind)
+                return read(modifier);
     return otherwise;
 }
 
@@ -100,7 +72,7 @@ CodedText AddNotes(const ItCliItem& item, uint32_t options, CodedText descriptio
 {
     if (options & OPTION_INSCRIPTION && !item.inscription.empty())
         description = TextJoin(description, TEXT_LINE_BREAK, {TEXT_QUOTED, Lit1(item.inscription.c_str())});
-    if (options & OPTION_MARKER && item.data.flags & ITEM_IS_FIXED)
+    if (options & OPTION_MARKER && item.data.flags & ITEM_FIXED)
         description = TextJoin(description, TEXT_LINE_BREAK, TEXT_ITEM_NOT_MOVED);
     return description;
 }
@@ -216,28 +188,29 @@ ItCliNames ItCliPvpUnlockGetName(uint32_t row, uint32_t options, std::span<const
     if (!ED_CHECK(row < PVP_UNLOCKS))
         return {TEXT_EMPTY, {}};
     const ConstPvpUnlock& unlock = ConstItemPvpGetUnlock(row);
-    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options, modifiers);
+    // It is named after what it does already.
+    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options | ITEM_NAME_BARE, modifiers);
 }
 
 std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row)
 {
     if (!ED_CHECK(row < PVP_ITEMS))
         return {};
-    for (const uint32_t id : {MODIFIER_NEEDS, MODIFIER_NEEDS_OLD})
+    for (const uint32_t kind : {MODIFIER_NEEDS, MODIFIER_NEEDS_OLD})
         for (const uint32_t word : ConstItemPvpGetItem(row).modifiers)
-            if (IdOf(word) == id && ShortValue(word) < ATTRIB_COUNT)
-                return ItCliRequirement{AttributeId{ShortValue(word)}, word & 0xFF};
+            if (const ItemModifier modifier(word); modifier.Kind() == kind && modifier.A() < ATTRIB_COUNT)
+                return ItCliRequirement{AttributeId{modifier.A()}, modifier.B()};
     return {};
 }
 
 uint32_t ItCliItemGetModifier(ItemId item, uint32_t modifier, uint32_t otherwise)
 {
-    return ReadModifier(item, modifier, otherwise, ShortValue);
+    return ReadModifier(item, modifier, otherwise, [](ItemModifier word) { return word.A(); });
 }
 
 uint32_t ItCliItemGetModifierLong(ItemId item, uint32_t modifier, uint32_t otherwise)
 {
-    return ReadModifier(item, modifier, otherwise, LongValue);
+    return ReadModifier(item, modifier, otherwise, [](ItemModifier word) { return word.Long(); });
 }
 
 uint32_t ItCliItemGetDye(ItemId item)
@@ -257,32 +230,32 @@ uint32_t ItCliItemGetMaterial(ItemId item)
 
 uint32_t ItCliItemGetMod598(ItemId item)
 {
-    return ItCliItemGetModifierLong(item, MODIFIER_598, 0);
+    return ItCliItemGetModifierLong(item, MODIFIER_RAISED, 0);
 }
 
 uint32_t ItCliItemGetMod606(ItemId item)
 {
-    return ItCliItemGetModifier(item, MODIFIER_606, 8);
+    return ItCliItemGetModifier(item, MODIFIER_KIT, 8);
 }
 
 uint32_t ItCliItemGetMod614(ItemId item)
 {
-    return ItCliItemGetModifierLong(item, MODIFIER_614, 0);
+    return ItCliItemGetModifierLong(item, MODIFIER_VALUE_614, 0);
 }
 
 uint32_t ItCliItemGetPvpRow(ItemId item)
 {
     if (!(ItCliItemGetFlags(item) & ITEM_FOR_MATCHES))
         return 0;
-    const uint32_t row = ItCliItemGetModifierLong(item, MODIFIER_PVP_ROW, 0);
+    const uint32_t row = ItCliItemGetModifierLong(item, MODIFIER_MATCH_ROW, 0);
     return row < PVP_ITEMS && ConstItemPvpGetItem(row).valid ? row : 0;
 }
 
 uint32_t ItCliUpgradeGetTargetType(ItemId item)
 {
     return ItCliItemGetData(item).type == ITEM_TYPE_UPGRADE
-               ? ItCliItemGetModifier(item, MODIFIER_UPGRADE_TARGET, TARGET_NONE)
-               : TARGET_NONE;
+               ? ItCliItemGetModifier(item, MODIFIER_UPGRADES, ITEM_TYPE_NONE)
+               : uint32_t{ITEM_TYPE_NONE};
 }
 
 bool ItCliItemUpgradeFits(ItemId itemId, ItemId upgradeId)
@@ -294,9 +267,11 @@ bool ItCliItemUpgradeFits(ItemId itemId, ItemId upgradeId)
         !ItemTypeFitsUpgrade(upgrade->data.flags, item->data.type, item->data.flags, true))
         return false;
     return std::any_of(upgrade->modifiers.begin(), upgrade->modifiers.end(),
-                       [&](uint32_t word) {
-                           return IdOf(word) == MODIFIER_UPGRADE_TARGET &&
-                                  ItemTypeMatches(ShortValue(word), item->data.type);
+                       [&](uint32_t word)
+                       {
+                           const ItemModifier modifier(word);
+                           return modifier.Kind() == MODIFIER_UPGRADES &&
+                                  ItemTypeMatches(modifier.A(), item->data.type);
                        });
 }
 

@@ -36,16 +36,22 @@ int32_t MsCliGetDistrictNumber();
 uint32_t MsCliGetDistrictRegion();
 uint32_t MsCliGetMapFlags();
 uint32_t MsCliGetMapKindField();
+inline constexpr auto& MsCliGetMapKind = MsCliGetMapKindField;
 uint32_t MsCliGetMapField1();
-bool MsCliIsMapType5();
+bool MsCliIsMapType5();     // nor can the player use own items
+inline constexpr auto& MsCliHasFixedSkills = MsCliIsMapType5;
 uint32_t MsCliGetRedirectKind(MapId map, bool isEnteredToPlay);
 bool MsCliGetChatRule();     // whether chat for all may use any letters here
 bool MsCliIsSpecialRegion();
 bool MsCliIsGameConnected();
 bool MsCliGetFlag2();
-bool MsCliGetFlag3();          // the server's own people
-bool MsCliGetFlag4();          // observing
+inline constexpr auto& MsCliMayFilm = MsCliGetFlag2;
+bool MsCliGetFlag3();     // the server's own people
+inline constexpr auto& MsCliIsStaff = MsCliGetFlag3;
+bool MsCliGetFlag4();
+inline constexpr auto& MsCliIsObserving = MsCliGetFlag4;
 bool MsCliGetStateFlag0();     // the map doesn't know how to bring the player back
+inline constexpr auto& MsCliHasNoWayBack = MsCliGetStateFlag0;
 uint32_t MsCliGetServerValue();
 
 // What the client is asked to load, as the server says it.
@@ -73,8 +79,11 @@ void MsCliSendCreateCharacter(const char16_t* name, const std::array<uint8_t, 8>
 // The chapters that may be played: bit n for chapter n. They are worked out when somebody asks.
 void MsCliChapterMasksReset();
 uint32_t MsCliChapterMaskGet0();
-uint32_t MsCliChapterMaskGet1();       // by characters for matches only
+inline constexpr auto& MsCliGetChapters = MsCliChapterMaskGet0;
+uint32_t MsCliChapterMaskGet1();     // by characters for matches only
+inline constexpr auto& MsCliGetMatchChapters = MsCliChapterMaskGet1;
 uint32_t MsCliChapterMaskGetAny();     // by all others
+inline constexpr auto& MsCliGetStoryChapters = MsCliChapterMaskGetAny;
 
 // --- Travel ---
 
@@ -99,9 +108,12 @@ uint32_t MsCliMatchGetCount();
 std::vector<uint32_t> MsCliMatchEnum();     // their keys
 CodedText MsCliMatchGetName(PartyId party);
 uint32_t MsCliMatchGetColour(PartyId party);
-uint32_t MsCliMatchGetValue1(PartyId party);                // rank
-uint32_t MsCliMatchGetValue2(PartyId party);                // rating
-uint32_t MsCliMatchGetState(PartyId party);                 // region; 7 for none
+uint32_t MsCliMatchGetValue1(PartyId party);
+inline constexpr auto& MsCliMatchGetRank = MsCliMatchGetValue1;
+uint32_t MsCliMatchGetValue2(PartyId party);
+inline constexpr auto& MsCliMatchGetRating = MsCliMatchGetValue2;
+uint32_t MsCliMatchGetState(PartyId party);     // 7 for none
+inline constexpr auto& MsCliMatchGetRegion = MsCliMatchGetState;
 const EmblemDesign* MsCliMatchGetEmblem(PartyId party);     // or null
 const MsnScoreEntry* MsCliScoreFind(uint32_t index);        // or null
 std::vector<uint32_t> MsCliScoreEnum();
@@ -188,5 +200,6 @@ uint32_t MsCliTournGetCount();
 const MsCliRoundEntry* MsCliTournGetRoundEntry(uint32_t tournament, uint32_t round, uint32_t position);     // from 1
 uint32_t MsCliTournGetRoundEntryCount(uint32_t tournament, uint32_t round);
 uint32_t MsCliTournGetTeamValue(uint32_t tournament);
+inline constexpr auto& MsCliTournTakesPart = MsCliTournGetTeamValue;
 void MsCliTournRequestRound(uint32_t tournament, uint32_t round);
 void MsCliTournUpdateNotice();

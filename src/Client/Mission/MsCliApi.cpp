@@ -222,7 +222,7 @@ uint32_t MsCliGetRedirectKind(MapId map, bool isEnteredToPlay)
 bool MsCliGetChatRule()
 {
     return MsnIsMixedRegion(static_cast<int32_t>(GcGetDistrictRegion()), static_cast<uint32_t>(MsCliGetInstanceKind()),
-                            MsCliGetMapKindField(), MsCliGetMapFlags());
+                            MsCliGetMapKind(), MsCliGetMapFlags());
 }
 
 bool MsCliIsSpecialRegion()
@@ -238,12 +238,12 @@ bool MsCliIsGameConnected()
 
 bool MsCliGetFlag2()
 {
-    return s_mission->options & MS_OPTION_2;
+    return s_mission->options & MS_MAY_FILM;
 }
 
 bool MsCliGetFlag3()
 {
-    return s_mission->options & MS_OPTION_3;
+    return s_mission->options & MS_IS_STAFF;
 }
 
 bool MsCliGetFlag4()

@@ -15,6 +15,8 @@
 #include "Client/Trade/TrdCli.h"
 #include "Engine/Map/Map.h"
 #include "Events/MissionEvents.h"
+#include "Messages/ServerResult.h"
+#include "Messages/TransferKind.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
@@ -25,9 +27,7 @@
 namespace
 {
 constexpr uint32_t REDIRECT_KINDS = 17;
-constexpr uint32_t REDIRECT_DEFAULT = 1;     // to wherever the server thinks best
 constexpr uint32_t REDIRECT_KIND_BITS = 31;
-constexpr uint32_t RESULT_NO_SUCH_PLACE = 20;
 
 // --- The record by which a client that starts again finds its way back ---
 
@@ -145,7 +145,7 @@ void SendRequest(const MsRequest& request)
 
 void RedirectToDefault()
 {
-    RedirectMission(REDIRECT_DEFAULT, MapId{}, GC_REGION_CURRENT, 0, ~0u);
+    RedirectMission(TRANSFER_ANYWHERE, MapId{}, GC_REGION_CURRENT, 0, ~0u);
 }
 
 void CancelConnect()

@@ -33,8 +33,8 @@ enum MsTransferFlags : uint32_t
 
 enum MsServerOptions : uint32_t
 {
-    MS_OPTION_2 = 0x2,
-    MS_OPTION_3 = 0x4
+    MS_MAY_FILM = 0x2,
+    MS_IS_STAFF = 0x4
 };
 
 struct MsPlayedMap

@@ -8,6 +8,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
+#include "Messages/MatchNews.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Const/ConstColor.h"
@@ -65,6 +66,7 @@ constexpr MatchStatus Each(StatusLine own, StatusLine other, StatusLine watched,
 }
 
 constexpr MatchStatus STATUSES[] = {
+    // by MatchNews
     Each({TEXT_WAITING_FOR_PLAYERS, RED}, {}, {}),
     Each({TEXT_WAITING_FOR_OPPONENT, RED}, {}, {}),
     Each(TEXT_YOU_HAVE_WON, TEXT_YOU_HAVE_LOST, TEXT_HAS_WON),
@@ -87,13 +89,14 @@ constexpr MatchStatus STATUSES[] = {
     Each(TEXT_YOU_HAVE_SCORED, {}, TEXT_HAS_SCORED, SecondLine::POINTS),
     Each(TEXT_YOU_LEAD, {}, TEXT_LEADS, SecondLine::POINTS),
 };
+static_assert(std::size(STATUSES) == MATCH_LEADS + 1);
 
 CodedText GetSecondLine(SecondLine second, bool isObserving)
 {
-    constexpr uint32_t KINDS_WITHOUT_POINTS = 1 << 0 | 1 << 3 | 1 << 16;
+    constexpr uint32_t KINDS_WITHOUT_POINTS = 1 << MISSION_ARENA | 1 << MISSION_TEAM_ARENA | 1 << MISSION_GUILD_ARENA;
     if (second == SecondLine::NOBODY_HAS_WON)
         return TEXT_NOBODY_HAS_WON;
-    if (second == SecondLine::NONE || isObserving || KINDS_WITHOUT_POINTS >> MsCliGetMapKindField() & 1)
+    if (second == SecondLine::NONE || isObserving || KINDS_WITHOUT_POINTS >> MsCliGetMapKind() & 1)
         return {};
     return {TEXT_POINTS, Num1(s_mission->serverValue)};
 }
@@ -173,12 +176,12 @@ struct Receiver
     }
     static void On(const In::MatchPartyShortName& in)
     {
-        MsnTeamSetInfoA(s_mission->parties, IdNumber(in.party), in.a, in.b, in.name);
+        MsnTeamSetShortInfo(s_mission->parties, IdNumber(in.party), in.a, in.b, in.name);
     }
     static void On(const In::MatchPartyGuild& in)
     {
-        MsnTeamSetInfoB(s_mission->parties, IdNumber(in.party), in.a, in.b,
-                        std::bit_cast<std::array<uint32_t, 7>>(in.emblem), in.name, in.tag);
+        MsnTeamSetGuildInfo(s_mission->parties, IdNumber(in.party), in.a, in.b,
+                            std::bit_cast<std::array<uint32_t, 7>>(in.emblem), in.name, in.tag);
     }
 
     static void On(const In::ScoreSet& in)

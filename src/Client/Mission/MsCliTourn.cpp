@@ -201,7 +201,6 @@ const MsRound* FindRound(uint32_t tournament, uint32_t round)
 
 // --- The notice about what comes next for the player's teams ---
 
-constexpr uint32_t TOURNAMENT_FIELD = 15;     // a kind of map
 constexpr uint32_t PHASE_OPENS = 1, PHASE_IS_OPEN = 2, PHASE_PLAYS = 3;
 constexpr uint32_t TEAM_TAKES_PART = 1;
 
@@ -215,10 +214,10 @@ enum NoticeKind : uint32_t
 bool IsTold(const MsCliTournament& tournament, const MsTournTeam* team)
 {
     constexpr uint32_t STATES = 1 << 1 | 1 << 4 | 0b1111111 << 6;
-    const uint32_t mapKind = MsCliGetMapKindField();
+    const uint32_t mapKind = MsCliGetMapKind();
     if (!team || team->state >= 32 || !(STATES >> team->state & 1))
         return false;
-    return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == TOURNAMENT_FIELD;
+    return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == MISSION_TOURNAMENT;
 }
 
 uint32_t SecondsUntil(const MsCliTournament& tournament)
@@ -246,10 +245,10 @@ Notice MakeNotice(const MsCliTournament& tournament, const MsTournTeam& team)
     default:
         if (team.state == TEAM_TAKES_PART)
             return {{TEXT_TAKING_PART_IN, Str1(name)}};
-        if (!PyCliOptionOrMode3())
+        if (!PyCliIsInTournament())
             return {{TEXT_TOURNAMENT_IS_OPEN, Str1(name)}, NOTICE_INVITES};
         return {{TEXT_TOURNAMENT_HAS_YOUR_PARTY, Str1(name)},
-                PyCliIsModeActive() && PyCliGetFlag80() ? NOTICE_LEADER_MAY_LEAVE : NOTICE_ONLY_TELLS};
+                PyCliIsEntering() && PyCliIsLeader() ? NOTICE_LEADER_MAY_LEAVE : NOTICE_ONLY_TELLS};
     }
 }
 }
@@ -308,8 +307,8 @@ void MsCliTournUpdateNotice()
     if (state.next || state.shown.IsEmpty())
         return;
     const MsCliTournament* nearest = nullptr;
-    const uint32_t mapKind = MsCliGetMapKindField();
-    if (MsCliGetMapId() != MISSION_NONE && (mapKind == TOURNAMENT_FIELD || mapKind == MISSION_GUILD_HALL))
+    const uint32_t mapKind = MsCliGetMapKind();
+    if (MsCliGetMapId() != MISSION_NONE && (mapKind == MISSION_TOURNAMENT || mapKind == MISSION_GUILD_HALL))
         for (const MsTournament& record : state.shown)
             if (IsTold(record.data, FindTeam(record.tournament)) &&
                 (!nearest || SecondsUntil(record.data) < SecondsUntil(*nearest)))

@@ -55,14 +55,16 @@ std::optional<PlayerId> PyCliPartyFindHero(PartyId party, AgentId agent);     //
 const PyCliRosterEntry* PyCliRosterFindAgent(PartyId party, AgentId agent);
 const PyCliRosterEntry* PyCliRosterFindPlayer(PartyId party, PlayerId player);
 uint32_t PyCliPartyGetStatus(PartyId party);
-bool PyCliPartyGetPlayerBit1(PartyId party, PlayerId player);     // ready
-const PyCliPlayer* PyCliGetMarkedPlayer(uint32_t index);          // 0 is the latest
+bool PyCliPartyGetPlayerBit1(PartyId party, PlayerId player);
+inline constexpr auto& PyCliPartyIsPlayerReady = PyCliPartyGetPlayerBit1;
+const PyCliPlayer* PyCliGetMarkedPlayer(uint32_t index);     // 0 is the latest
 void PyCliReset();
 
 // What the character client hears of parties.
 void PyCliMinionAdd(PartyId party, AgentId agent);
 void PyCliMinionRemove(PartyId party, AgentId agent);
 void PyCliPlayerSetValue(PlayerId player, uint32_t value);
+inline constexpr auto& PyCliPlayerSetMark = PyCliPlayerSetValue;
 
 // --- Invitations. Requests of who doesn't lead the party send nothing and answer false. ---
 
@@ -75,19 +77,28 @@ void PyCliInviteAccept(PartyId party);
 void PyCliInviteDecline(PartyId party);
 void PyCliInviteCancel(PartyId party);
 void PyCliLeaveParty();
-std::vector<PartyId> PyCliGetListAParties();     // who invite the own party
-std::vector<PartyId> PyCliGetListBParties();     // whom it has invited
+std::vector<PartyId> PyCliGetListAParties();
+inline constexpr auto& PyCliGetInvitingParties = PyCliGetListAParties;
+std::vector<PartyId> PyCliGetListBParties();
+inline constexpr auto& PyCliGetInvitedParties = PyCliGetListBParties;
 bool PyCliPartyInListB(PlayerId player);
 
 // --- What the party does ---
 
-bool PyCliGetFlag80();     // the player leads it
+bool PyCliGetFlag80();
+inline constexpr auto& PyCliIsLeader = PyCliGetFlag80;
 bool PyCliGetFlag10();
-bool PyCliGetFlag40();      // battles can be chosen
-bool PyCliGetFlag100();     // it only observes
+inline constexpr auto& PyCliIsCompeting = PyCliGetFlag10;
+bool PyCliGetFlag40();
+inline constexpr auto& PyCliMayChooseBattle = PyCliGetFlag40;
+bool PyCliGetFlag100();
+inline constexpr auto& PyCliOnlyObserves = PyCliGetFlag100;
 bool PyCliIsPartyHeld();
+bool PyCliCanCancelStart();     // members may, too
 bool PyCliIsModeActive();
+inline constexpr auto& PyCliIsEntering = PyCliIsModeActive;
 bool PyCliOptionOrMode3();
+inline constexpr auto& PyCliIsInTournament = PyCliOptionOrMode3;
 void PyCliSetFlag10(bool on);
 void PyCliPlayerRequest(bool isReady);
 void PyCliStatusRequest();     // no longer enters
@@ -139,6 +150,8 @@ bool PyCliSearchInOutgoing(uint32_t entry);
 bool PyCliSearchInIncoming(uint32_t entry);
 void PyCliSearchPublish(uint32_t kind, const char16_t* text, uint32_t target);
 void PyCliSearchWithdraw();
-void PyCliSearchRequestA(uint32_t entry);     // asks them
-void PyCliSearchRequestB(uint32_t entry);     // asks no longer
+void PyCliSearchRequestA(uint32_t entry);
+inline constexpr auto& PyCliSearchAsk = PyCliSearchRequestA;
+void PyCliSearchRequestB(uint32_t entry);
+inline constexpr auto& PyCliSearchTakeBack = PyCliSearchRequestB;
 void PyCliSearchSetOption(uint32_t value);

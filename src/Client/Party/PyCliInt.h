@@ -29,7 +29,7 @@ enum PyFlag : uint32_t
     PY_ENTER_ASKED = 1 << 2,
     PY_BUSY = PY_BATTLES_ASKED | PY_CANCEL_ASKED | PY_ENTER_ASKED,
     PY_CAN_CANCEL = 1 << 3,
-    PY_FLAG_10 = 1 << 4,
+    PY_COMPETES = 1 << 4,
     PY_MAY_OBSERVE = 1 << 5,
     PY_BATTLES_OPEN = 1 << 6,
     PY_LEADS = 1 << 7,     // the own party

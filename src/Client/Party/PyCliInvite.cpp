@@ -3,6 +3,8 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/MissionEvents.h"
+#include "Messages/BattleKind.h"
+#include "Messages/PartyResult.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Const/ConstParty.h"
 #include "Text/TextNames.h"
@@ -11,15 +13,7 @@
 
 namespace
 {
-// Answers that the client gives by itself; the server has more.
-enum Result : uint32_t
-{
-    RESULT_PENDING = 2,
-    RESULT_CANNOT_NOW = 42,
-    RESULT_NOT_LEADER = 55,
-    RESULT_DONE = 80
-};
-constexpr uint32_t ENTER_SAYS_CODE = 8;     // in place of one of the results about entering
+constexpr uint32_t ENTER_SAYS_CODE = PARTY_ENTER_RESULTS;     // in place of one of the results about entering
 
 // With a line in the chat.
 template <typename Event>
@@ -75,14 +69,12 @@ void EndInvitation(const Message& in, PartyInvitationEnd end)
     GamePost(PartyInvitationEnded{PyShown(party->id), end});
 }
 
-constexpr uint32_t BATTLE_IS_ANNOUNCED = 6;
-
 struct Receiver
 {
     static void On(const In::BattleAdd& in)
     {
         s_party->battles[in.entry.index] = ReadBattle(in.entry);
-        if (in.entry.kind != BATTLE_IS_ANNOUNCED)
+        if (in.entry.kind != BATTLE_OPEN_TO_OTHERS)
             GamePost(BattlesChanged{});
     }
     static void On(const In::BattleAddQuietly& in) { s_party->battles[in.entry.index] = ReadBattle(in.entry); }
@@ -132,7 +124,7 @@ struct Receiver
     }
     static void On(const In::PartyFlag10& in)
     {
-        PySet(PY_FLAG_10, in.isOn);
+        PySet(PY_COMPETES, in.isOn);
         GamePost(PartyFlag10Changed{in.isOn != 0});
     }
     static void On(const In::PartyOptionWord& in)
@@ -209,13 +201,13 @@ struct Receiver
     }
     static void On(const In::PartyEnterText& in)
     {
-        EndEntering(RESULT_DONE, ENTER_SAYS_CODE, ClientCheckText(in.text));
+        EndEntering(PARTY_RESULT_DONE, ENTER_SAYS_CODE, ClientCheckText(in.text));
     }
     static void On(const In::PartyEnterResult& in)
     {
         if (in.value >= PARTY_ENTER_RESULTS)
             return ClientRefuse(in);
-        EndEntering(RESULT_DONE, in.value, ConstPartyGetEnterText(in.value));
+        EndEntering(PARTY_RESULT_DONE, in.value, ConstPartyGetEnterText(in.value));
     }
     static void On(const In::PartyNotice& in)
     {
@@ -246,13 +238,13 @@ void LeaderAnswers(const std::vector<PartyId>& invitations, PartyId party)
 }
 
 // Whether a request can be made: only what is done is sent.
-Result Judge(bool isPossible)
+PartyResult Judge(bool isPossible)
 {
     if (PyHas(PY_BUSY))
-        return RESULT_PENDING;
+        return PARTY_RESULT_PENDING;
     if (!isPossible)
-        return RESULT_CANNOT_NOW;
-    return PyHas(PY_LEADS) ? RESULT_DONE : RESULT_NOT_LEADER;
+        return PARTY_RESULT_CANNOT_NOW;
+    return PyHas(PY_LEADS) ? PARTY_RESULT_DONE : PARTY_RESULT_NOT_LEADER;
 }
 
 template <typename Message>
@@ -260,18 +252,18 @@ void AskForBattles(bool isPossible)
 {
     if (!PyOwn())
         return;
-    if (const Result result = Judge(isPossible); result != RESULT_DONE)
+    if (const PartyResult result = Judge(isPossible); result != PARTY_RESULT_DONE)
         return Report<PartyAnswered>(result);
     GameSend(Message{});
     PySet(PY_BATTLES_ASKED, true);
 }
 
 template <typename Message>
-void AskToEnter(Result result, const Message& message)
+void AskToEnter(PartyResult result, const Message& message)
 {
     if (!PyOwn())
         return;
-    if (result != RESULT_DONE)
+    if (result != PARTY_RESULT_DONE)
         return EndEntering(result, ENTER_SAYS_CODE, PyCliGetResultText(result));
     GameSend(message);
     PySet(PY_ENTER_ASKED, true);
@@ -281,13 +273,13 @@ void AskToEnter(Result result, const Message& message)
 bool IsAvailable(const PyCliBattle& battle)
 {
     const bool isKnown = MsCliTournGet(battle.tournament);
-    const bool takesPart = isKnown && MsCliTournGetTeamValue(battle.tournament);
+    const bool takesPart = isKnown && MsCliTournTakesPart(battle.tournament);
     switch (battle.kind)
     {
-    case 6:
+    case BATTLE_OPEN_TO_OTHERS:
         return isKnown && !takesPart;
-    case 7:
-    case 8:
+    case BATTLE_FOR_TEAMS:
+    case BATTLE_FOR_TEAMS_2:
         return takesPart;
     default:
         return isKnown || !battle.tournament;
@@ -369,7 +361,7 @@ bool PyCliGetFlag80()
 
 bool PyCliGetFlag10()
 {
-    return PyHas(PY_FLAG_10);
+    return PyHas(PY_COMPETES);
 }
 
 bool PyCliGetFlag40()
@@ -392,6 +384,11 @@ bool PyCliIsModeActive()
     return s_party->mode;
 }
 
+bool PyCliCanCancelStart()
+{
+    return PyHas(PY_CAN_CANCEL);
+}
+
 bool PyCliOptionOrMode3()
 {
     return s_party->mode == 3 || s_party->optionWord & 1;
@@ -401,7 +398,7 @@ void PyCliSetFlag10(bool on)
 {
     if (!PyOwn())
         return;
-    PySet(PY_FLAG_10, on);
+    PySet(PY_COMPETES, on);
     GameSend(Out::PartySetFlag10{.isOn = on});
 }
 
@@ -414,7 +411,7 @@ void PyCliPlayerRequest(bool isReady)
 void PyCliStatusRequest()
 {
     if (PyHas(PY_CANCEL_ASKED | PY_ENTER_ASKED))
-        return Report<PartyAnswered>(RESULT_CANNOT_NOW);
+        return Report<PartyAnswered>(PARTY_RESULT_CANNOT_NOW);
     if (!PyOwn())
         return;
     GameSend(Out::PartyCancelStart{});
@@ -452,9 +449,9 @@ void PyCliSelectEntry(uint32_t index, const char16_t* text)
 {
     if (!ED_CHECK(text))
         return;
-    Result result = Judge(PyHas(PY_BATTLES_OPEN) && !s_party->mode);
-    if (result == RESULT_DONE && (!index || !PyCliBattleGet(index)))
-        result = RESULT_CANNOT_NOW;
+    PartyResult result = Judge(PyHas(PY_BATTLES_OPEN) && !s_party->mode);
+    if (result == PARTY_RESULT_DONE && (!index || !PyCliBattleGet(index)))
+        result = PARTY_RESULT_CANNOT_NOW;
     AskToEnter(result, Out::BattleChoose{.index = index, .text = text});
 }
 
@@ -487,7 +484,7 @@ void PyCliEnter(uint32_t value)
 
 void PyCliEnterMap(MapId map, uint32_t option, uint32_t value)
 {
-    const Result result = Judge(!s_party->mode);
+    const PartyResult result = Judge(!s_party->mode);
     if (map == MISSION_NONE)
         AskToEnter(result, Out::PartyEnter{.value = value});
     else

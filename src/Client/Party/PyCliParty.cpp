@@ -141,7 +141,7 @@ struct Receiver
         if (!party)
             return;
         if (party->id == s_party->own && std::ranges::count(s_party->marked, in.player))
-            PyCliPlayerSetValue(in.player, 0);
+            PyCliPlayerSetMark(in.player, 0);
         if (!Leave(*party, &PyParty::players, &PyCliPlayer::player, in.player))
             return ClientRefuse(in);
         GamePost(PartyPlayerRemoved{PyShown(party->id), in.player});

@@ -40,7 +40,7 @@ public:
         DlgAddControls(*this, {DlgFill({0, 0, WIDTH, HEIGHT}, FACE)});
     }
 
-    void AddText(const RECT& rect, const char* text)
+    void AddText(const OsRect& rect, const char* text)
     {
         DlgAddControls(*this, {DlgText(0, rect, DLG_BLACK, DLG_TEXT_WRAP, text)});
     }
@@ -52,7 +52,7 @@ public:
                        {DlgButton(command, {left, 167, left + 76, 190}, FACE, ConstTxtEmbGet(embeddedText), flags)});
     }
 
-    void AddLink(const RECT& rect)
+    void AddLink(const OsRect& rect)
     {
         const std::string address = AddressOf(m_link);
         if (!address.empty())
@@ -85,7 +85,7 @@ struct ErrorWindow : Dlg
     explicit ErrorWindow(const char* text) : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, false)
     {
         constexpr uint32_t DARK_STRIPE = 0xFF737373, LIGHT_STRIPE = 0xFF7D7D7D, PANEL_COLOR = 0xF0804040;
-        constexpr RECT PANEL = {32, 158, 480, 294};
+        constexpr OsRect PANEL = {32, 158, 480, 294};
         const DlgImage& banner = DnImageGetBanner();
         DlgAddControls(*this, {DlgPattern({0, 0, DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT},
                                           {DARK_STRIPE, DARK_STRIPE, LIGHT_STRIPE, LIGHT_STRIPE}),

@@ -41,7 +41,7 @@ const DlgImage& DnImageGetBanner()
     return isWhole ? DIALOG_WHOLE : DIALOG_BANNER;
 }
 
-RECT DnImageCenter(const DlgImage& image, const RECT& rect)
+OsRect DnImageCenter(const DlgImage& image, const OsRect& rect)
 {
     const Span x = Center(image.width, rect.left, rect.right, DN_WINDOW_WIDTH);
     const Span y = Center(image.height, rect.top, rect.bottom, DN_WINDOW_HEIGHT);

@@ -12,4 +12,4 @@ const DlgImage& DnImageGetTile();
 const DlgImage& DnImageGetBanner();     // of the window's whole size in traditional Chinese
 
 // A place for it in the middle of the rectangle, as far as the window has room.
-RECT DnImageCenter(const DlgImage& image, const RECT& rect);
+OsRect DnImageCenter(const DlgImage& image, const OsRect& rect);

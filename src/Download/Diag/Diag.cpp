@@ -14,8 +14,8 @@
 namespace
 {
 constexpr int LETTER_HEIGHT = -11;     // for which the places below are made
-constexpr RECT ALL = OsWindowPlace(0, 0, 190, 100);
-constexpr RECT BUTTON = OsWindowPlace(70, 80, 50, 12);
+constexpr OsRect ALL = OsWindowPlace(0, 0, 190, 100);
+constexpr OsRect BUTTON = OsWindowPlace(70, 80, 50, 12);
 constexpr uint32_t BUTTON_ID = 2;
 constexpr uint32_t FIRST_STATUS_ID = 3000;
 

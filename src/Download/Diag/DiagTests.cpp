@@ -341,7 +341,7 @@ void DiagTestDirectX(DiagRun& run, const char16_t*)
     auto identifier = std::make_unique<D3DADAPTER_IDENTIFIER9>();
     if (direct3D && direct3D->GetAdapterIdentifier(0, 0, identifier.get()) == D3D_OK)
         StrArrayPrintfA(run.log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description,
-                        identifier->Driver, identifier->DriverVersion);
+                        identifier->Driver, identifier->DriverVersion.QuadPart);
     else
         StrArrayPrintfA(run.log, "Direct3D isn't there\n");
     if (direct3D)

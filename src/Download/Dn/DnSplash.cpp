@@ -199,7 +199,7 @@ private:
         char folder[PATH_SIZE];
         DescribePath(folder, m_folder);
         m_state = State::ASKING;
-        constexpr RECT CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
+        constexpr OsRect CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
         ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)), DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
                   DlgButton(CHANGE, CHANGE_BUTTON, DLG_FACE, ConstTxtEmbGet(CHANGE_TEXT))});
     }
@@ -284,7 +284,7 @@ public:
     LocationDialog(const char16_t* installedPath, bool isUninstall, bool patches)
     {
         constexpr int LINE = 18;
-        const auto line = [](int top) { return RECT{DN_PAGE.left, top, DN_PAGE.right, top + LINE}; };
+        const auto line = [](int top) { return OsRect{DN_PAGE.left, top, DN_PAGE.right, top + LINE}; };
         const auto choice = [&](uint32_t id, int number, EmbeddedText text)
         {
             return DlgChoice(id, line(288 + number * 22), DN_TEXT_COLOR, DN_CHOSEN_COLOR, DLG_TEXT_MIDDLE,

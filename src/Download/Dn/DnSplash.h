@@ -7,7 +7,7 @@
 #include "Base/rtl/Ids.h"
 #include "Platform/Main/MainCli.h"
 
-// The version of this program, as file servers know it. A program that defines it anew is another version.
+// The version of this program, as file servers know it.
 extern const FileId DN_PROGRAM_VERSION;
 
 // False: the start ends here, since another program takes over, something failed, or the player closed the window.

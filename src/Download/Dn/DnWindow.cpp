@@ -27,7 +27,7 @@ bool DnWindow::Pump()
     return OsWindowIsOpen(this);
 }
 
-DlgControl DnStatusText(uint32_t id, const RECT& rect, const char* text)
+DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text)
 {
     return DlgText(id, rect, DN_TEXT_COLOR, DLG_TEXT_MIDDLE, text);
 }

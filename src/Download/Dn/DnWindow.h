@@ -12,12 +12,12 @@ constexpr uint32_t DN_HINT_COLOR = 0xFF9BA3A8;
 constexpr uint32_t DN_BAR_COLOR = 0xFFB58F4E;
 constexpr uint32_t DN_CHOSEN_COLOR = 0xFFF0B040;
 
-constexpr RECT DN_BANNER = {26, 24, 486, 160};
-constexpr RECT DN_PAGE = {28, 166, 484, 276};     // between banner and strip
-constexpr RECT DN_STATUS = {24, 286, 488, 304};
-constexpr RECT DN_BAR = {24, 308, 488, 326};
-constexpr RECT DN_BELOW_BAR = {24, 332, 488, 350};
-constexpr RECT DN_BUTTON = {408, 318, 488, 342};
+constexpr OsRect DN_BANNER = {26, 24, 486, 160};
+constexpr OsRect DN_PAGE = {28, 166, 484, 276};     // between banner and strip
+constexpr OsRect DN_STATUS = {24, 286, 488, 304};
+constexpr OsRect DN_BAR = {24, 308, 488, 326};
+constexpr OsRect DN_BELOW_BAR = {24, 332, 488, 350};
+constexpr OsRect DN_BUTTON = {408, 318, 488, 342};
 
 class DnWindow : public Dlg
 {
@@ -30,7 +30,7 @@ public:
     bool Pump();
 };
 
-DlgControl DnStatusText(uint32_t id, const RECT& rect, const char* text);
+DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text);
 DlgControl DnPageText(const char* text);
 
 // An embedded text with its parameters in place.

@@ -443,7 +443,8 @@ void EnvFireworksStart(EnvSet& set, const EnvFireworksLook& look, bool hasHalfLi
 {
     if (set.fireworks)
         return;
-    set.fireworks = EnvFireworksCreate(look);
+    constexpr float FLASH_SHARE = 0.18f;     // people are lit twice there, and would be white for a moment
+    set.fireworks = EnvFireworksCreate(look, hasHalfLight ? FLASH_SHARE : 1);
     EnvValues& values = set.fallback.values;
     set.beforeFireworks = values;
     const float share = hasHalfLight ? 0.5f : 1;     // else the night would be brighter than their day

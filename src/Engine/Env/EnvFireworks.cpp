@@ -97,6 +97,7 @@ struct EnvFireworks
     std::array<Owned<HGrDynaset>, LAYERS> sets;
     Owned<HGrModel> model;
     Owned<HGrLight> flash;
+    float light = 1;           // how much of it the map takes
     bool hasFlash = false;     // a particle is the light
     std::vector<Spawner> spawners;
     std::array<float, std::size(SPAWNS)> timers{};
@@ -258,7 +259,7 @@ void Fill(EnvFireworks& show, HGrDynaset set, const std::vector<Particle>& layer
         if (particle.isLight)
         {
             GrLightSetDirection(show.flash.get(), Vec3NormalizeTo(-particle.position), false);
-            GrLightSetColor(show.flash.get(), particle.argb | BLACK, FLASH * fade);
+            GrLightSetColor(show.flash.get(), particle.argb | BLACK, FLASH * show.light * fade);
         }
     }
     GrDynasetUnlockVertices(set, min, max);
@@ -271,9 +272,10 @@ void Fill(EnvFireworks& show, HGrDynaset set, const std::vector<Particle>& layer
 }
 }
 
-OwnedFireworks EnvFireworksCreate(const EnvFireworksLook& look)
+OwnedFireworks EnvFireworksCreate(const EnvFireworksLook& look, float light)
 {
     OwnedFireworks show(new EnvFireworks);
+    show->light = light;
     show->hasGreenColors = look.hasGreenColors;
     show->flash.reset(GrLightCreate(GrLightKind::DIRECTIONAL, BLACK, 0));
     GrLightSetDirection(show->flash.get(), {0, 0, 1}, false);

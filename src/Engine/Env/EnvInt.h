@@ -237,7 +237,7 @@ void EnvSkyRender(EnvSet& set, std::vector<HGrModel>& models);
 struct EnvFireworks;
 void EnvFireworksDestroy(EnvFireworks* fireworks);
 using OwnedFireworks = MsOwned<EnvFireworks, EnvFireworksDestroy>;
-OwnedFireworks EnvFireworksCreate(const EnvFireworksLook& look);
+OwnedFireworks EnvFireworksCreate(const EnvFireworksLook& look, float light);     // 1: as it was meant
 void EnvFireworksUpdate(EnvFireworks& fireworks, float seconds, const Vec3& view);
 void EnvFireworksRender(EnvFireworks& fireworks, std::vector<HGrModel>& models);
 

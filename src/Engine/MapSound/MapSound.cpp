@@ -23,6 +23,14 @@ struct Emitter
     Pair names;
     Vec2 place;
     float inner, middle, outer;     // squared radii
+    float reach;                    // the outer radius
+};
+
+// Where something sounds from; without a reach from everywhere.
+struct Source
+{
+    Vec3 place = {};
+    float reach = 0;
 };
 
 // Plays what it is fed each frame, and lets go of what it isn't.
@@ -32,13 +40,13 @@ public:
     explicit Mixer(uint32_t playFlags) : m_playFlags(playFlags) {}
 
     void Begin() { ++m_frame; }
-    void Add(int32_t key, const char16_t* name, float weight)
+    void Add(int32_t key, const char16_t* name, float weight, const Source& source = {})
     {
         if (!m_isEnabled)
             return;
         const auto found = std::ranges::find(m_entries, key, &Entry::key);
         if (found == m_entries.end())
-            m_entries.push_back({key, name, m_frame, weight, false, {}});
+            m_entries.push_back({key, name, source, m_frame, weight, false, {}});
         else
         {
             found->weight = found->frame == m_frame ? found->weight + weight : weight;
@@ -63,7 +71,9 @@ public:
             sum += entry.weight;
             if (entry.sound || entry.hasFailed)
                 continue;
-            entry.sound.reset(SndPlay(entry.name, m_playFlags));
+            entry.sound.reset(entry.source.reach > 0
+                                  ? SndPlay3d(entry.name, m_playFlags, entry.source.place, entry.source.reach)
+                                  : SndPlay(entry.name, m_playFlags));
             entry.hasFailed = !entry.sound;
         }
         Close(kept, LEAVE_MS);
@@ -83,6 +93,7 @@ private:
     {
         int32_t key;     // of an emitter
         const char16_t* name;
+        Source source;
         uint32_t frame;     // that fed it last
         float weight;
         bool hasFailed;
@@ -195,7 +206,8 @@ bool Read(ByteReader& in, SoundSet& sounds, const MsNames& names)
         Emitter emitter = {.place = {static_cast<float>(stored.x), static_cast<float>(stored.y)},
                            .inner = square(inner),
                            .middle = square(middle),
-                           .outer = square(outer)};
+                           .outer = square(outer),
+                           .reach = static_cast<float>(outer)};
         if (!TakeNames(stored.names, names, emitter.names))
             return false;
         sounds.emitters.push_back(emitter);
@@ -225,7 +237,8 @@ void SoundUpdate(SoundSet& sounds, const Vec3& listener)
         if (emitter.names.first)
         {
             const float weight = Falloff(distance, emitter.inner, emitter.outer);
-            sounds.first.Add(static_cast<int32_t>(&emitter - sounds.emitters.data()), emitter.names.first, weight);
+            sounds.first.Add(static_cast<int32_t>(&emitter - sounds.emitters.data()), emitter.names.first, weight,
+                             {{emitter.place.x, emitter.place.y, listener.z}, emitter.reach});
             total += weight;
         }
         if (emitter.names.second && IsBetter(emitter, distance, chosen))

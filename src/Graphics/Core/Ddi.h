@@ -92,6 +92,11 @@ enum DdiClearFlags : uint32_t
     DDI_CLEAR_STENCIL = 4
 };
 
+struct DdiPoint
+{
+    int32_t x, y;
+};
+
 struct DdiRect
 {
     int32_t x0, y0, x1, y1;
@@ -525,7 +530,7 @@ struct DdiCallbacks
     // Textures
     void (*textureReleaseSource)(uint32_t texture);
     void (*textureBlt)(uint32_t texture, void* pixels, const DdiLevelTarget& target);
-    void (*textureBltRect)(uint32_t texture, void* const* levels, ImgPixelFormat format, POINT position,
+    void (*textureBltRect)(uint32_t texture, void* const* levels, ImgPixelFormat format, DdiPoint position,
                            const DdiSize& size, const uint32_t* pitches, const DdiRect& source, uint32_t levelCount);
     void (*textureCubeBlt)(uint32_t texture, uint32_t face, void* pixels, const DdiLevelTarget& target);
     DdiTextureInfo (*textureGetInfo)(uint32_t texture);

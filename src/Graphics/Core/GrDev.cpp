@@ -727,7 +727,7 @@ bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material)
 
 // --- The window ---
 
-void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, POINT hotSpot)
+void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, DdiPoint hotSpot)
 {
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(!texture || object->IsOutsideBatch()))

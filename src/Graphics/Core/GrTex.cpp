@@ -364,7 +364,7 @@ void DdiTextureBlt(uint32_t texture, void* pixels, const DdiLevelTarget& target)
         GrTextureCopyLevel(pixels, target, data->GetLevel(target.level));
 }
 
-void DdiTextureBltRect(uint32_t texture, void* const* levels, ImgPixelFormat format, POINT position,
+void DdiTextureBltRect(uint32_t texture, void* const* levels, ImgPixelFormat format, DdiPoint position,
                        const DdiSize& size, const uint32_t* pitches, const DdiRect& source, uint32_t levelCount)
 {
     if (!DdiTextureExists(texture))

@@ -231,7 +231,7 @@ const GrMatrix4x4* DdiModelGetTextureTransforms(uint32_t model, uint32_t stageCo
 
 void DdiTextureReleaseSource(uint32_t texture);
 void DdiTextureBlt(uint32_t texture, void* pixels, const DdiLevelTarget& target);
-void DdiTextureBltRect(uint32_t texture, void* const* levels, ImgPixelFormat format, POINT position,
+void DdiTextureBltRect(uint32_t texture, void* const* levels, ImgPixelFormat format, DdiPoint position,
                        const DdiSize& size, const uint32_t* pitches, const DdiRect& source, uint32_t levelCount);
 void DdiTextureCubeBlt(uint32_t texture, uint32_t face, void* pixels, const DdiLevelTarget& target);
 DdiTextureInfo DdiTextureGetInfo(uint32_t texture);

@@ -21,7 +21,7 @@ struct Challenge
     CptDigest digest;
 
     explicit Challenge(const CptDigest& credential)
-        : digest(GmChallengeDigest(clientValue, GcAuthGetServerValue(), credential))
+        : digest(GmChallengeDigest(clientValue, GcAuthGetChallenge(), credential))
     {
     }
 };

@@ -1,6 +1,7 @@
 // Requests about characters, friends, and the way to a game server.
 
 #include "Base/rtl/Path.h"
+#include "Messages/TransferKind.h"
 #include "Net/Client/GcCall.h"
 #include "Net/Client/GcGameCmd.h"
 
@@ -12,7 +13,6 @@ namespace
 constexpr uint32_t CHARACTER_DELETED = 3600;
 
 // The transfer that lets the server choose.
-constexpr uint32_t TRANSFER_DEFAULT = 11;
 
 void ForgetCharacter()
 {
@@ -314,7 +314,7 @@ void GcRequestTransferTo(const GcTransfer& transfer, const char16_t* character, 
 
 void GcRequestTransfer()
 {
-    AddTransfer({.kind = TRANSFER_DEFAULT});
+    AddTransfer({.kind = TRANSFER_CREATION});
 }
 
 void GcRequestGameConnect(uint32_t token, MapId map, const ExeAddress& address, uint32_t connectValue,

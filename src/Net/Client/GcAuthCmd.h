@@ -38,13 +38,16 @@ void GcAuthLogout();
 void GcAuthSetLanguage(uint32_t language);     // 1 to 10
 uint32_t GcAuthGetLanguage();                  // 0 until it was set
 void GcAuthSetSystemValue(uint32_t value);
+inline constexpr auto& GcAuthSetPasswordLength = GcAuthSetSystemValue;
 
 // What the current connection's hello said, for challenges and the form of the log-in.
 uint32_t GcAuthGetServerValue();
+inline constexpr auto& GcAuthGetChallenge = GcAuthGetServerValue;
 bool GcAuthUsesPortal();
 
 // The account region of the server; the status is that of GcAuthGetStatus, and the value then ~0.
 uint32_t GcAuthGetHelloValue(uint32_t* value);
+inline constexpr auto& GcAuthGetRegion = GcAuthGetHelloValue;
 
 // GC_PENDING until the server's data file has come, or the server has said that it is up to date.
 uint32_t GcAuthGetDataPending();

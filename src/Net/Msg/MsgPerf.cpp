@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Time.h"
+#include "Win/Lock.h"
 
 #include <array>
 #include <atomic>
@@ -26,7 +27,7 @@ struct Counter
     std::atomic<uint32_t> current;
 };
 
-constinit std::mutex s_lock;
+constinit WinLock s_lock;
 constinit std::array<Counter, 2> s_counters;
 
 TimeMs BucketTime()

@@ -198,7 +198,7 @@ DlgControl* DlgControlAt(Dlg& dialog, int x, int y)
 {
     for (auto control = dialog.controls.rbegin(); control != dialog.controls.rend(); ++control)
     {
-        const RECT& rect = control->rect;
+        const OsRect& rect = control->rect;
         if (x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom)
             return &*control;
     }

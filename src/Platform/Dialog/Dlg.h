@@ -41,7 +41,7 @@ struct DlgControl
 {
     void (*draw)(DlgCanvas& canvas, const DlgControl& control) = nullptr;
     uint32_t id = 0;     // what OnCommand gets when it is clicked; 0: it tells nothing
-    RECT rect = {};
+    OsRect rect = {};
     uint32_t flags = 0;
     uint32_t textFlags = 0;
     std::vector<uint32_t> colors;

@@ -27,14 +27,14 @@ uint32_t ChangeColor(uint32_t color, Change change)
 }
 }     // namespace
 
-void CanvasFill(DlgCanvas& canvas, uint32_t color, const RECT& rect)
+void CanvasFill(DlgCanvas& canvas, uint32_t color, const OsRect& rect)
 {
     CanvasVisit(canvas, rect, [&](uint8_t* pixel, int, int) { Blend(pixel, color); });
 }
 
-void CanvasFrame(DlgCanvas& canvas, uint32_t color, const RECT& rect, int thickness)
+void CanvasFrame(DlgCanvas& canvas, uint32_t color, const OsRect& rect, int thickness)
 {
-    const RECT inner = RectInset(rect, thickness);
+    const OsRect inner = RectInset(rect, thickness);
     CanvasVisit(canvas, rect,
                 [&](uint8_t* pixel, int x, int y)
                 {
@@ -43,7 +43,7 @@ void CanvasFrame(DlgCanvas& canvas, uint32_t color, const RECT& rect, int thickn
                 });
 }
 
-void CanvasDottedRect(DlgCanvas& canvas, uint32_t color, const RECT& rect)
+void CanvasDottedRect(DlgCanvas& canvas, uint32_t color, const OsRect& rect)
 {
     CanvasVisit(canvas, rect,
                 [&](uint8_t* pixel, int x, int y)
@@ -55,7 +55,7 @@ void CanvasDottedRect(DlgCanvas& canvas, uint32_t color, const RECT& rect)
                 });
 }
 
-void CanvasBevel(DlgCanvas& canvas, uint32_t face, const RECT& rect, const CanvasEdges& edges)
+void CanvasBevel(DlgCanvas& canvas, uint32_t face, const OsRect& rect, const CanvasEdges& edges)
 {
     const uint32_t light = ChangeColor(face, [&](int channel) { return channel + edges.lightOffset; });
     const uint32_t dark = ChangeColor(face, [&](int channel) { return channel + edges.darkOffset; });
@@ -74,7 +74,7 @@ void CanvasBevel(DlgCanvas& canvas, uint32_t face, const RECT& rect, const Canva
         });
 }
 
-void CanvasText(DlgCanvas& canvas, uint32_t color, const RECT& rect, uint32_t textFlags, const char* text)
+void CanvasText(DlgCanvas& canvas, uint32_t color, const OsRect& rect, uint32_t textFlags, const char* text)
 {
     constexpr uint32_t PLACE_FLAGS =
         DLG_TEXT_CENTRE | DLG_TEXT_RIGHT | DLG_TEXT_MIDDLE | DLG_TEXT_BOTTOM | DLG_TEXT_WRAP;

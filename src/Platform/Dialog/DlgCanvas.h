@@ -37,22 +37,22 @@ struct DlgCanvas
     std::array<uint32_t, DLG_FONTS> fonts;
 };
 
-constexpr int RectWidth(const RECT& rect)
+constexpr int RectWidth(const OsRect& rect)
 {
     return rect.right - rect.left;
 }
-constexpr int RectHeight(const RECT& rect)
+constexpr int RectHeight(const OsRect& rect)
 {
     return rect.bottom - rect.top;
 }
-constexpr RECT RectInset(const RECT& rect, int by)
+constexpr OsRect RectInset(const OsRect& rect, int by)
 {
     return {rect.left + by, rect.top + by, rect.right - by, rect.bottom - by};
 }
 
 // Calls draw(pixel, x, y) for each pixel of the rectangle that there is.
 template <typename Draw>
-void CanvasVisit(const DlgCanvas& canvas, const RECT& rect, Draw draw)
+void CanvasVisit(const DlgCanvas& canvas, const OsRect& rect, Draw draw)
 {
     constexpr int BYTES_PER_PIXEL = 3;
     const int right = std::min<int>(rect.right, canvas.width);
@@ -62,9 +62,9 @@ void CanvasVisit(const DlgCanvas& canvas, const RECT& rect, Draw draw)
             draw(canvas.pixels + (y * canvas.width + x) * BYTES_PER_PIXEL, x, y);
 }
 
-void CanvasFill(DlgCanvas& canvas, uint32_t color, const RECT& rect);
-void CanvasFrame(DlgCanvas& canvas, uint32_t color, const RECT& rect, int thickness);
-void CanvasDottedRect(DlgCanvas& canvas, uint32_t color, const RECT& rect);
+void CanvasFill(DlgCanvas& canvas, uint32_t color, const OsRect& rect);
+void CanvasFrame(DlgCanvas& canvas, uint32_t color, const OsRect& rect, int thickness);
+void CanvasDottedRect(DlgCanvas& canvas, uint32_t color, const OsRect& rect);
 
 struct CanvasEdges
 {
@@ -73,9 +73,9 @@ struct CanvasEdges
     int lightOffset;     // what is added to each channel of the face there
     int darkOffset;
 };
-void CanvasBevel(DlgCanvas& canvas, uint32_t face, const RECT& rect, const CanvasEdges& edges);
+void CanvasBevel(DlgCanvas& canvas, uint32_t face, const OsRect& rect, const CanvasEdges& edges);
 
-void CanvasText(DlgCanvas& canvas, uint32_t color, const RECT& rect, uint32_t textFlags, const char* text);
+void CanvasText(DlgCanvas& canvas, uint32_t color, const OsRect& rect, uint32_t textFlags, const char* text);
 uint32_t CanvasFontFor(const DlgCanvas& canvas, uint32_t textFlags);
 int CanvasFontHeight(const DlgCanvas& canvas, uint32_t textFlags);
 int CanvasTextWidth(const DlgCanvas& canvas, uint32_t textFlags, const char* text);

@@ -76,7 +76,7 @@ void VisitPicture(DlgCanvas& canvas, const DlgControl& control, Draw draw)
     if (!control.pixels)
         return;
     const DlgPixels& picture = *control.pixels;
-    const RECT& rect = control.rect;
+    const OsRect& rect = control.rect;
     for (int row = 0; row < RectHeight(rect) / BLOCK_SIDE; ++row)
         for (int column = 0; column < RectWidth(rect) / BLOCK_SIDE; ++column)
         {
@@ -165,7 +165,7 @@ void DrawButton(DlgCanvas& canvas, const DlgControl& control)
 {
     constexpr int RISE = 64;     // how much lighter and darker its edges are
     constexpr int FOCUS_INSET = 4;
-    const RECT& rect = control.rect;
+    const OsRect& rect = control.rect;
     if (RectWidth(rect) < 2 || RectHeight(rect) < 2)
         return;
     const bool isPressed = control.flags & DLG_PRESSED;
@@ -177,8 +177,8 @@ void DrawButton(DlgCanvas& canvas, const DlgControl& control)
                  .darkOffset = -RISE});
     if (isDefault)
         CanvasFrame(canvas, DLG_BLACK, rect, 1);
-    const RECT label = isPressed ? RECT{rect.left + 1, rect.top + 1, rect.right, rect.bottom}
-                                 : RECT{rect.left, rect.top, rect.right - 1, rect.bottom - 1};
+    const OsRect label = isPressed ? OsRect{rect.left + 1, rect.top + 1, rect.right, rect.bottom}
+                                   : OsRect{rect.left, rect.top, rect.right - 1, rect.bottom - 1};
     CanvasText(canvas, control.colors[1], label, control.textFlags, control.text.c_str());
     if (control.flags & DLG_FOCUSED && RectWidth(rect) > 2 * FOCUS_INSET && RectHeight(rect) > 2 * FOCUS_INSET)
         CanvasDottedRect(canvas, DLG_BLACK, RectInset(rect, FOCUS_INSET));
@@ -186,7 +186,7 @@ void DrawButton(DlgCanvas& canvas, const DlgControl& control)
 
 void DrawLink(DlgCanvas& canvas, const DlgControl& control)
 {
-    const RECT& rect = control.rect;
+    const OsRect& rect = control.rect;
     const char* text = control.text.c_str();
     CanvasText(canvas, control.colors[control.flags & DLG_HOVERED ? 1 : 0], rect, control.textFlags, text);
     if (control.flags & DLG_FOCUSED)
@@ -207,7 +207,7 @@ void DrawChoice(DlgCanvas& canvas, const DlgControl& control)
 void DrawBar(DlgCanvas& canvas, const DlgControl& control)
 {
     const auto value = static_cast<int>(std::min(control.value, DLG_BAR_FULL));
-    RECT filled = control.rect;
+    OsRect filled = control.rect;
     filled.right = filled.left + RectWidth(filled) * value / static_cast<int>(DLG_BAR_FULL);
     CanvasFill(canvas, control.colors[0], filled);
 }
@@ -218,7 +218,7 @@ void DrawPercentBar(DlgCanvas& canvas, const DlgControl& control)
     constexpr uint32_t FULL = 100;
     const uint32_t value = std::min(control.value, FULL);
     CanvasFrame(canvas, control.colors[0], control.rect, EDGE);
-    RECT inner = RectInset(control.rect, EDGE);
+    OsRect inner = RectInset(control.rect, EDGE);
     inner.right = std::min<int>(inner.left + (RectWidth(inner) * static_cast<int>(value) + 50) / 100, inner.right);
     CanvasFill(canvas, control.colors[0], inner);
     char label[5];
@@ -227,39 +227,39 @@ void DrawPercentBar(DlgCanvas& canvas, const DlgControl& control)
 }
 }     // namespace
 
-DlgControl DlgFill(const RECT& rect, uint32_t color)
+DlgControl DlgFill(const OsRect& rect, uint32_t color)
 {
     return {.draw = DrawFill, .rect = rect, .colors = {color}};
 }
 
-DlgControl DlgFrame(const RECT& rect, uint32_t color)
+DlgControl DlgFrame(const OsRect& rect, uint32_t color)
 {
     return {.draw = DrawFrame, .rect = rect, .colors = {color}};
 }
 
-DlgControl DlgPattern(const RECT& rect, std::initializer_list<uint32_t> columns)
+DlgControl DlgPattern(const OsRect& rect, std::initializer_list<uint32_t> columns)
 {
     if (!ED_CHECK(columns.size() > 0))
         return DlgFill(rect, 0);
     return {.draw = DrawPattern, .rect = rect, .colors = columns};
 }
 
-DlgControl DlgPicture(const RECT& rect, const DlgImage& image)
+DlgControl DlgPicture(const OsRect& rect, const DlgImage& image)
 {
     return {.draw = DrawPicture, .rect = rect, .pixels = Unpack(image)};
 }
 
-DlgControl DlgShade(const RECT& rect, const DlgImage& image)
+DlgControl DlgShade(const OsRect& rect, const DlgImage& image)
 {
     return {.draw = DrawShade, .rect = rect, .pixels = Unpack(image)};
 }
 
-DlgControl DlgText(uint32_t id, const RECT& rect, uint32_t color, uint32_t textFlags, const char* text)
+DlgControl DlgText(uint32_t id, const OsRect& rect, uint32_t color, uint32_t textFlags, const char* text)
 {
     return {.draw = DrawText, .id = id, .rect = rect, .textFlags = textFlags, .colors = {color}, .text = text};
 }
 
-DlgControl DlgButton(uint32_t id, const RECT& rect, uint32_t face, const char* label, uint32_t flags)
+DlgControl DlgButton(uint32_t id, const OsRect& rect, uint32_t face, const char* label, uint32_t flags)
 {
     return {.draw = DrawButton,
             .id = id,
@@ -270,7 +270,7 @@ DlgControl DlgButton(uint32_t id, const RECT& rect, uint32_t face, const char* l
             .text = label};
 }
 
-DlgControl DlgLink(uint32_t id, const RECT& rect, uint32_t color, uint32_t hovered, const char* text)
+DlgControl DlgLink(uint32_t id, const OsRect& rect, uint32_t color, uint32_t hovered, const char* text)
 {
     return {.draw = DrawLink,
             .id = id,
@@ -281,7 +281,7 @@ DlgControl DlgLink(uint32_t id, const RECT& rect, uint32_t color, uint32_t hover
             .text = text};
 }
 
-DlgControl DlgChoice(uint32_t id, const RECT& rect, uint32_t color, uint32_t focused, uint32_t textFlags,
+DlgControl DlgChoice(uint32_t id, const OsRect& rect, uint32_t color, uint32_t focused, uint32_t textFlags,
                      const char* text)
 {
     return {.draw = DrawChoice,
@@ -293,12 +293,12 @@ DlgControl DlgChoice(uint32_t id, const RECT& rect, uint32_t color, uint32_t foc
             .text = text};
 }
 
-DlgControl DlgBar(uint32_t id, const RECT& rect, uint32_t color)
+DlgControl DlgBar(uint32_t id, const OsRect& rect, uint32_t color)
 {
     return {.draw = DrawBar, .id = id, .rect = rect, .colors = {color}};
 }
 
-DlgControl DlgPercentBar(uint32_t id, const RECT& rect, uint32_t color, uint32_t labelColor)
+DlgControl DlgPercentBar(uint32_t id, const OsRect& rect, uint32_t color, uint32_t labelColor)
 {
     return {.draw = DrawPercentBar,
             .id = id,
@@ -307,7 +307,7 @@ DlgControl DlgPercentBar(uint32_t id, const RECT& rect, uint32_t color, uint32_t
             .colors = {color, labelColor}};
 }
 
-DlgControl DlgShine(uint32_t id, const RECT& rect, uint32_t peak, uint32_t lower, uint32_t upper)
+DlgControl DlgShine(uint32_t id, const OsRect& rect, uint32_t peak, uint32_t lower, uint32_t upper)
 {
     return {.draw = DrawShine, .id = id, .rect = rect, .colors = {peak, lower, upper}};
 }

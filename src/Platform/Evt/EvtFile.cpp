@@ -19,13 +19,13 @@ bool ReadWhole(const char16_t* path, Array<uint8_t>& bytes)
     const HANDLE file = OsAnsiCreateFile(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return false;
-    LONGLONG size = 0;
+    LARGE_INTEGER size = {};
     DWORD read = 0;
-    bool ok = GetFileSizeEx(file, &size) && size <= MAX_FILE_SIZE;
+    bool ok = GetFileSizeEx(file, &size) && size.QuadPart <= MAX_FILE_SIZE;
     if (ok)
     {
-        bytes.Resize(static_cast<size_t>(size));
-        ok = ReadFile(file, bytes.Data(), static_cast<DWORD>(size), &read, nullptr) && read == size;
+        bytes.Resize(static_cast<size_t>(size.QuadPart));
+        ok = ReadFile(file, bytes.Data(), static_cast<DWORD>(size.QuadPart), &read, nullptr) && read == size.QuadPart;
     }
     CloseHandle(file);
     return ok;

@@ -112,7 +112,7 @@ struct ExeAddrLookupRec
     uint16_t port;
     uintptr_t parameter;
     char16_t host[HOST_SIZE];
-    alignas(HOSTENT) uint8_t entry[MAXGETHOSTSTRUCT];
+    alignas(HOSTENT) char entry[MAXGETHOSTSTRUCT];
 };
 
 struct Lookups
@@ -241,7 +241,7 @@ uint32_t ExeAddrLookup(ExeAddrLookupProc completion, const char16_t* host, uint1
     s_lookups->pending.Append(*record);
     const uint32_t key = s_lookups->lastKey += 2;     // odd, so never 0
     record->key = key;
-    record->task = WSAAsyncGetHostByName(s_lookups->window, RESOLVED, name, record->entry, sizeof(record->entry));
+    record->task = WinFindHost(s_lookups->window, RESOLVED, name, record->entry, sizeof(record->entry));
     if (!record->task)
         PostMessage(s_lookups->window, RESOLVED, 0, FAILED);
     return key;

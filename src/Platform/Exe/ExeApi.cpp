@@ -2,6 +2,7 @@
 
 #include "Base/Error/EdError.h"
 #include "Platform/Os/OsPath.h"
+#include "Win/Lock.h"
 
 #include <array>
 #include <atomic>
@@ -11,7 +12,7 @@ namespace
 {
 constinit std::array<std::atomic<uint32_t>, EXE_STATS> s_stats{};
 
-constinit std::recursive_mutex s_userDirLock;
+constinit WinLock s_userDirLock;
 constinit char16_t s_userDir[PATH_SIZE] = u"";
 
 constinit char s_appName[256] = "The application";

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Win/Kernel.h"
+#include "Win/Lock.h"
 
 enum class LockRank : uint8_t
 {
@@ -49,6 +50,6 @@ public:
 #endif
 
 private:
-    std::recursive_mutex m_mutex;
+    WinLock m_mutex;
     [[maybe_unused]] const LockRank m_rank;
 };

@@ -55,9 +55,9 @@ uint64_t ExeTimeGetFileTime()
 
 void ExeTimeStart(ExeTime* clock)
 {
-    LONGLONG frequency = 0;
+    LARGE_INTEGER frequency = {};
     ED_CHECK(QueryPerformanceFrequency(&frequency));
-    clock->frequency = static_cast<uint64_t>(std::max<LONGLONG>(frequency, 1));
+    clock->frequency = static_cast<uint64_t>(std::max<LONGLONG>(frequency.QuadPart, 1));
     clock->baseCount = OsTimeGetCounter();
     clock->baseMs = clock->lastMs = ExeTimeGetMs();
 }

@@ -118,7 +118,9 @@ ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
 {
     if (!ED_CHECK(length != EXE_IO_KEEP_LENGTH))
         return EXE_FILE_BAD_PATH;
-    if (SetFilePointerEx(file.handle, static_cast<LONGLONG>(length), nullptr, FILE_BEGIN) && SetEndOfFile(file.handle))
+    LARGE_INTEGER end = {};
+    end.QuadPart = static_cast<LONGLONG>(length);
+    if (SetFilePointerEx(file.handle, end, nullptr, FILE_BEGIN) && SetEndOfFile(file.handle))
         return EXE_FILE_OK;
     return ExeMapWin32Error(GetLastError());
 }
@@ -138,7 +140,7 @@ ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
 W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, ExeFileError* error, uint64_t* size,
                        uint64_t* time, bool isVital = false)
 {
-    LONGLONG length = 0;
+    LARGE_INTEGER length = {};
     if (GetFileType(handle) != FILE_TYPE_DISK)
         *error = EXE_FILE_NOT_FOUND;
     else if (size && !GetFileSizeEx(handle, &length))
@@ -146,7 +148,7 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
     else
     {
         if (size)
-            *size = static_cast<uint64_t>(length);
+            *size = static_cast<uint64_t>(length.QuadPart);
         FILETIME written{};
         if (time && GetFileTime(handle, nullptr, nullptr, &written))
             *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;

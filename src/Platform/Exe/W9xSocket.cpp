@@ -71,7 +71,7 @@ struct Table
 Table s_table;
 
 // What the system has is fetched in large pieces and handed on in small ones.
-uint8_t s_received[65536];     // the socket thread's
+char s_received[65536];     // the socket thread's
 
 // Under the table's lock.
 void AddToTable(W9xSocketRec* record)
@@ -101,6 +101,16 @@ void Free(W9xSocketRec* record)
     if (record->socket != INVALID_SOCKET)
         closesocket(record->socket);
     delete record;
+}
+
+int Send(SOCKET socket, const uint8_t* bytes, size_t size)
+{
+    return send(socket, reinterpret_cast<const char*>(bytes), static_cast<int>(size), 0);
+}
+
+void SetOption(SOCKET socket, int level, int option, int value)
+{
+    setsockopt(socket, level, option, reinterpret_cast<const char*>(&value), sizeof(value));
 }
 
 HWND Window()
@@ -143,13 +153,13 @@ bool FindPeer(const W9xSocketRec* record, ExeAddress* peer)
 {
     int error = 0;
     int size = sizeof(error);
-    if (getsockopt(record->socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+    if (getsockopt(record->socket, SOL_SOCKET, SO_ERROR, reinterpret_cast<char*>(&error), &size) != 0 || error != 0)
         return false;
     SOCKADDR_IN address = {};
     size = sizeof(address);
-    if (getpeername(record->socket, &address, &size) != 0)
+    if (getpeername(record->socket, reinterpret_cast<sockaddr*>(&address), &size) != 0)
         return false;
-    *peer = {address.sin_family, address.sin_port, address.sin_addr, {}};
+    *peer = {static_cast<uint16_t>(address.sin_family), address.sin_port, address.sin_addr.s_addr, {}};
     return true;
 }
 
@@ -235,7 +245,7 @@ void OnRead(W9xSocketRec* record)
             ReportClosed(record);
             return;
         }
-        if (!Deliver(record, s_received, static_cast<uint32_t>(received)))
+        if (!Deliver(record, reinterpret_cast<uint8_t*>(s_received), static_cast<uint32_t>(received)))
             return;
         // Less than asked for is all there was: what comes next is reported anew.
         if (received < static_cast<int>(sizeof(s_received)))
@@ -250,7 +260,7 @@ void OnWrite(W9xSocketRec* record)
         if (!record->connected || record->closed || record->sendBuffer.IsEmpty())
             return;
         const size_t left = record->sendBuffer.Count() - record->sent;
-        const int sent = send(record->socket, record->sendBuffer.Data() + record->sent, static_cast<int>(left), 0);
+        const int sent = Send(record->socket, record->sendBuffer.Data() + record->sent, left);
         if (sent >= 0 || WSAGetLastError() == WSAEWOULDBLOCK)
         {
             record->sent += static_cast<size_t>(std::max(sent, 0));
@@ -361,9 +371,9 @@ int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc n
     record->socket = socket(AF_INET, SOCK_STREAM, IPPROTO_TCP);
     int error = record->socket == INVALID_SOCKET ? WSAGetLastError() : 0;
     if (!error && sendBufferSize)
-        setsockopt(record->socket, SOL_SOCKET, SO_SNDBUF, &sendBufferSize, sizeof(sendBufferSize));
+        SetOption(record->socket, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBufferSize));
     if (!error && receiveBufferSize)
-        setsockopt(record->socket, SOL_SOCKET, SO_RCVBUF, &receiveBufferSize, sizeof(receiveBufferSize));
+        SetOption(record->socket, SOL_SOCKET, SO_RCVBUF, static_cast<int>(receiveBufferSize));
     record->notify = notify;
     record->connectParameter = connectParameter;
     if (initialData && initialSize)
@@ -379,9 +389,12 @@ int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc n
     if (!error)
     {
         const SOCKET handle = record->socket;
-        const SOCKADDR_IN peer = {address.family, address.port, address.ip, {}};
+        SOCKADDR_IN peer = {};
+        peer.sin_family = AF_INET;
+        peer.sin_port = address.port;
+        peer.sin_addr.s_addr = address.ip;
         if (WSAAsyncSelect(handle, window, record->message, FD_READ | FD_WRITE | FD_CONNECT | FD_CLOSE) != 0 ||
-            connect(handle, &peer, sizeof(peer)) != 0)
+            connect(handle, reinterpret_cast<const sockaddr*>(&peer), sizeof(peer)) != 0)
             error = WSAGetLastError();
     }
     // The system reports only connects that have begun.
@@ -408,7 +421,7 @@ bool W9xSocketSend(W9xSocketRec* record, const void* data, uint32_t size)
         return false;
     uint32_t sent = 0;
     if (record->connected && record->sendBuffer.IsEmpty())
-        sent = static_cast<uint32_t>(std::max(send(record->socket, bytes, static_cast<int>(size), 0), 0));
+        sent = static_cast<uint32_t>(std::max(Send(record->socket, bytes, size), 0));
     if (sent == size)
         return true;
 
@@ -448,9 +461,8 @@ void W9xSocketDestroy(W9xSocketRec* record)
 
 void W9xSocketSetOption(W9xSocketRec* record, bool delay)
 {
-    const int noDelay = !delay;
     if (ED_CHECK(record))
-        setsockopt(record->socket, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof(noDelay));
+        SetOption(record->socket, IPPROTO_TCP, TCP_NODELAY, !delay);
 }
 
 void W9xSocketStopThread()
@@ -458,7 +470,7 @@ void W9xSocketStopThread()
     HWND window;
     {
         std::lock_guard guard(s_table.lock);
-        window = std::exchange(s_table.window, 0);
+        window = std::exchange(s_table.window, nullptr);
     }
     if (!s_table.thread)
         return;

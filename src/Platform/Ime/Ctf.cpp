@@ -6,7 +6,7 @@ CtfState g_ctf;
 
 namespace
 {
-constexpr GUID OPEN_STATES[] = {GUID_COMPARTMENT_KEYBOARD_OPENCLOSE, COMPARTMENT_KOREAN_CONVERSION};
+const GUID OPEN_STATES[] = {GUID_COMPARTMENT_KEYBOARD_OPENCLOSE, COMPARTMENT_KOREAN_CONVERSION};
 
 ImeKind KindOf(LANGID language)
 {
@@ -16,7 +16,7 @@ ImeKind KindOf(LANGID language)
 // ---------------------------------------------------------------------------------------- sinks
 
 // True when it hears from now on.
-bool Advise(CtfState::Sink& sink, const GUID& interfaceId, IQueried* source, IQueried* object)
+bool Advise(CtfState::Sink& sink, const GUID& interfaceId, IUnknown* source, IUnknown* object)
 {
     sink.object.reset(object);
     sink.source = ComQuery<ITfSource>(source);
@@ -162,9 +162,10 @@ ImeCandidateRecord* MakeCandidates(ITfCandidateListUIElement& list)
     uint32_t written = 0;
     for (UINT i = start; i < end && record->count < IME_PAGE_SIZE; ++i, ++record->count)
     {
-        std::u16string text;
+        BSTR text = nullptr;
         list.GetString(i, &text);
-        written += ImeCopyCandidateString(record->texts + written, text.c_str());
+        written += ImeCopyCandidateString(record->texts + written, text ? text : u"");
+        SysFreeString(text);
     }
     record->isVertical = g_ctf.isListVertical;
     record->total = count;
@@ -178,10 +179,12 @@ ImeCandidateRecord* MakeCandidates(ITfCandidateListUIElement& list)
 
 ImeReadingRecord* MakeReading(ITfReadingInformationUIElement& reading)
 {
-    std::u16string text;
+    BSTR read = nullptr;
     BOOL isVertical = FALSE;
     UINT error = 0;
-    reading.GetString(&text);
+    reading.GetString(&read);
+    const std::u16string text = read ? read : u"";
+    SysFreeString(read);
     reading.IsVerticalOrderPreferred(&isVertical);
     if (FAILED(reading.GetErrorIndex(&error)) || error >= text.size())
         return ImeMakeReading(!isVertical, text, -1);
@@ -258,7 +261,7 @@ public:
 
     HRESULT OnEndEdit(ITfContext* context, TfEditCookie cookie, ITfEditRecord* record) override
     {
-        const GUID* const properties[] = {&GUID_PROP_ATTRIBUTE};
+        const GUID* properties[] = {&GUID_PROP_ATTRIBUTE};
         IEnumTfRanges* changed = nullptr;
         if (record && SUCCEEDED(record->GetTextAndPropertyUpdates(0, properties, 1, &changed)) && changed)
             m_store->RecordAttributes(context, cookie, *Com<IEnumTfRanges>(changed));
@@ -447,12 +450,12 @@ void CtfTerminateComposition()
 
 bool CtfPumpPeek(MSG* message, BOOL* result)
 {
-    return g_ctf.messagePump && g_ctf.messagePump->PeekMessageA(message, 0, 0, 0, PM_NOREMOVE, result) == S_OK;
+    return g_ctf.messagePump && g_ctf.messagePump->PeekMessageW(message, 0, 0, 0, PM_NOREMOVE, result) == S_OK;
 }
 
 bool CtfPumpGet(MSG* message, BOOL* result)
 {
-    return g_ctf.messagePump && g_ctf.messagePump->GetMessageA(message, 0, 0, 0, result) == S_OK;
+    return g_ctf.messagePump && g_ctf.messagePump->GetMessageW(message, 0, 0, 0, result) == S_OK;
 }
 
 bool CtfKeyDown(const MSG& message)

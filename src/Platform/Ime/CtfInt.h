@@ -5,6 +5,11 @@
 #include "Platform/Ime/CtfCompartment.h"
 #include "Platform/Ime/CtfStore.h"
 
+// What single input methods call theirs: the mode of Korean ones, and profiles whose lists look in another way.
+constexpr GUID COMPARTMENT_KOREAN_CONVERSION = GuidOf("91656349-4BA9-4143-A1AE-7FBC20B631BC");
+constexpr GUID PROFILE_HORIZONTAL_CANDIDATES = GuidOf("414AC301-8D95-43C8-99D0-3F25E4076945");
+constexpr GUID PROFILE_NUMBERS_FROM_0 = GuidOf("037B2C25-480C-4D7F-B027-D6CA6B69788A");
+
 struct CtfState
 {
     bool isShutDown = true;        // nothing is reported any more
@@ -27,7 +32,7 @@ struct CtfState
 
     struct Sink
     {
-        Com<IQueried> object;
+        Com<IUnknown> object;
         Com<ITfSource> source;     // null while it isn't advised
         DWORD cookie = 0;
     };

@@ -55,15 +55,30 @@ void ForEachRange(IEnumTfRanges& ranges, Use&& use)
     while (ranges.Next(1, &range, &fetched) == S_OK && fetched == 1 && range)
         use(Com<ITfRange>(std::exchange(range, nullptr)).get());
 }
+
+VARIANT Number(TfGuidAtom value)
+{
+    VARIANT number = {};
+    number.vt = VT_I4;
+    number.lVal = static_cast<LONG>(value);
+    return number;
+}
+
+VARIANT No()
+{
+    VARIANT no = {};
+    no.vt = VT_BOOL;
+    return no;
+}
 }     // namespace
 
 // ---------------------------------------------------------------------------------------- of the game
 
 CoTextStoreACP::CoTextStoreACP(HWND window, TfGuidAtom noModeBias)
     : m_window(window), m_attributes{{
-                            {GUID_PROP_MODEBIAS, {VT_I4, {static_cast<LONG>(noModeBias)}}, false},
-                            {TSATTRID_Text_Orientation, {VT_I4, {0}}, false},
-                            {TSATTRID_Text_VerticalWriting, {VT_BOOL, {0}}, false},
+                            {GUID_PROP_MODEBIAS, Number(noModeBias), false},
+                            {TSATTRID_Text_Orientation, Number(0), false},
+                            {TSATTRID_Text_VerticalWriting, No(), false},
                         }}
 {
     m_text.Add(u'\0');
@@ -104,7 +119,7 @@ std::u16string_view CoTextStoreACP::Text(LONG start, LONG length) const
 
 // ---------------------------------------------------------------------------------------- sink and lock
 
-HRESULT CoTextStoreACP::AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD mask)
+HRESULT CoTextStoreACP::AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD mask)
 {
     auto identity = ComQuery<IUnknown>(sink);
     if (identity && identity == m_sinkIdentity)
@@ -125,7 +140,7 @@ HRESULT CoTextStoreACP::AdviseSink(const GUID& interfaceId, IQueried* sink, DWOR
     return S_OK;
 }
 
-HRESULT CoTextStoreACP::UnadviseSink(IQueried* sink)
+HRESULT CoTextStoreACP::UnadviseSink(IUnknown* sink)
 {
     const auto identity = ComQuery<IUnknown>(sink);
     if (!identity || identity != m_sinkIdentity)
@@ -210,7 +225,7 @@ HRESULT CoTextStoreACP::GetSelection(ULONG index, ULONG count, TS_SELECTION_ACP*
         return TS_E_NOLOCK;
     if (!count)
         return S_OK;
-    if (index != TS_DEFAULT_SELECTION && index > 1)
+    if (index != static_cast<ULONG>(TS_DEFAULT_SELECTION) && index > 1)
         return E_INVALIDARG;
     const TsActiveSelEnd active = m_isInterim ? TS_AE_NONE : m_caret == m_start ? TS_AE_START : TS_AE_END;
     selections[0] = {m_start, m_end, {active, m_isInterim}};
@@ -519,19 +534,21 @@ ImeCompositionRecord* CoTextStoreACP::MakeSnapshot() const
 
 // ---------------------------------------------------------------------------------------- the data object
 
-HRESULT CtfDataOjb::GetData(const FORMATETC* format, STGMEDIUM* medium)
+HRESULT CtfDataOjb::GetData(FORMATETC* format, STGMEDIUM* medium)
 {
     if (!format || !medium || format->cfFormat != CF_UNICODETEXT)
         return E_INVALIDARG;
     const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE | GMEM_DDESHARE, (m_text.size() + 1) * sizeof(WCHAR));
     if (!block)
         return E_OUTOFMEMORY;
-    *medium = {TYMED_HGLOBAL, block, nullptr};
-    const FORMATETC own = {CF_UNICODETEXT, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL};
+    medium->tymed = TYMED_HGLOBAL;
+    medium->hGlobal = block;
+    medium->pUnkForRelease = nullptr;
+    FORMATETC own = {CF_UNICODETEXT, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL};
     return GetDataHere(&own, medium);
 }
 
-HRESULT CtfDataOjb::GetDataHere(const FORMATETC* format, STGMEDIUM* medium)
+HRESULT CtfDataOjb::GetDataHere(FORMATETC* format, STGMEDIUM* medium)
 {
     if (!format || !medium)
         return E_INVALIDARG;
@@ -550,7 +567,7 @@ HRESULT CtfDataOjb::GetDataHere(const FORMATETC* format, STGMEDIUM* medium)
     return S_OK;
 }
 
-HRESULT CtfDataOjb::QueryGetData(const FORMATETC* format)
+HRESULT CtfDataOjb::QueryGetData(FORMATETC* format)
 {
     if (!format)
         return E_INVALIDARG;
@@ -559,7 +576,7 @@ HRESULT CtfDataOjb::QueryGetData(const FORMATETC* format)
     return format->cfFormat == CF_UNICODETEXT && format->tymed & TYMED_HGLOBAL ? S_OK : DV_E_TYMED;
 }
 
-HRESULT CtfDataOjb::GetCanonicalFormatEtc(const FORMATETC*, FORMATETC* canonical)
+HRESULT CtfDataOjb::GetCanonicalFormatEtc(FORMATETC*, FORMATETC* canonical)
 {
     if (!canonical)
         return E_INVALIDARG;

@@ -25,8 +25,8 @@ public:
     ImeCompositionRecord* MakeSnapshot() const;
 
     // --- ITextStoreACP ---
-    HRESULT AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD mask) override;
-    HRESULT UnadviseSink(IQueried* sink) override;
+    HRESULT AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD mask) override;
+    HRESULT UnadviseSink(IUnknown* sink) override;
     HRESULT RequestLock(DWORD flags, HRESULT* result) override;
     HRESULT GetStatus(TS_STATUS* status) override;
     HRESULT QueryInsert(LONG start, LONG end, ULONG count, LONG* newStart, LONG* newEnd) override;
@@ -115,15 +115,15 @@ class CtfDataOjb final : public ComObject<IDataObject>
 public:
     explicit CtfDataOjb(std::u16string_view text) : m_text(text) {}
 
-    HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override;
-    HRESULT GetDataHere(const FORMATETC* format, STGMEDIUM* medium) override;
-    HRESULT QueryGetData(const FORMATETC* format) override;
-    HRESULT GetCanonicalFormatEtc(const FORMATETC* format, FORMATETC* canonical) override;
-    HRESULT SetData(const FORMATETC*, STGMEDIUM*, BOOL) override { return E_NOTIMPL; }
-    HRESULT EnumFormatEtc(DWORD, IUnknown**) override { return E_NOTIMPL; }
-    HRESULT DAdvise(const FORMATETC*, DWORD, IUnknown*, DWORD*) override { return E_NOTIMPL; }
+    HRESULT GetData(FORMATETC* format, STGMEDIUM* medium) override;
+    HRESULT GetDataHere(FORMATETC* format, STGMEDIUM* medium) override;
+    HRESULT QueryGetData(FORMATETC* format) override;
+    HRESULT GetCanonicalFormatEtc(FORMATETC* format, FORMATETC* canonical) override;
+    HRESULT SetData(FORMATETC*, STGMEDIUM*, BOOL) override { return E_NOTIMPL; }
+    HRESULT EnumFormatEtc(DWORD, IEnumFORMATETC**) override { return E_NOTIMPL; }
+    HRESULT DAdvise(FORMATETC*, DWORD, IAdviseSink*, DWORD*) override { return E_NOTIMPL; }
     HRESULT DUnadvise(DWORD) override { return E_NOTIMPL; }
-    HRESULT EnumDAdvise(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT EnumDAdvise(IEnumSTATDATA**) override { return E_NOTIMPL; }
 
 private:
     const std::u16string m_text;

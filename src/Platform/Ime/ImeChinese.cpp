@@ -66,10 +66,10 @@ bool ReadVersion(const std::string& file, FileVersion* version)
 
 bool Recognise(HKL layout, const std::string& file, ImeChineseInfo* info)
 {
-    const WORD language = static_cast<WORD>(layout);
+    const WORD language = static_cast<WORD>(ImeLayoutWord(layout));
     if (language != TRADITIONAL && language != SIMPLIFIED)
         return false;
-    info->subIdentifier = ImeDeviceOf(layout);
+    info->subIdentifier = ImeDeviceOf(ImeLayoutWord(layout));
     if (file.empty())
         return false;
     if (info->subIdentifier > LAST_OF_SYSTEM)
@@ -94,7 +94,7 @@ bool ImeGetChineseImeInfo(ImeChineseInfo* info)
 {
     static struct
     {
-        HKL layout = 0;
+        HKL layout = nullptr;
         std::string file;
         decltype(&GetReadingString) getReading = nullptr;
         ImeChineseInfo info;
@@ -148,12 +148,12 @@ LRESULT ImeOnCloseCandidate()
 
 bool ImeChsCharFilter(HWND window, char16_t character)
 {
-    constexpr HKL LAST_PLAIN_LAYOUT = 0x1FFFFFFF;
+    constexpr uint32_t LAST_PLAIN_LAYOUT = 0x1FFFFFFF;
     constexpr DWORD FULL_SHAPE_SYMBOLS = 0x500;
     constexpr int TO_PAD_SIGN = VK_MULTIPLY - '*', TO_PAD_DIGIT = VK_NUMPAD0 - '0';
     ImeChineseInfo info;
     if (!ED_CHECK(g_ime.kind == ImeKind::SIMPLIFIED_CHINESE) ||
-        (GetKeyboardLayout(0) & 0xFFFFFFFF) <= LAST_PLAIN_LAYOUT || ImeGetChineseImeInfo(&info))
+        ImeLayoutWord(GetKeyboardLayout(0)) <= LAST_PLAIN_LAYOUT || ImeGetChineseImeInfo(&info))
         return false;
     if (info.subIdentifier == 33 || info.subIdentifier == 34 || GetKeyState(VK_SHIFT) < 0)
         return false;
@@ -182,7 +182,7 @@ uint32_t ImeChtIndicator()
 {
     if (!ED_CHECK(g_ime.kind == ImeKind::TRADITIONAL_CHINESE))
         return 0;
-    const uint32_t device = ImeDeviceOf(GetKeyboardLayout(0));
+    const uint32_t device = ImeDeviceOf(ImeLayoutWord(GetKeyboardLayout(0)));
     if (device == 31 || device == 32)
         return device - 21;
     return device <= 9 ? device : 0;

@@ -12,15 +12,10 @@ ImeState g_ime;
 namespace
 {
 // Layouts from here on belong to input methods of the older kind.
-constexpr HKL FIRST_METHOD_LAYOUT = 0x20000000;
-constexpr HKL FIRST_METHOD_LAYOUT_CHANGED = 0xE0000000;
+constexpr uint32_t FIRST_METHOD_LAYOUT = 0x20000000;
+constexpr uint32_t FIRST_METHOD_LAYOUT_CHANGED = 0xE0000000;
 
 constexpr LPARAM FIRST_LIST = 1;     // notices name lists by their bits
-
-uint32_t Unsigned(HKL layout)
-{
-    return static_cast<uint32_t>(layout);
-}
 
 // ---------------------------------------------------------------------------------------- the system's library
 
@@ -138,7 +133,7 @@ ImeKind SetLayout(HKL layout)
     g_ime.layout = layout;
     g_ime.method = std::move(method);
     g_ime.firstNumber = 1;
-    g_ime.kind = ImeKindFromLayout(layout);
+    g_ime.kind = ImeKindFromLayout(ImeLayoutWord(layout));
     ImeChineseInfo info;
     switch (g_ime.kind)
     {
@@ -147,7 +142,7 @@ ImeKind SetLayout(HKL layout)
         break;
     case ImeKind::TRADITIONAL_CHINESE:
         g_ime.isVertical = true;
-        g_ime.firstNumber = ImeDeviceOf(layout) == NUMBERS_FROM_0 ? 0 : 1;
+        g_ime.firstNumber = ImeDeviceOf(ImeLayoutWord(layout)) == NUMBERS_FROM_0 ? 0 : 1;
         break;
     case ImeKind::SIMPLIFIED_CHINESE:
         g_ime.isVertical = !ImeGetChineseImeInfo(&info);
@@ -438,7 +433,7 @@ bool ChooseMode(const OsInputEntry& entry)
 {
     if (!g_ime.hasFramework)
         return true;
-    g_ime.usesFramework = Unsigned(static_cast<HKL>(entry.second)) < FIRST_METHOD_LAYOUT_CHANGED;
+    g_ime.usesFramework = static_cast<uint32_t>(entry.second) < FIRST_METHOD_LAYOUT_CHANGED;
     if (g_ime.usesFramework)
     {
         AttachWindowAgain(entry.window);
@@ -458,7 +453,7 @@ bool ChangeLayout(const OsInputEntry& entry, OsInputRecord* record)
 {
     if (!ChooseMode(entry))
         return false;
-    const HKL layout = static_cast<HKL>(entry.second);
+    const HKL layout = reinterpret_cast<HKL>(entry.second);
     LoadMethodLibrary(layout);
     if (g_ime.showReading)
         if (const ImeContextUse context(entry.window); context)
@@ -503,7 +498,7 @@ void PressKey(BYTE key)
 
 // ---------------------------------------------------------------------------------------- for this folder
 
-ImeKind ImeKindFromLayout(HKL layout)
+ImeKind ImeKindFromLayout(uint32_t layout)
 {
     constexpr WORD CHINESE = 0x04, JAPANESE = 0x11, KOREAN = 0x12;
     const LANGID language = static_cast<LANGID>(layout);
@@ -565,7 +560,7 @@ void ImeInitialize()
     OSVERSIONINFOW version = {sizeof(version)};
     g_ime.hasFramework =
         GetVersionExW(&version) && version.dwMajorVersion >= FIRST_WITH_TEXT_SERVICES && CtfInitialize();
-    g_ime.usesFramework = g_ime.hasFramework && Unsigned(GetKeyboardLayout(0)) < FIRST_METHOD_LAYOUT;
+    g_ime.usesFramework = g_ime.hasFramework && ImeLayoutWord(GetKeyboardLayout(0)) < FIRST_METHOD_LAYOUT;
     if (!g_ime.usesFramework)
     {
         LoadImm();

@@ -18,12 +18,16 @@ enum class ImeKind : uint32_t
     SIMPLIFIED_CHINESE,
     JAPANESE
 };
-ImeKind ImeKindFromLayout(HKL layout);
+inline uint32_t ImeLayoutWord(HKL layout)     // the language in its low half
+{
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(layout));
+}
+ImeKind ImeKindFromLayout(uint32_t layout);
 
 // Which of the methods for its language it is, for those that come with the system.
-constexpr uint32_t ImeDeviceOf(HKL layout)
+constexpr uint32_t ImeDeviceOf(uint32_t layout)
 {
-    return static_cast<uint32_t>(layout >> 16) & 0x1FFF;
+    return layout >> 16 & 0x1FFF;
 }
 
 constexpr uint32_t IME_PAGE_SIZE = 10;
@@ -107,7 +111,7 @@ struct ImeState
     HWND window = 0;
     std::unique_ptr<ImeTextContext> text;
 
-    HKL layout = 0;
+    HKL layout = nullptr;
     std::string method;     // the file behind the layout when that was looked at
     ImeKind kind = ImeKind::NONE;
     bool isVertical = false;

@@ -36,7 +36,7 @@ enum InstallerText : uint32_t
     CANCEL_LABEL = 7
 };
 
-constexpr RECT PAGE = OsWindowPlace(0, 0, 313, 178);
+constexpr OsRect PAGE = OsWindowPlace(0, 0, 313, 178);
 constexpr uint32_t GREY = 0xFF808080;
 constexpr uint32_t MARKED = 0xFFB8CCE4;
 constexpr int INSET = 4;     // of texts in their boxes
@@ -111,7 +111,7 @@ public:
 
     void Paint(DlgCanvas& canvas, const DlgControl& box)
     {
-        const RECT room = {box.rect.left + INSET, box.rect.top, box.rect.right - INSET, box.rect.bottom};
+        const OsRect room = {box.rect.left + INSET, box.rect.top, box.rect.right - INSET, box.rect.bottom};
         const auto widthTo = [&](size_t end) {
             return CanvasTextWidth(canvas, 0,
                                    ToNarrow(std::u16string_view(m_text).substr(m_first, end - m_first)).c_str());
@@ -203,7 +203,7 @@ public:
         return m_marked != before;
     }
 
-    bool OnClick(const RECT& rect, int x, int y)
+    bool OnClick(const OsRect& rect, int x, int y)
     {
         const size_t index = m_top + static_cast<size_t>(std::max(0, y - rect.top) / m_rowHeight);
         if (index >= m_rows.size())
@@ -226,7 +226,7 @@ public:
     {
         m_rowHeight = std::max(1, CanvasFontHeight(canvas, 0) + 2);
         m_shownRows = (RectHeight(box.rect) - 2) / m_rowHeight;
-        RECT line = RectInset(box.rect, 2);
+        OsRect line = RectInset(box.rect, 2);
         for (size_t i = m_top; i < std::min(m_rows.size(), m_top + static_cast<size_t>(m_shownRows)); ++i)
         {
             const Row& row = m_rows[i];
@@ -252,7 +252,7 @@ private:
         bool isOpen = false;     // then the rows of its folders follow
     };
 
-    int SignPlace(const RECT& rect, const Row& row) const { return rect.left + 2 + row.depth * m_rowHeight; }
+    int SignPlace(const OsRect& rect, const Row& row) const { return rect.left + 2 + row.depth * m_rowHeight; }
 
     void Insert(size_t index, int depth, const std::u16string& path, const std::u16string& name)
     {
@@ -311,7 +311,7 @@ private:
 
 // ------------------------------------------------------------------------------------------------ the page
 
-DlgControl Box(uint32_t id, const RECT& rect)
+DlgControl Box(uint32_t id, const OsRect& rect)
 {
     DlgControl box = DlgFill(rect, DLG_WHITE);
     box.id = id;
@@ -325,7 +325,7 @@ public:
     explicit FolderPage(const char16_t* title, std::u16string start)
         : Dlg(title, PAGE.right, PAGE.bottom, true), m_start(std::move(start))
     {
-        const RECT field = OsWindowPlace(6, 17, 244, 14), tree = OsWindowPlace(6, 47, 244, 127);
+        const OsRect field = OsWindowPlace(6, 17, 244, 14), tree = OsWindowPlace(6, 47, 244, 127);
         DlgAddControls(*this,
                        {DlgFill({0, 0, PAGE.right + 4, PAGE.bottom + 4}, DLG_FACE),
                         DlgText(0, OsWindowPlace(6, 5, 244, 10), DLG_BLACK, 0, WithoutMnemonic(LOCATION).c_str()),

@@ -33,8 +33,7 @@ struct State
 constinit State s_state;
 
 // The user's own values come before the machine's.
-constexpr std::pair<InWhere, const HKEY*> ROOTS[] = {{InWhere::USER, &HKEY_CURRENT_USER},
-                                                     {InWhere::MACHINE, &HKEY_LOCAL_MACHINE}};
+const std::pair<InWhere, HKEY> ROOTS[] = {{InWhere::USER, HKEY_CURRENT_USER}, {InWhere::MACHINE, HKEY_LOCAL_MACHINE}};
 
 // Where a text of the product's key was found.
 InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
@@ -44,7 +43,7 @@ InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
         return InWhere::NOWHERE;
     for (const auto& [where, root] : ROOTS)
     {
-        const HKEY key = OsRegOpenKey(*root, s_state.productKey, KEY_READ);
+        const HKEY key = OsRegOpenKey(root, s_state.productKey, KEY_READ);
         OsRegGetString(key, name, size, text);
         OsRegCloseKey(key);
         if (text[0])
@@ -60,7 +59,7 @@ HKEY OpenInstalledKey()
     const InWhere installed = InReadInstallPath(PATH_SIZE, path);
     for (const auto& [where, root] : ROOTS)
         if (where == installed)
-            return OsRegCreateKey(*root, s_state.productKey, KEY_ALL_ACCESS);
+            return OsRegCreateKey(root, s_state.productKey, KEY_ALL_ACCESS);
     return nullptr;
 }
 
@@ -135,7 +134,7 @@ int32_t InGetTerritory()
     for (const auto& [where, root] : ROOTS)
     {
         uint32_t territory;
-        const HKEY key = OsRegOpenKey(*root, s_state.productKey, KEY_READ);
+        const HKEY key = OsRegOpenKey(root, s_state.productKey, KEY_READ);
         const bool found = OsRegGetNumber(key, u"Territory", &territory);
         OsRegCloseKey(key);
         if (found)
@@ -205,21 +204,23 @@ void InUninstall()
 void InDeleteProductKey()
 {
     for (const auto& [where, root] : ROOTS)
-        OsRegDeleteKey(*root, s_state.productKey);
+        OsRegDeleteKey(root, s_state.productKey);
 }
 
 // The list of games holds what a user may run. Where there is none, everything is allowed.
 bool InVerifyAccess()
 {
     void* object = nullptr;
-    if ((GetVersion() & 0xFF) < VISTA ||
-        FAILED(CoCreateInstance(GAME_EXPLORER_CLASS, nullptr, CLSCTX_INPROC_SERVER, GAME_EXPLORER_INTERFACE, &object)))
+    if ((GetVersion() & 0xFF) < VISTA || FAILED(CoCreateInstance(CLSID_GameExplorer, nullptr, CLSCTX_INPROC_SERVER,
+                                                                 INTERFACE_ID<IGameExplorer>, &object)))
         return true;
     const Com<IGameExplorer> games(static_cast<IGameExplorer*>(object));
     char16_t running[PATH_SIZE];
     GetModuleName(nullptr, running, PATH_SIZE);
     BOOL hasAccess = TRUE;
-    const HRESULT result = games->VerifyAccess(running, &hasAccess);
+    const BSTR program = SysAllocString(running);
+    const HRESULT result = games->VerifyAccess(program, &hasAccess);
+    SysFreeString(program);
     if (FAILED(result) || !hasAccess)
         LogPrint(LOG_FAILURE, "VerifyAccess failed or denied access with 0x%08x - %u", static_cast<uint32_t>(result),
                  static_cast<uint32_t>(hasAccess));

@@ -159,14 +159,6 @@ public:
 
 // ------------------------------------------------------------------------------------------------ shortcuts
 
-template <typename Interface>
-Com<Interface> CreateObject(const GUID& classId, const GUID& interfaceId)
-{
-    void* object = nullptr;
-    const HRESULT result = CoCreateInstance(classId, nullptr, CLSCTX_INPROC_SERVER, interfaceId, &object);
-    return Com<Interface>(SUCCEEDED(result) ? static_cast<Interface*>(object) : nullptr);
-}
-
 // The line of the start dialog, without the sign before it.
 std::u16string GetUninstallLabel()
 {
@@ -183,17 +175,14 @@ class ShortcutStep : public OneFileStep
 {
 public:
     ShortcutStep(uint32_t stepFlags, const std::u16string& folder, const std::u16string& label, std::u16string program)
-        : OneFileStep(stepFlags, Join(folder, label + SHELL_LINK_EXTENSION)), m_program(std::move(program))
+        : OneFileStep(stepFlags, Join(folder, label + WIN_SHORTCUT_EXTENSION)), m_program(std::move(program))
     {
     }
 
 private:
     bool Make() override
     {
-        const auto link = CreateObject<IShellLink>(SHELL_LINK_CLASS, SHELL_LINK_INTERFACE);
-        return link && SUCCEEDED(link->SetPath(m_program.c_str())) &&
-               SUCCEEDED(link->AddTask(GetUninstallLabel().c_str(), u"-uninstall")) &&
-               SUCCEEDED(link->Save(name.c_str()));
+        return WinSaveShortcut(name.c_str(), m_program.c_str(), {GetUninstallLabel(), u"-uninstall"});
     }
 
     const std::u16string m_program;
@@ -204,23 +193,21 @@ class WebShortcutStep : public OneFileStep
 public:
     WebShortcutStep(uint32_t stepFlags, const std::u16string& folder, const std::u16string& label,
                     std::u16string address)
-        : OneFileStep(stepFlags, Join(folder, label + SHELL_LINK_EXTENSION)), m_address(std::move(address))
+        : OneFileStep(stepFlags, Join(folder, label + WIN_WEB_SHORTCUT_EXTENSION)), m_address(std::move(address))
     {
     }
 
 private:
-    bool Make() override
-    {
-        const auto link = CreateObject<IInternetShortcut>(INTERNET_SHORTCUT_CLASS, INTERNET_SHORTCUT_INTERFACE);
-        return link && SUCCEEDED(link->SetURL(m_address.c_str(), 0)) && SUCCEEDED(link->Save(name.c_str()));
-    }
+    bool Make() override { return WinSaveWebShortcut(name.c_str(), m_address.c_str()); }
 
     const std::u16string m_address;
 };
 
 Com<IGameExplorer> OpenGameExplorer()
 {
-    return CreateObject<IGameExplorer>(GAME_EXPLORER_CLASS, GAME_EXPLORER_INTERFACE);
+    void* object = nullptr;
+    CoCreateInstance(CLSID_GameExplorer, nullptr, CLSCTX_INPROC_SERVER, INTERFACE_ID<IGameExplorer>, &object);
+    return Com<IGameExplorer>(static_cast<IGameExplorer*>(object));
 }
 
 class GameStep : public InStep
@@ -234,8 +221,11 @@ public:
     bool Apply() override
     {
         const Com<IGameExplorer> games = OpenGameExplorer();
-        const DWORD scope = flags & IN_STEP_MACHINE ? GAME_SCOPE_ALL_USERS : GAME_SCOPE_USER;
-        const HRESULT result = games ? games->AddGame(name.c_str(), FolderOf(name).c_str(), scope, m_id) : E_FAIL;
+        const GAME_INSTALL_SCOPE scope = flags & IN_STEP_MACHINE ? GIS_ALL_USERS : GIS_CURRENT_USER;
+        const BSTR program = SysAllocString(name.c_str()), folder = SysAllocString(FolderOf(name).c_str());
+        const HRESULT result = games ? games->AddGame(program, folder, scope, &m_id) : E_FAIL;
+        SysFreeString(program);
+        SysFreeString(folder);
         if (FAILED(result))
             LogPrint(LOG_FAILURE, "AddGame failed with 0x%08x", static_cast<uint32_t>(result));
         return SUCCEEDED(result);
@@ -249,7 +239,7 @@ public:
     }
 
 private:
-    const GUID m_id;
+    GUID m_id;
 };
 
 // ------------------------------------------------------------------------------------------------ registry

@@ -57,7 +57,7 @@ struct State
 {
     int exitCode = 0;
     bool hasDownloader = false;
-    LogReader* log = nullptr;       // keeps the newest lines for crash reports
+    LogReader* log = nullptr;     // keeps the newest lines for crash reports
 };
 constinit State s_state;
 
@@ -379,7 +379,6 @@ bool MainStartup()
 // Goes back to the media centre that started the program.
 void ReturnToMediaCenter()
 {
-    constexpr int SM_MEDIACENTER = 87;
     if (!ParamGetSwitch(ParamSlot::MCE) || !GetSystemMetrics(SM_MEDIACENTER))
         return;
     char16_t program[PATH_SIZE] = u"";

@@ -7,7 +7,7 @@
 #include "Win/File.h"
 #include "Win/Window.h"
 
-inline DWORD OsAnsiGetModuleFileName(HANDLE module, char16_t* buffer, DWORD size)
+inline DWORD OsAnsiGetModuleFileName(HMODULE module, char16_t* buffer, DWORD size)
 {
     return GetModuleFileNameW(module, buffer, size);
 }
@@ -36,7 +36,7 @@ inline BOOL OsAnsiFindNextFile(HANDLE search, WIN32_FIND_DATAW* data)
 {
     return FindNextFileW(search, data);
 }
-inline BOOL OsAnsiCreateDirectory(const char16_t* path, const SECURITY_ATTRIBUTES* security)
+inline BOOL OsAnsiCreateDirectory(const char16_t* path, SECURITY_ATTRIBUTES* security)
 {
     return CreateDirectoryW(path, security);
 }
@@ -52,7 +52,7 @@ inline BOOL OsAnsiSetFileAttributes(const char16_t* path, DWORD attributes)
 {
     return SetFileAttributesW(path, attributes);
 }
-inline HANDLE OsAnsiCreateFile(const char16_t* path, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security,
+inline HANDLE OsAnsiCreateFile(const char16_t* path, DWORD access, DWORD share, SECURITY_ATTRIBUTES* security,
                                DWORD disposition, DWORD flagsAndAttributes, HANDLE templateFile)
 {
     return CreateFileW(path, access, share, security, disposition, flagsAndAttributes, templateFile);

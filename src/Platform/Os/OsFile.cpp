@@ -4,7 +4,7 @@
 
 namespace
 {
-SECURITY_DESCRIPTOR Describe(const ACL* list)
+SECURITY_DESCRIPTOR Describe(ACL* list)
 {
     SECURITY_DESCRIPTOR descriptor;
     InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
@@ -12,17 +12,17 @@ SECURITY_DESCRIPTOR Describe(const ACL* list)
     return descriptor;
 }
 
-bool SetAccessList(const char16_t* path, const ACL* list)
+bool SetAccessList(const char16_t* path, ACL* list)
 {
-    const SECURITY_DESCRIPTOR descriptor = Describe(list);
+    SECURITY_DESCRIPTOR descriptor = Describe(list);
     return SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &descriptor);
 }
 }
 
 HANDLE OsFileCreatePrivate(const char16_t* path)
 {
-    const SECURITY_DESCRIPTOR descriptor = Describe(&ACL_OWNER_ONLY);
-    const SECURITY_ATTRIBUTES security = {sizeof security, &descriptor, FALSE};
+    SECURITY_DESCRIPTOR descriptor = Describe(WinAccessList(WinAccess::OWNER_ONLY));
+    SECURITY_ATTRIBUTES security = {sizeof security, &descriptor, FALSE};
     return CreateFileW(path, GENERIC_WRITE, 0, &security, CREATE_NEW, 0, nullptr);
 }
 
@@ -33,5 +33,5 @@ void OsFileGrantEveryone(const char16_t* path)
 
 bool OsFileAllowRunning(const char16_t* path)
 {
-    return SetAccessList(path, &ACL_PROGRAM);
+    return SetAccessList(path, WinAccessList(WinAccess::PROGRAM));
 }

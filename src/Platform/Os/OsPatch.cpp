@@ -232,14 +232,15 @@ std::optional<std::vector<uint8_t>> OsPatchReadFile(const char16_t* path)
     const HANDLE file = CreateFileW(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return {};
-    LONGLONG size = 0;
+    LARGE_INTEGER size = {};
     std::vector<uint8_t> bytes;
     DWORD read = 0;
-    bool isWhole = GetFileSizeEx(file, &size) && size < INVALID_FILE_SIZE;
+    bool isWhole = GetFileSizeEx(file, &size) && size.QuadPart < INVALID_FILE_SIZE;
     if (isWhole)
     {
-        bytes.resize(static_cast<size_t>(size));
-        isWhole = ReadFile(file, bytes.data(), static_cast<DWORD>(size), &read, nullptr) && read == bytes.size();
+        bytes.resize(static_cast<size_t>(size.QuadPart));
+        isWhole =
+            ReadFile(file, bytes.data(), static_cast<DWORD>(size.QuadPart), &read, nullptr) && read == bytes.size();
     }
     CloseHandle(file);
     return isWhole ? std::optional(std::move(bytes)) : std::nullopt;

@@ -249,7 +249,7 @@ void GetModuleName(void* module, char16_t* out, size_t size)
     if (!IsValid(out, size))
         return;
     // A name that was cut would lead to another folder.
-    if (HasText(OsAnsiGetModuleFileName(module, out, CallSize(size)), size))
+    if (HasText(OsAnsiGetModuleFileName(static_cast<HMODULE>(module), out, CallSize(size)), size))
         return;
     LogPrint(LOG_FAILURE, "GetModuleName() failed %#x", GetLastError());
     out[0] = 0;

@@ -46,7 +46,8 @@ void OsRegGetString(HKEY key, const char16_t* name, uint32_t size, char16_t* tex
     // Read whole, then cut: the system gives nothing of a value that is longer than its buffer.
     Array<char16_t> value;
     value.Resize(bytes / sizeof(char16_t) + 1, u'\0');
-    if (RegQueryValueExW(key, name, nullptr, &type, value.Data(), &bytes) == 0 && type == REG_SZ)
+    if (RegQueryValueExW(key, name, nullptr, &type, reinterpret_cast<BYTE*>(value.Data()), &bytes) == 0 &&
+        type == REG_SZ)
         StrCopyW(text, value.Data(), size);
 }
 
@@ -57,7 +58,8 @@ bool OsRegGetNumber(HKEY key, const char16_t* name, uint32_t* number)
     DWORD type = 0;
     DWORD value = 0;
     DWORD size = sizeof(value);
-    const bool found = RegQueryValueExW(key, name, nullptr, &type, &value, &size) == 0 && type == REG_DWORD;
+    const bool found =
+        RegQueryValueExW(key, name, nullptr, &type, reinterpret_cast<BYTE*>(&value), &size) == 0 && type == REG_DWORD;
     *number = found ? value : 0;
     return found;
 }
@@ -65,13 +67,13 @@ bool OsRegGetNumber(HKEY key, const char16_t* name, uint32_t* number)
 void OsRegSetString(HKEY key, const char16_t* name, const char16_t* text)
 {
     if (ED_CHECK(name && text) && key)
-        RegSetValueExW(key, name, 0, REG_SZ, text, static_cast<DWORD>(StrSizeW(text)));
+        RegSetValueExW(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text), static_cast<DWORD>(StrSizeW(text)));
 }
 
 void OsRegSetNumber(HKEY key, const char16_t* name, uint32_t number)
 {
     if (ED_CHECK(name) && key)
-        RegSetValueExW(key, name, 0, REG_DWORD, &number, sizeof(number));
+        RegSetValueExW(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof(number));
 }
 
 void OsRegDeleteValue(HKEY key, const char16_t* name)

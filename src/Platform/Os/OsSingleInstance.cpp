@@ -17,7 +17,7 @@ HANDLE CreateInstanceMutex(const char* name, bool* isFirst)
     SECURITY_DESCRIPTOR everyone;
     InitializeSecurityDescriptor(&everyone, SECURITY_DESCRIPTOR_REVISION);
     SetSecurityDescriptorDacl(&everyone, TRUE, nullptr, FALSE);
-    const SECURITY_ATTRIBUTES security = {sizeof(security), &everyone, FALSE};
+    SECURITY_ATTRIBUTES security = {sizeof(security), &everyone, FALSE};
 
     HANDLE mutex = CreateMutexA(&security, TRUE, name);
     *isFirst = mutex && GetLastError() != ERROR_ALREADY_EXISTS;

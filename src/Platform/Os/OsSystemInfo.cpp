@@ -190,15 +190,15 @@ OsCpuIdentity OsGetCpuIdentity()
 
 uint32_t OsGetCpuSpeed()
 {
-    LONGLONG countsPerSecond = 0;
-    if (!ED_CHECK(QueryPerformanceFrequency(&countsPerSecond) && countsPerSecond > 0))
+    LARGE_INTEGER countsPerSecond = {};
+    if (!ED_CHECK(QueryPerformanceFrequency(&countsPerSecond) && countsPerSecond.QuadPart > 0))
         return 0;
-    const auto least = static_cast<uint64_t>(static_cast<double>(countsPerSecond) * MEASURE_SECONDS);
+    const auto least = static_cast<uint64_t>(static_cast<double>(countsPerSecond.QuadPart) * MEASURE_SECONDS);
     const Moment start = ReadMoment();
     Moment end = start;
     while (end.count - start.count < least)
         end = ReadMoment();
-    const double seconds = static_cast<double>(end.count - start.count) / static_cast<double>(countsPerSecond);
+    const double seconds = static_cast<double>(end.count - start.count) / static_cast<double>(countsPerSecond.QuadPart);
     const double megahertz = static_cast<double>(end.cycles - start.cycles) / seconds / 1e6;
     return static_cast<uint32_t>(megahertz + 0.1);
 }
@@ -252,9 +252,9 @@ uint64_t OsGetDiskFreeBytes(const char16_t* path)
     const size_t length = StrLenW(folder);
     if (length == 0 || (folder[length - 1] != '\\' && folder[length - 1] != '/'))
         StrAppendW(folder, u"\\", PATH_SIZE);
-    ULONGLONG available = 0;
-    ULONGLONG free = 0;
-    return GetDiskFreeSpaceExW(folder, &available, nullptr, &free) ? std::min(available, free) : 0;
+    ULARGE_INTEGER available = {};
+    ULARGE_INTEGER free = {};
+    return GetDiskFreeSpaceExW(folder, &available, nullptr, &free) ? std::min(available.QuadPart, free.QuadPart) : 0;
 }
 
 void OsGetUserName(size_t size, char16_t* name)

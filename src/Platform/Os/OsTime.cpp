@@ -24,9 +24,9 @@ void FieldsOf(OsTimeFields* fields, const FILETIME& fileTime)
 
 uint64_t OsTimeGetCounter()
 {
-    LONGLONG count = 0;
+    LARGE_INTEGER count = {};
     ED_CHECK(QueryPerformanceCounter(&count));
-    return static_cast<uint64_t>(count);
+    return static_cast<uint64_t>(count.QuadPart);
 }
 
 uint64_t OsTimeFieldsToFileTime(const OsTimeFields& fields)

@@ -53,7 +53,7 @@ WindowRecord* RecordOf(const OsWindow* object)
 
 WindowRecord* RecordOf(HWND window)
 {
-    const auto index = static_cast<size_t>(GetWindowLongPtr(window, GWL_USERDATA));
+    const auto index = static_cast<size_t>(GetWindowLongPtr(window, GWLP_USERDATA));
     return index < s_state.windows.Count() && s_state.windows[index].window == window ? &s_state.windows[index]
                                                                                       : nullptr;
 }
@@ -65,14 +65,15 @@ const Font* FontOf(const WindowRecord* record, uint32_t font)
 
 void CreateBackBuffer(WindowRecord& record, HDC dc)
 {
-    BITMAPINFOHEADER header = {};
+    BITMAPINFO info = {};
+    BITMAPINFOHEADER& header = info.bmiHeader;
     header.biSize = sizeof(header);
     header.biWidth = record.width;
     header.biHeight = -record.height;     // the top row first
     header.biPlanes = 1;
     header.biBitCount = BYTES_PER_PIXEL * 8;
     void* pixels = nullptr;
-    record.backBuffer = CreateDIBSection(dc, &header, 0, &pixels, nullptr, 0);
+    record.backBuffer = CreateDIBSection(dc, &info, 0, &pixels, nullptr, 0);
     record.pixels = static_cast<uint8_t*>(pixels);
 }
 
@@ -95,7 +96,7 @@ void PaintTo(HWND window, HDC target)
         for (int i = 0; i < count; ++i)
             std::copy_n(color, BYTES_PER_PIXEL, record->pixels + i * BYTES_PER_PIXEL);
 
-        const HBITMAP previous = SelectObject(memory, record->backBuffer);
+        const HGDIOBJ previous = SelectObject(memory, record->backBuffer);
         record->owner->OnPaint(record->pixels, record->width);
         record = RecordOf(window);
         if (record)
@@ -124,7 +125,7 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
     {
         const auto* create = reinterpret_cast<const CREATESTRUCTW*>(second);
         const auto index = reinterpret_cast<intptr_t>(create->lpCreateParams);
-        SetWindowLongPtr(window, GWL_USERDATA, index);
+        SetWindowLongPtr(window, GWLP_USERDATA, index);
         s_state.windows[static_cast<size_t>(index)].window = window;
         s_state.current = window;
         break;
@@ -297,7 +298,7 @@ int OsWindowTextWidth(OsWindow* object, uint32_t font, const char* text)
         return 0;
     char16_t wide[LONGEST_LINE];
     const int length = static_cast<int>(OsStrToWide(wide, text, LONGEST_LINE));
-    const HFONT previous = SelectObject(record->paint, found->font);
+    const HGDIOBJ previous = SelectObject(record->paint, found->font);
     SIZE size = {};
     GetTextExtentExPointW(record->paint, wide, length, record->width, nullptr, nullptr, &size);
     SelectObject(record->paint, previous);
@@ -311,7 +312,7 @@ void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
     if (!font || !record->paint || !ED_CHECK(text.text))
         return;
     const HDC dc = record->paint;
-    const HFONT previous = SelectObject(dc, font->font);
+    const HGDIOBJ previous = SelectObject(dc, font->font);
 
     const char* lineEnd = StrFindCharA(text.text, '\n');
     const size_t bytes = lineEnd ? static_cast<size_t>(lineEnd - text.text) : StrLenA(text.text);
@@ -320,7 +321,7 @@ void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
     char16_t line[LONGEST_LINE];
     int length = static_cast<int>(OsStrToWide(line, narrow, LONGEST_LINE));
 
-    const RECT& rect = text.rect;
+    const OsRect& rect = text.rect;
     const int width = rect.right - rect.left;
     const int height = rect.bottom - rect.top;
     int fits = 0;
@@ -341,9 +342,10 @@ void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
                                                                          : rect.top;
     SetBkMode(dc, TRANSPARENT);
     SetTextColor(dc, MakeRgb(text.red, text.green, text.blue));
-    SetClipRect(dc, text.flags & OS_TEXT_WRAP ? nullptr : &rect);
+    if (!(text.flags & OS_TEXT_WRAP))
+        IntersectClipRect(dc, rect.left, rect.top, rect.right, rect.bottom);
     TextOutW(dc, x, y, line, length);
-    SetClipRect(dc, nullptr);
+    SelectClipRgn(dc, nullptr);
     SelectObject(dc, previous);
 
     if (!text.next)

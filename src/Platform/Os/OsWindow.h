@@ -6,6 +6,14 @@
 
 #include "Platform/Os/OsInput.h"
 
+struct OsRect
+{
+    int32_t left;
+    int32_t top;
+    int32_t right;
+    int32_t bottom;
+};
+
 class OsWindow
 {
 public:
@@ -31,7 +39,7 @@ uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline
 int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
 
 // A place in units of a dialog's font: quarters of a letter's width, and eighths of its height.
-constexpr RECT OsWindowPlace(int x, int y, int width, int height)
+constexpr OsRect OsWindowPlace(int x, int y, int width, int height)
 {
     constexpr auto across = [](int units) { return units * 3 / 2; };
     constexpr auto down = [](int units) { return units * 13 / 8; };
@@ -55,7 +63,7 @@ struct OsWindowText
 {
     uint32_t font;
     uint8_t blue, green, red;
-    RECT rect;
+    OsRect rect;
     uint32_t flags;
     const char* text;
     const char** next;     // out, when asked for: what follows the line that was drawn

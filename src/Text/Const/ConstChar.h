@@ -34,8 +34,11 @@ uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, ProfessionId 
 
 // The stored value of a choice.
 uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, ProfessionId profession);
+inline constexpr auto& ConstCharMapHairColor = ConstCharMapField1Choice;
 uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, ProfessionId profession, uint32_t sex);
+inline constexpr auto& ConstCharMapHairStyle = ConstCharMapField2Choice;
 uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, ProfessionId profession);
+inline constexpr auto& ConstCharMapSkinColor = ConstCharMapField7Choice;
 
 struct AppearanceChoice
 {
@@ -46,13 +49,19 @@ struct AppearanceChoice
 
 // The choice whose model files show a stored value.
 AppearanceChoice ConstCharSplitField1Value(uint32_t stored, ProfessionId profession);
+inline constexpr auto& ConstCharSplitHairColor = ConstCharSplitField1Value;
 AppearanceChoice ConstCharSplitField2Value(uint32_t stored, ProfessionId profession, uint32_t sex);
+inline constexpr auto& ConstCharSplitHairStyle = ConstCharSplitField2Value;
 AppearanceChoice ConstCharSplitField7Value(uint32_t stored, ProfessionId profession);
+inline constexpr auto& ConstCharSplitSkinColor = ConstCharSplitField7Value;
 
 // How many stored values there are.
 uint32_t ConstCharGetField1Total(ProfessionId profession);
+inline constexpr auto& ConstCharCountHairColors = ConstCharGetField1Total;
 uint32_t ConstCharGetField2Total(ProfessionId profession, uint32_t sex);
+inline constexpr auto& ConstCharCountHairStyles = ConstCharGetField2Total;
 uint32_t ConstCharGetField7Total(ProfessionId profession);
+inline constexpr auto& ConstCharCountSkinColors = ConstCharGetField7Total;
 
 TextId ConstCharGetProfessionName(ProfessionId profession);
 TextId ConstCharGetProfessionAbbrev(ProfessionId profession);
@@ -62,8 +71,10 @@ TextId ConstCharGetFactionText(uint32_t faction);
 
 // The parts of item names, by numbers that items carry.
 TextId ConstCharGetNamePartB(uint32_t index);
+inline constexpr auto& ConstCharGetFoeName = ConstCharGetNamePartB;
 TextId ConstCharGetNamePartC(uint32_t index);
 TextId ConstCharGetNamePartD(uint32_t index);
+inline constexpr auto& ConstCharGetDamageName = ConstCharGetNamePartD;
 
 TextId ConstCharGetQuestText(uint32_t index);     // from 1: how a quest ended
 

@@ -16,6 +16,10 @@ uint32_t ConstCostumeFind(uint32_t model, uint32_t slot);     // by the first pi
 
 constexpr uint32_t HEAD_COSTUME_COUNT = 60;     // 0 is no costume
 uint32_t ConstCostumeGetAura2(uint32_t headCostume);
+inline constexpr auto& ConstHeadCostumeGetAura = ConstCostumeGetAura2;
 uint32_t ConstCostumeGetHidden2(uint32_t headCostume);
+inline constexpr auto& ConstHeadCostumeGetHidden = ConstCostumeGetHidden2;
 uint32_t ConstCostumeGetFile2(uint32_t headCostume, uint32_t slot);
+inline constexpr auto& ConstHeadCostumeGetFile = ConstCostumeGetFile2;
 uint32_t ConstCostumeFind2(uint32_t model, uint32_t slot);     // 0 for none
+inline constexpr auto& ConstHeadCostumeFind = ConstCostumeFind2;

@@ -13,7 +13,9 @@ CodedText ConstItemGetDyeNames(uint32_t word);
 constexpr uint32_t ITEM_TEXTS_1 = 549;
 constexpr uint32_t ITEM_TEXTS_2 = 354;
 TextId ConstItemGetNameText1(uint32_t index);
+inline constexpr auto& ConstItemGetImprovementText = ConstItemGetNameText1;
 TextId ConstItemGetNameText2(uint32_t index);
+inline constexpr auto& ConstItemGetInscriptionText = ConstItemGetNameText2;
 
 struct ConstItemKind
 {

@@ -91,12 +91,12 @@ ColorRecord Mix(const DyeList& list)
 
 ColorAdjust ConstItemColorDecodeAny(uint32_t word, uint32_t itemFlags, uint32_t dyeSet)
 {
-    return itemFlags & ITEM_FLAG_DYED ? ConstItemColorDecode(word, dyeSet) : ConstItemColorUnpackWord(word);
+    return itemFlags & ITEM_DYED ? ConstItemColorDecode(word, dyeSet) : ConstItemColorUnpackWord(word);
 }
 
 bool ConstItemColorIsNeutral(uint32_t word, uint32_t itemFlags)
 {
-    return word == (itemFlags & ITEM_FLAG_DYED ? 0 : ITEM_COLOR_NEUTRAL);
+    return word == (itemFlags & ITEM_DYED ? 0 : ITEM_COLOR_NEUTRAL);
 }
 
 ColorAdjust ConstItemColorDecode(uint32_t word, uint32_t dyeSet)

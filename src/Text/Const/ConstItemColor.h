@@ -1,12 +1,12 @@
 // The colours of items: words that servers send, which hold either up to four dyes or an adjustment of their own.
 #pragma once
 
+#include "Messages/ItemFlags.h"
 #include "Text/Const/ConstColor.h"
 
-constexpr uint32_t DYE_COUNT = 14;     // 0 and 1 change nothing
-constexpr uint32_t DYE_SETS = 50;      // what the dyes look like on different materials
-constexpr uint32_t ITEM_FLAG_DYED = 0x20000000;
-constexpr uint32_t ITEM_COLOR_NEUTRAL = 57400;     // for items without the flag
+constexpr uint32_t DYE_COUNT = 14;                 // 0 and 1 change nothing
+constexpr uint32_t DYE_SETS = 50;                  // what the dyes look like on different materials
+constexpr uint32_t ITEM_COLOR_NEUTRAL = 57400;     // for items without ITEM_DYED
 constexpr uint32_t STARTER_DYES = 8;
 
 // The colour of an item from its word, by the item's flags.

@@ -33,8 +33,17 @@ struct NumberedRun
     uint32_t group;
 };
 constexpr NumberedRun NUMBERED[] = {
-    {32, 43, 1, 0},   {95, 104, 0, 0},  {107, 111, 1, 0}, {129, 132, 1, 0}, {150, 157, 1, 0}, {164, 171, 1, 0},
-    {180, 181, 1, 0}, {198, 201, 9, 0}, {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3},
+    {KEY_F1, KEY_F1 + 11, 1, 0},
+    {KEY_PAD_0, KEY_PAD_0 + 9, 0, 0},
+    {107, 111, 1, 0},     // buttons of the mouse
+    {ACTION_WEAPON_SET, ACTION_WEAPON_SET + 3, 1, 0},
+    {ACTION_PARTY_MEMBER, ACTION_PARTY_MEMBER + 7, 1, 0},
+    {ACTION_USE_SKILL, ACTION_USE_SKILL + 7, 1, 0},
+    {ACTION_BAG, ACTION_BAG + 1, 1, 0},
+    {ACTION_PARTY_MEMBER_9, ACTION_PARTY_MEMBER_9 + 3, 9, 0},
+    {ACTION_USE_SKILL_OF_HERO_1, ACTION_USE_SKILL_OF_HERO_1 + 7, 1, 1},
+    {ACTION_USE_SKILL_OF_HERO_2, ACTION_USE_SKILL_OF_HERO_2 + 7, 1, 2},
+    {ACTION_USE_SKILL_OF_HERO_3, ACTION_USE_SKILL_OF_HERO_3 + 7, 1, 3},
 };
 
 CodedText Encode(TextId text, uint32_t code)

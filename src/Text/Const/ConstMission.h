@@ -11,16 +11,26 @@ constexpr uint32_t CAMPAIGN_COUNT = 6;
 constexpr uint32_t MISSION_WORLD_COUNT = 6;         // world maps that have maps
 constexpr uint32_t MISSION_NEVER_LOCKED = 1440;     // instead of an unlock bit
 
-// The kinds of maps that something depends on by itself; Mission.txt tells what all of them are.
+// Kinds of maps. MapKind.txt tells what players call them.
 enum MissionKind : uint32_t
 {
+    MISSION_ARENA = 0,
     MISSION_WILDERNESS = 2,
+    MISSION_TEAM_ARENA = 3,
     MISSION_GUILD_HALL = 4,
     MISSION_OF_OUTPOST = 5,     // an outpost, and the mission that its party plays there
     MISSION_CONTEST = 6,        // the same for parties of all regions, who play against each other
+    MISSION_FOR_TWO_PARTIES = 7,
+    MISSION_OUTPOST = 10,
+    MISSION_CHALLENGE = 11,
+    MISSION_BATTLE = 12,
+    MISSION_TOWN = 13,
     MISSION_STORY = 14,
+    MISSION_TOURNAMENT = 15,
+    MISSION_GUILD_ARENA = 16,
     MISSION_DUNGEON = 18,
-    MISSION_MARKET = 19,     // where players of all regions meet
+    MISSION_MARKET = 19,          // where players of all regions meet
+    MISSION_ELITE_ARENA = 20,     // the only one where elite skills are allowed
     MISSION_NOWHERE = 21
 };
 constexpr uint32_t MISSION_KINDS_TO_PLAY = 1 << MISSION_WILDERNESS | 1 << MISSION_STORY | 1 << MISSION_DUNGEON;
@@ -28,8 +38,14 @@ constexpr uint32_t MISSION_KINDS_WITH_TASKS = 1 << MISSION_OF_OUTPOST | 1 << MIS
 
 enum MissionFlags : uint32_t
 {
-    MISSION_FLAG_PARTY_A = 0x100,     // both change the party window; other flags are for the world view
-    MISSION_FLAG_PARTY_B = 0x80000,
+    MISSION_HIDES_LEADERS = 0x10,         // nothing marks who leads a party
+    MISSION_MUST_BE_REACHED = 0x100,      // on foot, before one can travel there
+    MISSION_IS_PASSED = 0x400,            // nobody returns there
+    MISSION_MIRRORS_AGENTS = 0x20000,     // in its water; and only the names of foes have colours
+    MISSION_HAS_MATCHES = 0x40000,        // players fight each other: whatever would be unfair is off
+    MISSION_HAS_BATTLES = 0x80000,        // its parties choose among them
+    MISSION_COUNTS_FOES = 0x10000000,
+    MISSION_ALLOWS_COSTUMES = 0x40000000     // even in matches
 };
 
 struct WorldMapRect
@@ -46,8 +62,8 @@ struct ConstMission
     uint32_t campaign;
     uint32_t worldMap;     // the one whose list holds the map
     uint32_t region;
-    uint32_t kind;
-    uint32_t flags;
+    uint32_t kind;      // MissionKind
+    uint32_t flags;     // MissionFlags
     FileId file;
     uint32_t partyMinimum;
     uint32_t partyMaximum;

@@ -43,7 +43,8 @@ int32_t ConstSkillScaleByAttribute(uint32_t rank, int32_t valueAt0, int32_t valu
 
 bool ConstSkillIsSpecialType(uint32_t type)
 {
-    return type == 3 || type == 15 || type == 16 || type == 20;
+    return type == SKILL_TYPE_AFFLICTION || type == SKILL_TYPE_CALL || type == SKILL_TYPE_POSTURE ||
+           type == SKILL_TYPE_FOCUS;
 }
 
 uint32_t ConstSkillGetBarConflicts(SkillId skill, uint32_t slot, const SkillId (&bar)[SKILL_BAR_SLOTS])

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/SkillType.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t SKILL_COUNT = 3410;
@@ -13,9 +14,15 @@ constexpr uint32_t SKILL_NEVER_RECHARGES = 0x7FFFFFFF;
 
 enum SkillFlags : uint32_t
 {
-    SKILL_ELITE = 0x4,                 // one on a bar
-    SKILL_REPEATABLE = 0x10,           // may stand on a bar more than once
+    SKILL_OVERCASTS = 0x1,
+    SKILL_SHORT_TYPE = 0x2 | 0x8,       // by either bit: concise descriptions have another word for its type
+    SKILL_ELITE = 0x4,                  // one on a bar
+    SKILL_REPEATABLE = 0x10,            // may stand on a bar more than once
+    SKILL_OWN_POSE = 0x100,             // while it is used
+    SKILL_FOR_MAINTAINED = 0x10000,     // as an item's gift it affects these, or summonings
+    SKILL_FOR_SUMMONINGS = 0x20000,
     SKILL_THREE_ON_BAR = 0x80000,      // at most three of those with this flag
+    SKILL_FOR_MATCHES = 0x400000,      // the form of its related skill that is used in them
     SKILL_KEEPS_ACTION = 0x800000,     // the character goes on with what it does
 };
 
@@ -49,7 +56,7 @@ struct ConstSkill
     SkillId id;
     uint32_t reference;
     uint32_t campaign;
-    uint32_t type;
+    uint32_t type;            // SkillType
     uint32_t flags;           // SkillFlags and others that only windows read
     uint32_t targetNeeds;     // 5 bits, shown on the skill's picture
     uint32_t flags2;
@@ -59,7 +66,7 @@ struct ConstSkill
     ProfessionId profession : 8;     // PROFESSION_NONE for all
     AttributeId attribute : 8;       // or ATTRIB_NONE
     TitleId title : 8;               // whose rank counts instead of the attribute's, or TITLE_NONE
-    uint8_t spare1;
+    uint32_t spare1 : 8;
     SkillId related;        // another skill, or SKILL_NONE
     uint8_t comboState;     // the place of an attack in a row of three, from 1; 0 for others
     uint8_t targetKind;     // SkillTarget

@@ -23,7 +23,6 @@ bool IsRegion(int32_t region)
 }
 
 constexpr uint32_t INSTANCE_PLAYED = 1;
-constexpr uint32_t MAP_FLAG_MIXED = 0x40000;
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
@@ -59,5 +58,5 @@ bool MsnIsMixedRegion(int32_t districtRegion, uint32_t instanceKind, uint32_t ma
 {
     if (mapKind == MISSION_GUILD_HALL || districtRegion == REGION_INTERNATIONAL)
         return true;
-    return instanceKind == INSTANCE_PLAYED && (mapFlags & MAP_FLAG_MIXED || mapKind == MISSION_CONTEST);
+    return instanceKind == INSTANCE_PLAYED && (mapFlags & MISSION_HAS_MATCHES || mapKind == MISSION_CONTEST);
 }

@@ -1,10 +1,12 @@
 #include "Text/Rules/ItemName.h"
 
+#include "Messages/KitKind.h"
 #include "Text/Const/ConstAttrib.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
+#include "Text/Rules/ItemModifier.h"
 #include "Text/TextNames.h"
 
 #include <limits>
@@ -61,8 +63,6 @@ constexpr TextId SKILL_TYPES[] = {
     TEXT_SKILL_MASK,
 };
 
-constexpr uint32_t KIT_TO_OPEN = 7;     // all other kits are used on something
-
 enum class Line : uint32_t
 {
     MAIN,
@@ -94,35 +94,6 @@ constexpr TextId FormatOf(LineColor color)
     return FORMATS[static_cast<uint32_t>(color)];
 }
 
-// One word of what modifies an item.
-class Modifier
-{
-public:
-    explicit Modifier(uint32_t word) : m_word(word) {}
-
-    uint32_t Id() const { return m_word >> 20 & 0x3FF; }
-    uint32_t A() const { return m_word >> 8 & 0x3FF; }
-    int32_t SignedA() const { return static_cast<int32_t>(A() ^ 0x200) - 0x200; }
-    uint32_t B() const { return m_word & 0xFF; }
-    uint32_t Long() const { return m_word & 0x3FFFF; }
-    bool EndsGroup() const { return m_word >> 19 & 1; }
-    bool IsHidden() const { return m_word >> 18 & 1 || m_word >> 30 == 3; }
-    bool IsOwnCondition() const { return m_word >> 30 == 2; }
-
-    // Of words that name a part of the item's name.
-    bool IsNamePart() const { return Id() == 7 || Id() == 595; }
-    bool IsInscription() const { return m_word >> 17 & 1; }
-    bool IsSuffix() const { return !IsInscription() && m_word & 1; }
-    uint32_t NamePart() const { return m_word >> 1 & 0xFFFF; }
-
-    // Of words that name a skill: its number, and 1 to 3 for an improved one.
-    SkillId Skill() const { return SkillId{m_word & 0xFFF}; }
-    uint32_t SkillUpgrade() const { return m_word >> 12 & 3; }
-
-private:
-    uint32_t m_word;
-};
-
 // A text from a table's part that a server chose; null for a part that there isn't.
 template <typename Get>
 CodedText PartText(Get get, uint32_t index, uint32_t count)
@@ -136,7 +107,7 @@ CodedText AttributeName(uint32_t attribute)
     return PartText([](uint32_t index) { return ConstAttribGetName(AttributeId{index}); }, attribute, ATTRIB_COUNT);
 }
 
-CodedText SkillType(uint32_t type)
+CodedText SkillTypeText(uint32_t type)
 {
     return PartText([](uint32_t index) { return SKILL_TYPES[index]; }, type, std::size(SKILL_TYPES));
 }
@@ -242,7 +213,7 @@ private:
         case ITEM_TYPE_UPGRADE:
             return TEXT_KIND_UPGRADE;
         case ITEM_TYPE_MATERIAL:
-            if (Is(0x20100))
+            if (Is(ITEM_RARE | ITEM_STAYS))
                 return TEXT_NONE;
             return Is(ITEM_RARE_MATERIAL) ? TEXT_KIND_RARE_MATERIAL : TEXT_KIND_MATERIAL;
         case ITEM_TYPE_TROPHY:
@@ -258,7 +229,7 @@ private:
             Emit(Line::BONUS, LineColor::ITEM, TEXT_CUSTOMIZED);
         if (Is(ITEM_TAKES_INSCRIPTION) && !Is(ITEM_OLD_FORM))
             Emit(Line::FOOTER, LineColor::ITEM, TEXT_UNIDENTIFIED);
-        if (m_item.type && Is(0x2) && Is(0x4000))
+        if (m_item.type && Is(ITEM_ARMOR) && Is(ITEM_PREFIX_CLOSED))
             Emit(Line::FOOTER, LineColor::BASIC, TEXT_FOR_TOURNAMENTS);
         if (const TextId kind = KindText(); kind != TEXT_NONE && Wants(ITEM_NAME_KIND))
             Emit(Line::MAIN, LineColor::BASIC, kind);
@@ -278,13 +249,13 @@ private:
             return TEXT_HINT_UPGRADE;
         case ITEM_TYPE_DYE:
             return TEXT_HINT_DYE;
-        case 14:
+        case ITEM_TYPE_FOR_THE_WORLD:
             return TEXT_HINT_DRAG;
-        case 31:
+        case ITEM_TYPE_SCROLL:
             return TEXT_HINT_USE;
-        case 33:
+        case ITEM_TYPE_TICKET:
             return TEXT_HINT_READ;
-        case 34:
+        case ITEM_TYPE_FIGURINE:
             return TEXT_HINT_OPEN;
         case ITEM_TYPE_KIT:
             return m_kitHint;
@@ -321,7 +292,7 @@ private:
         std::span<const uint32_t> left = m_item.modifiers;
         while (!left.empty())
         {
-            const auto end = std::ranges::find_if(left, [](uint32_t word) { return Modifier(word).EndsGroup(); });
+            const auto end = std::ranges::find_if(left, [](uint32_t word) { return ItemModifier(word).EndsGroup(); });
             const auto count = static_cast<size_t>(end - left.begin()) + (end != left.end());
             AddGroup(left.first(count));
             left = left.subspan(count);
@@ -331,16 +302,16 @@ private:
     void AddGroup(std::span<const uint32_t> words)
     {
         ClearCondition();
-        m_isSuffixGroup = std::ranges::any_of(words, [](uint32_t word)
-                                              { return Modifier(word).IsNamePart() && Modifier(word).IsSuffix(); });
+        m_isSuffixGroup = std::ranges::any_of(
+            words, [](uint32_t word) { return ItemModifier(word).IsNamePart() && ItemModifier(word).IsSuffix(); });
         for (const uint32_t word : words)
         {
-            const Modifier modifier(word);
+            const ItemModifier modifier(word);
             if (modifier.IsHidden())
                 continue;
             if (modifier.IsNamePart())
                 AddNamePart(modifier);
-            else if (modifier.Id() <= 20)
+            else if (modifier.Kind() <= MODIFIER_WHILE_USING_SKILL)
                 TakeCondition(modifier);
             else if (!AddSpecial(modifier) && !AddScaled(modifier) && !AddListed(modifier))
                 AddStat(modifier);
@@ -348,7 +319,7 @@ private:
     }
 
     // Prefix, suffix and inscription: the first of each counts.
-    void AddNamePart(Modifier modifier)
+    void AddNamePart(ItemModifier modifier)
     {
         const uint32_t kind = modifier.IsInscription() ? 1 : modifier.IsSuffix() ? 2 : 4;
         if (Wants(ITEM_NAME_BARE) || m_namedParts & kind)
@@ -356,7 +327,7 @@ private:
         m_namedParts |= kind;
         if (modifier.IsInscription())
         {
-            m_inscription = PartText(ConstItemGetNameText2, modifier.NamePart(), ITEM_TEXTS_2);
+            m_inscription = PartText(ConstItemGetInscriptionText, modifier.NamePart(), ITEM_TEXTS_2);
             if (m_inscription && m_item.type != ITEM_TYPE_UPGRADE)
                 EmitBonus({TEXT_INSCRIPTION, Str1(m_inscription)});
             return;
@@ -364,61 +335,61 @@ private:
         // Unique items keep the name that they have.
         CodedText& part = modifier.IsSuffix() ? m_suffix : m_prefix;
         if (!part && (!Is(ITEM_UNIQUE) || Is(ITEM_FOR_MATCHES)))
-            part = PartText(ConstItemGetNameText1, modifier.NamePart(), ITEM_TEXTS_1);
+            part = PartText(ConstItemGetImprovementText, modifier.NamePart(), ITEM_TEXTS_1);
     }
 
-    void TakeCondition(Modifier modifier)
+    void TakeCondition(ItemModifier modifier)
     {
         const uint32_t a = modifier.A();
         const auto number = [a](TextId text) { return TextEncodeString(text, {Num1(a)}); };
-        switch (modifier.Id())
+        switch (modifier.Kind())
         {
-        case 1:
+        case MODIFIER_NEEDS_OLD:
             return AddNeed(TEXT_NEEDS, AttributeName(a), modifier.B());
-        case 3:
+        case MODIFIER_WHILE_BLESSED:
             return AddCondition(TEXT_WHILE_BLESSED);
-        case 4:
+        case MODIFIER_WHILE_CURSED:
             return AddCondition(TEXT_WHILE_CURSED);
-        case 5:
-            return AddCondition(TEXT_AGAINST_KIND, CodedText(a < 14 ? ConstCharGetNamePartB(a) : TEXT_UNNAMED));
-        case 6:
+        case MODIFIER_AGAINST_KIND:
+            return AddCondition(TEXT_AGAINST_KIND, CodedText(a < 14 ? ConstCharGetFoeName(a) : TEXT_UNNAMED));
+        case MODIFIER_RANK:
             if (modifier.IsOwnCondition())
                 return AddNeed(TEXT_NEEDS, TEXT_STAT_RANK_NEEDED, a);
             return Emit(Line::FOOTER, LineColor::DULL, {TEXT_RANK_OF_ITEM, Str1(TEXT_STAT_RANK), Num1(a)});
-        case 8:
-            return AddCondition(TEXT_AGAINST_DAMAGE, PartText(ConstCharGetNamePartD, a, 12));
-        case 9:
+        case MODIFIER_AGAINST_DAMAGE:
+            return AddCondition(TEXT_AGAINST_DAMAGE, PartText(ConstCharGetDamageName, a, 12));
+        case MODIFIER_WHILE_ATTACKING:
             return AddCondition(TEXT_WHILE_ATTACKING);
-        case 10:
+        case MODIFIER_WHILE_IN_POSTURE:
             return AddCondition(TEXT_WHILE_IN_POSTURE);
-        case 11:
-            return AddCondition(TEXT_WHILE_UNDER_SKILL, SkillType(a));
-        case 12:
+        case MODIFIER_WHILE_UNDER_SKILL:
+            return AddCondition(TEXT_WHILE_UNDER_SKILL, SkillTypeText(a));
+        case MODIFIER_WHILE_HEALTH_IS_LOW:
             return AddCondition(TEXT_WHILE_HEALTH_IS_LOW);
-        case 13:
+        case MODIFIER_WHILE_STANDING:
             return AddCondition(TEXT_WHILE_STANDING);
-        case 14:
+        case MODIFIER_IF_ATTRIBUTE:
             return AddNeed(TEXT_IF_ATTRIBUTE, AttributeName(a), modifier.B());
-        case 15:
+        case MODIFIER_WHILE_COMMANDING:
             return AddCondition(number(TEXT_WHILE_COMMANDING));
-        case 16:
+        case MODIFIER_WHILE_BLESSED_OFTEN:
             return AddCondition(number(TEXT_WHILE_BLESSED_OFTEN));
-        case 17:
+        case MODIFIER_WHILE_MOVING:
             return AddCondition(TEXT_WHILE_MOVING);
-        case 18:
+        case MODIFIER_WHILE_HOLDING:
             return AddCondition(TEXT_WHILE_HOLDING);
-        case 19:
+        case MODIFIER_WHILE_SPIRIT_IS_NEAR:
             return AddCondition(TEXT_WHILE_SPIRIT_IS_NEAR);
-        case 20:
-            return AddCondition(TEXT_WHILE_USING_SKILL, SkillType(a));
+        case MODIFIER_WHILE_USING_SKILL:
+            return AddCondition(TEXT_WHILE_USING_SKILL, SkillTypeText(a));
         default:
             return;
         }
     }
 
-    void AddStat(Modifier modifier)
+    void AddStat(ItemModifier modifier)
     {
-        const ConstItemStat* stat = modifier.Id() < std::size(ITEM_STAT) ? &ITEM_STAT[modifier.Id()] : nullptr;
+        const ConstItemStat* stat = modifier.Kind() < std::size(ITEM_STAT) ? &ITEM_STAT[modifier.Kind()] : nullptr;
         if (!stat || stat->stat == TEXT_NONE)
             return;
         if (stat->condition != TEXT_NONE)
@@ -426,7 +397,7 @@ private:
         EmitBonus(StatText(stat->stat, ValueOf(modifier, static_cast<StatValue>(stat->value)), stat->form));
     }
 
-    static int32_t ValueOf(Modifier modifier, StatValue value)
+    static int32_t ValueOf(ItemModifier modifier, StatValue value)
     {
         switch (value)
         {
@@ -450,13 +421,13 @@ private:
     }
 
     // Modifiers with a rule of their own. False for any other.
-    bool AddSpecial(Modifier modifier)
+    bool AddSpecial(ItemModifier modifier)
     {
         const uint32_t a = modifier.A();
         const uint32_t b = modifier.B();
-        switch (modifier.Id())
+        switch (modifier.Kind())
         {
-        case 569:
+        case MODIFIER_CHANCE_OF_ATTRIBUTE:
             if (CodedText name = AttributeName(b))
             {
                 AddCondition({TEXT_STAT_PERCENT, Str1(TEXT_STAT_CHANCE), Num1(a)});
@@ -465,45 +436,45 @@ private:
                 EmitBonus({TEXT_STAT_IS_TEXT, Str1(TEXT_STAT_ATTRIBUTE), Str2(name)});
             }
             return true;
-        case 573:
+        case MODIFIER_ARMOR:
             m_condition = TEXT_AGAINST_PHYSICAL_DAMAGE;
             AddRange(TEXT_STAT_ARMOR, a, b);
             return true;
-        case 582:
+        case MODIFIER_DAMAGE:
             AddRange(TEXT_STAT_DAMAGE, a, b);
             return true;
-        case 574:
-        case 578:
+        case MODIFIER_GIVES_SKILL:
+        case MODIFIER_IMPROVES_SKILL:
             AddSkill(modifier);
             return true;
-        case 579:
+        case MODIFIER_ATTRIBUTE_OF_SKILL:
             m_skillAttribute = a;
             m_skillValue = b;
             return true;
-        case 580:
+        case MODIFIER_USES_LEFT:
             Emit(Line::MAIN, LineColor::BASIC, {TEXT_USES_LEFT, Num1(a)});
             return true;
-        case 581:
+        case MODIFIER_CHARGES:
             Emit(Line::BONUS, LineColor::DULL,
                  StatText(TEXT_STAT_CHARGES, static_cast<int32_t>(modifier.Long()), TEXT_STAT_IS_NUMBER));
             return true;
-        case 589:
-            if (CodedText gift = a >= 1 && a <= 13 ? PartText(ConstItemGetNameText1, a, ITEM_TEXTS_1) : nullptr)
+        case MODIFIER_GIFT:
+            if (CodedText gift = a >= 1 && a <= 13 ? PartText(ConstItemGetImprovementText, a, ITEM_TEXTS_1) : nullptr)
             {
                 if (a == 1)
                     EmitBonus({TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_IMPROVES), Str2(gift)});
                 NameAfter(gift);
             }
             return true;
-        case 590:
+        case MODIFIER_DYE:
             if (CodedText dyes = m_item.type == ITEM_TYPE_DYE ? ConstItemGetDyeNames(modifier.Long()) : nullptr)
                 EmitBonus(dyes);
             return true;
-        case 603:
+        case MODIFIER_UPGRADES:
             AddTarget(a);
             return true;
-        case 606:
-            m_kitHint = a == KIT_TO_OPEN ? TEXT_HINT_OPEN : TEXT_HINT_USE_ON;
+        case MODIFIER_KIT:
+            m_kitHint = a == KIT_OPENS ? TEXT_HINT_OPEN : TEXT_HINT_USE_ON;
             return true;
         default:
             return false;
@@ -521,13 +492,13 @@ private:
         Emit(Line::MAIN, LineColor::BASIC, StatText(stat, static_cast<int32_t>(value), TEXT_STAT_IS_NUMBER));
     }
 
-    // A skill that the item improves (578, by the attribute that came before), or one that it gives (574).
-    void AddSkill(Modifier modifier)
+    // A skill that the item improves, by the attribute that came before, or one that it gives.
+    void AddSkill(ItemModifier modifier)
     {
         if (modifier.Skill() >= SKILL_NONE || ConstSkillGet(modifier.Skill()).name == TEXT_NONE)
             return;
         const ConstSkill& skill = ConstSkillGet(modifier.Skill());
-        if (modifier.Id() == 578)
+        if (modifier.Kind() == MODIFIER_IMPROVES_SKILL)
         {
             if (CodedText attribute = AttributeName(m_skillAttribute))
             {
@@ -543,9 +514,9 @@ private:
             name = {TEXT_SKILL_OF_GRADE, Str1(name), Str2(TEXT_GRADE_1 + (upgrade - 1))};
         if (m_isSuffixGroup && !m_suffix)
             m_suffix = name;
-        if (skill.flags & 0x10000)
+        if (skill.flags & SKILL_FOR_MAINTAINED)
             AddCondition(TEXT_IF_MAINTAINED);
-        if (skill.flags & 0x20000)
+        if (skill.flags & SKILL_FOR_SUMMONINGS)
             AddCondition(TEXT_IF_SUMMONING);
         EmitBonus(name);
         if (skill.description == TEXT_NONE)
@@ -568,20 +539,20 @@ private:
     }
 
     // Modifiers that count more on larger pieces of armor; what fits all of them tells each.
-    bool AddScaled(Modifier modifier)
+    bool AddScaled(ItemModifier modifier)
     {
         const auto line = [&](uint32_t factor) -> CodedText
         {
             const auto a = static_cast<int32_t>(modifier.A() * factor);
-            switch (modifier.Id())
+            switch (modifier.Kind())
             {
-            case 620:
+            case MODIFIER_HEALTH:
                 return StatText(TEXT_STAT_HEALTH, static_cast<int32_t>(modifier.B() * factor), TEXT_STAT_MORE);
-            case 621:
+            case MODIFIER_ENERGY:
                 return StatText(TEXT_STAT_ENERGY, a, TEXT_STAT_MORE);
-            case 629:
-            case 646:
-                if (CodedText enemy = PartText(ConstCharGetNamePartB, modifier.B(), 14))
+            case MODIFIER_AGAINST_ENEMY:
+            case MODIFIER_AGAINST_ENEMY_2:
+                if (CodedText enemy = PartText(ConstCharGetFoeName, modifier.B(), 14))
                     return {TEXT_MORE_AGAINST, Str1(enemy), Num1(static_cast<uint32_t>(a))};
                 return nullptr;
             default:
@@ -614,7 +585,7 @@ private:
     }
 
     // Armor that grows with steps of its condition: one line for each.
-    bool AddListed(Modifier modifier)
+    bool AddListed(ItemModifier modifier)
     {
         const auto lines = [&]<typename Step>(std::initializer_list<Step> steps, auto&& condition)
         {
@@ -627,27 +598,27 @@ private:
         };
         const auto counted = [](TextId text)
         { return [text](uint32_t step) { return TextEncodeString(text, {Num1(step)}); }; };
-        switch (modifier.Id())
+        switch (modifier.Kind())
         {
-        case 622:
+        case MODIFIER_ARMOR_WHILE_COMMANDING:
             return lines({1, 3, 5}, counted(TEXT_WHILE_COMMANDING));
-        case 623:
+        case MODIFIER_ARMOR_WHILE_BLESSED:
             return lines({1, 2, 3}, counted(TEXT_WHILE_BLESSED_OFTEN));
-        case 626:
+        case MODIFIER_ARMOR_BY_SPIRITS:
             return lines({1, 3, 5}, counted(TEXT_WITH_SPIRITS));
-        case 625:
-            if (CodedText type = SkillType(modifier.B()))
+        case MODIFIER_ARMOR_AFTER_SKILLS:
+            if (CodedText type = SkillTypeText(modifier.B()))
                 lines({1, 2, 3, 4},
                       [type](uint32_t step) -> CodedText {
                           return {TEXT_AFTER_SKILLS, Str1(type), Num1(step)};
                       });
             return true;
-        case 627:
+        case MODIFIER_ARMOR_BY_ENERGY:
             return lines({80, 60, 40, 20},
                          [](uint32_t step) -> CodedText {
                              return {TEXT_WHILE_ABOVE, Str1(TEXT_STAT_ENERGY), Num1(step)};
                          });
-        case 624:
+        case MODIFIER_ARMOR_BY_ELEMENT:
             return lines({TEXT_ATTRIBUTE_WIND, TEXT_ATTRIBUTE_STONE, TEXT_ATTRIBUTE_FIRE, TEXT_ATTRIBUTE_FROST},
                          [&](TextId attribute) -> CodedText {
                              return {TEXT_NEEDS, Str1(attribute), Num1(modifier.B())};

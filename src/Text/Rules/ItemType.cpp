@@ -17,11 +17,11 @@ constexpr struct
 {
     uint32_t type;
     uint32_t bit;
-} GROUPS[] = {{ITEM_TYPE_SALVAGE, 1 << 1}, {37, 1 << 5}, {38, 1 << 3}, {39, 1 << 4}, {40, 1 << 0}, {41, 1 << 2}};
+} GROUPS[] = {{ITEM_TYPE_SALVAGE, 1 << 1},      {ITEM_TYPE_ANY_WEAPON, 1 << 5}, {ITEM_TYPE_ANY_WAR_WEAPON, 1 << 3},
+              {ITEM_TYPE_ANY_OFF_HAND, 1 << 4}, {ITEM_TYPE_ANY_HELD, 1 << 0},   {ITEM_TYPE_ANY_MAGIC_WEAPON, 1 << 2}};
 
-// Items that can't be improved any more.
-constexpr uint32_t PREFIX_CLOSED = 0x4000;
-constexpr uint32_t SUFFIX_CLOSED = 0x8000;
+// Armor that takes no prefix.
+constexpr uint32_t PLAIN_ARMOR = ITEM_ARMOR | ITEM_HAS_KEY_B;
 }
 
 uint32_t ItemTypeGetSlot(uint32_t type)
@@ -58,11 +58,12 @@ bool ItemTypeFitsUpgrade(uint32_t upgradeFlags, uint32_t type, uint32_t itemFlag
     case ITEM_UPGRADE_INSCRIPTION:
         return itemFlags & ITEM_TAKES_INSCRIPTION && groups & TAKES_INSCRIPTIONS;
     case ITEM_UPGRADE_PREFIX:
-        if ((strict && (itemFlags & 0x442) == 0x42) || itemFlags & PREFIX_CLOSED)
+        if ((strict && (itemFlags & (PLAIN_ARMOR | ITEM_TAKES_UPGRADES)) == PLAIN_ARMOR) ||
+            itemFlags & ITEM_PREFIX_CLOSED)
             return false;
         return groups & TAKES_PREFIXES;
     case ITEM_UPGRADE_SUFFIX:
-        if ((strict && groups & IS_OFF_HAND && !(itemFlags & 0x400)) || itemFlags & SUFFIX_CLOSED)
+        if ((strict && groups & IS_OFF_HAND && !(itemFlags & ITEM_TAKES_UPGRADES)) || itemFlags & ITEM_SUFFIX_CLOSED)
             return false;
         return groups & TAKES_SUFFIXES;
     default:

@@ -54,8 +54,10 @@ void MsnTeamAdd(MsnTeamTable& table, uint32_t index, uint32_t key, uint32_t flag
 
 // Info that no entry's flags announced is dropped.
 void MsnTeamSetInfoA(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2, const char16_t* text);
+inline constexpr auto& MsnTeamSetShortInfo = MsnTeamSetInfoA;
 void MsnTeamSetInfoB(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2,
                      const std::array<uint32_t, 7>& emblem, const char16_t* name, const char16_t* tag);
+inline constexpr auto& MsnTeamSetGuildInfo = MsnTeamSetInfoB;
 
 // These answer null where there is none.
 MsnTeamEntry* MsnTeamGet(const MsnTeamTable& table, uint32_t index);

@@ -4,6 +4,7 @@
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeTime.h"
 #include "Win/Com.h"
+#include "Win/Lock.h"
 
 #include <algorithm>
 #include <bit>
@@ -62,7 +63,7 @@ private:
         std::memcpy(m_bytes.data(), words.data(), sizeof(words));
     }
 
-    std::mutex m_lock;
+    WinLock m_lock;
     std::array<uint8_t, 20> m_bytes{};
 };
 

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Char.h"
 #include "Graphics/Core/GrFont.h"
+#include "Ui/BareControls/CtlClick.h"
 #include "Ui/BareControls/CtlDef.h"
 #include "Ui/BareControls/CtlPaint.h"
 #include "Ui/BareControls/CtlPush.h"
@@ -257,6 +258,8 @@ void Btn::Click()
         UncheckGroup();
     }
     FrNotifyParent(Frame(), CtlClicked{});
+    if (g_ctlClickProc)
+        g_ctlClickProc();
 }
 
 void Btn::SetChecked(bool isChecked)

@@ -24,6 +24,7 @@ enum CtlBtnStyle : uint32_t
 
 void CtlBtnSetText(FrameId button, CodedText label);
 void CtlBtnSetTextB(FrameId button, PlainText label);
+inline constexpr auto& CtlBtnSetPlainText = CtlBtnSetTextB;
 void CtlBtnSetChecked(FrameId button, bool isChecked);     // tells nobody
 bool CtlBtnIsChecked(FrameId button);
 bool CtlBtnIsPressed(FrameId button);

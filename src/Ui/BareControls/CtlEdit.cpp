@@ -585,9 +585,9 @@ void CtlEditBox::PlaceImeWindows()
     {
         const Vec2 onScreen = FrMapPoint(Frame(), point) / FrGetPixelSize();
         const float height = FrGetScreenSize().height / FrGetPixelSize();
-        return POINT{static_cast<LONG>(onScreen.x), static_cast<LONG>(height - onScreen.y)};
+        return DdiPoint{static_cast<int32_t>(onScreen.x), static_cast<int32_t>(height - onScreen.y)};
     };
-    const POINT corner = toPixels(m_imeAnchor), end = toPixels({area.width, area.height});
+    const DdiPoint corner = toPixels(m_imeAnchor), end = toPixels({area.width, area.height});
     OsInputSetImeExtent(corner.x, end.y, end.x, corner.y);
 }
 

@@ -30,7 +30,7 @@ public:
     void Create()
     {
         constexpr char16_t LABEL[] = {SIGN, 0};
-        CtlBtnSetTextB(Frame(), LABEL);
+        CtlBtnSetPlainText(Frame(), LABEL);
     }
 };
 template <char16_t SIGN>

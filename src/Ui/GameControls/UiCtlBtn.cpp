@@ -129,7 +129,7 @@ public:
     void Create()
     {
         static constexpr char16_t LABEL[] = {SIGN, 0};
-        CtlBtnSetTextB(this->Frame(), LABEL);
+        CtlBtnSetPlainText(this->Frame(), LABEL);
     }
 };
 template <char16_t SIGN>

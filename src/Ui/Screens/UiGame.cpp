@@ -16,6 +16,8 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Graphics/Core/GrFont.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
@@ -101,7 +103,7 @@ void NameAccount(const char16_t* account)
 // After a visit, for the list of districts in which the next one begins.
 void RememberDistrict()
 {
-    const uint32_t kind = MsCliGetMapKindField();
+    const uint32_t kind = MsCliGetMapKind();
     if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == MISSION_GUILD_HALL || kind == MISSION_MARKET)
         return;
     const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
@@ -575,14 +577,13 @@ void UiGame::Fly()
 
 void UiGame::Arrive(const GameConnectResult& in)
 {
-    constexpr uint32_t GAME_IS_GONE = 187, NO_CHAPTER = 106, NO_CHAPTER_2 = 116;
     FrDestroy(Child(TRAVEL_WAIT));
     if (in.result == GC_SUCCESS)
         return;
     FrDestroy(Child(CREATION_WAIT));
     const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
-    if ((in.result == GC_GAME_CONNECT_FAILED || in.result == GAME_IS_GONE) &&
+    if ((in.result == GC_GAME_CONNECT_FAILED || in.result == RESULT_GAME_IS_GONE) &&
         MsCliSavedRecordMatches(MsCliGetCharacterKey()))
         return AskWayBack(WAY_BACK, TEXT_GAME_NOT_REACHED, true);
     MsCliDeleteTransferRecord();
@@ -591,7 +592,7 @@ void UiGame::Arrive(const GameConnectResult& in)
         if (!wasCreating)
             LogOut();
     }
-    else if (in.result == NO_CHAPTER || in.result == NO_CHAPTER_2)
+    else if (in.result == RESULT_NO_CHAPTER || in.result == RESULT_NO_CHAPTER_2)
     {
         if (Alive(PREGAME) == FrameId{})
             Choose();
@@ -614,6 +615,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     const bool isCancelled = GamePost(IsCreationCancelled{}).answer;
     FrDestroy(Child(VIEW));
     GmTextureCacheTrim();
+    GrFontExpireRanges();
     UiDistrictCountsPrune();
     LeaveWorld();
     if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())

@@ -21,12 +21,6 @@ enum : uint32_t
     OPTIONS,
     LOG_OUT
 };
-enum : uint32_t     // actions of the key map
-{
-    KEY_LOG_OUT = 135,
-    KEY_OPTIONS = 141,
-    KEY_CUSTOMISE = 193
-};
 
 bool IsAnyOf(UiScreen screen, std::initializer_list<UiScreen> screens)
 {
@@ -38,20 +32,20 @@ class Keys : public CtlInstance
 public:
     void Create()
     {
-        for (const uint32_t key : {KEY_LOG_OUT, KEY_OPTIONS, KEY_CUSTOMISE})
+        for (const uint32_t key : {ACTION_LOG_OUT, ACTION_OPTIONS, ACTION_CUSTOMISE})
             FrKeyBind(Frame(), key, FR_KEY_ANY);
     }
     FrFlow Press(const FrKeyDownMsg& in)
     {
         switch (in.key)
         {
-        case KEY_LOG_OUT:
+        case ACTION_LOG_OUT:
             AskLogOut();
             break;
-        case KEY_OPTIONS:
+        case ACTION_OPTIONS:
             ShowOptions();
             break;
-        case KEY_CUSTOMISE:
+        case ACTION_CUSTOMISE:
             Customise();
             break;
         default:
@@ -116,7 +110,7 @@ void Keys::ToggleOptions(uint32_t style)
     UiCtlDlgDress(window, TEXT_OPTIONS);
     if (style & UI_OPTIONS_REDUCED)
         FrKeyBind(window, KEY_ESCAPE, FR_KEY_PRIORITY);     // which a button of the screen behind has, too
-    if (const uint32_t key = FrKeyMapFind(KEY_OPTIONS); key < KEY_CODES)
+    if (const uint32_t key = FrKeyMapFind(ACTION_OPTIONS); key < KEY_CODES)
         FrSetShortcutText(window, ConstKeyGetName(key));
     FrFormApply(Frame(), u"UiOptions");
 }

@@ -20,6 +20,7 @@
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
@@ -61,12 +62,10 @@ enum : uint32_t     // timers
     PLAY_TIME_TIMER,
     GRAPH_TIMER
 };
-enum : uint32_t     // keys and actions
+enum : uint32_t
 {
     KEY_GRAPHS = KEY_F1 + 9,
-    KEY_HIDE = 'H',
-    KEY_SCREENSHOT = 174,
-    KEY_ENGLISH = 187
+    KEY_HIDE = 'H'
 };
 enum KeyModifiers : uint32_t
 {
@@ -79,8 +78,8 @@ struct KeyBinding
     uint32_t key, flags;
 };
 constexpr KeyBinding KEYS[] = {
-    {KEY_SCREENSHOT, FR_KEY_PRIORITY | FR_KEY_ANY},
-    {KEY_ENGLISH, FR_KEY_PRIORITY | FR_KEY_ANY},
+    {ACTION_SCREENSHOT, FR_KEY_PRIORITY | FR_KEY_ANY},
+    {ACTION_SHOW_ENGLISH, FR_KEY_PRIORITY | FR_KEY_ANY},
     {KEY_HIDE, FR_KEY_PRIORITY | FR_KEY_CTRL | FR_KEY_SHIFT},
     {KEY_GRAPHS, FR_KEY_PRIORITY | FR_KEY_SHIFT},
 };
@@ -126,7 +125,7 @@ public:
         const float traffic[] = {static_cast<float>(MsgPerfGetRate(MsgDirection::RECEIVED)),
                                  static_cast<float>(MsgPerfGetRate(MsgDirection::SENT))};
         GrPerfGraphShow(m_traffic.get(), traffic);
-        if (!MsCliGetFlag3())
+        if (!MsCliIsStaff())
             return;
         if (!m_ping)
             m_ping.reset(GrPerfGraphCreate(
@@ -228,7 +227,7 @@ public:
     FrFlow Press(const FrKeyDownMsg& in);
     void Release(const FrKeyUpMsg& in)
     {
-        if (in.key == KEY_ENGLISH)
+        if (in.key == ACTION_SHOW_ENGLISH)
             UiLanguageRestoreBoth();
     }
 
@@ -392,12 +391,12 @@ FrFlow Root::Press(const FrKeyDownMsg& in)
     }
     else if (in.key == KEY_HIDE && in.modifiers == (WITH_CTRL | WITH_SHIFT))
         HideInterface(!m_isInterfaceHidden);
-    else if (in.key == KEY_SCREENSHOT)
+    else if (in.key == ACTION_SCREENSHOT)
     {
         UiScreenshotBegin(!(in.modifiers & WITH_SHIFT));
         FrMsgSubscribe<FrRenderEndMsg>(*this);
     }
-    else if (in.key == KEY_ENGLISH)
+    else if (in.key == ACTION_SHOW_ENGLISH)
         UiLanguageToggleEnglish();
     else
         return FrFlow::GO_ON;

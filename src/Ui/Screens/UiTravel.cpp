@@ -2,6 +2,7 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Messages/TransferKind.h"
 #include "Platform/Main/Param.h"
 #include "Text/Rules/GmRegion.h"
 #include "Ui/Screens/Character/UiChSummary.h"
@@ -11,7 +12,6 @@
 
 namespace
 {
-constexpr uint32_t REDIRECT_DEFAULT = 1;
 
 void AskLoginServer(const UiTravel& travel)
 {
@@ -26,7 +26,7 @@ void AskLoginServer(const UiTravel& travel)
             return RedirectMission(kind, travel.map, travel.region, travel.district, travel.language);
         [[fallthrough]];
     case UiTravel::To::DEFAULT:
-        return RedirectMission(REDIRECT_DEFAULT, MapId{}, GC_REGION_CURRENT, 0, ~0u);
+        return RedirectMission(TRANSFER_ANYWHERE, MapId{}, GC_REGION_CURRENT, 0, ~0u);
     }
 }
 
@@ -52,7 +52,7 @@ UiTravel ToMap(MapId map)
 
 bool UiTravelBegin(const UiTravel& travel, bool isFromEvent)
 {
-    const bool isPlaying = MsCliIsGameConnected() && !MsCliIsTransferPending() && !MsCliGetFlag4();
+    const bool isPlaying = MsCliIsGameConnected() && !MsCliIsTransferPending() && !MsCliIsObserving();
     if (isPlaying)
         AskGameServer(travel, isFromEvent);
     else

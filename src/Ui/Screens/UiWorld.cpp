@@ -32,7 +32,7 @@ void WarmUp(const GmCamView& view)
 bool IsInOwnHall()
 {
     const GuildId guild = GuCliGetOwnGuildId(), host = GuCliGetHostGuildId();
-    return MsCliGetMapKindField() == MISSION_GUILD_HALL && host != GuildId{} &&
+    return MsCliGetMapKind() == MISSION_GUILD_HALL && host != GuildId{} &&
            GuCliGuildGetStatus(guild) >= GUILD_HAS_HALL && !GuCliGuildGetFlag2(host);
 }
 
@@ -42,8 +42,8 @@ CharSummary Describe(const CompositeItems& look, MapId map, uint32_t missionWord
     now.character = look.appearance;
     now.map = static_cast<uint16_t>(map);
     now.missionWord = missionWord;
-    now.chapter = static_cast<uint8_t>(CharCliGetMapWord());
-    now.isPvp = CharCliPlayerIsFlag800();
+    now.chapter = static_cast<uint8_t>(CharCliGetChapter());
+    now.isPvp = CharCliPlayerIsForMatches();
     now.showsAll = CharCliIsVisibilityFlagSet(3);
     now.itemCount = std::min(look.count, SUMMARY_ITEMS);
     for (uint32_t i = 0; i < now.itemCount; ++i)
@@ -71,6 +71,7 @@ bool UiWorldOpen(FileId file)
 bool UiWorldOpen(const MsCliMapJoin& join)
 {
     constexpr uint32_t FADE_MS = 500;
+    constexpr int32_t MUSIC_FIELD = 0, MUSIC_TOWN = 1;     // fights change the first one
     SndStopAll(FADE_MS);
     const FileId file = join.mapFile != FILE_ID_NONE ? join.mapFile : ConstMissionGet(join.map).file;
     if (file == FILE_ID_NONE)
@@ -79,6 +80,7 @@ bool UiWorldOpen(const MsCliMapJoin& join)
         return false;
     MapSetId(join.map);
     SndMusicSetContext(static_cast<int32_t>(IdNumber(join.map)));
+    SndMusicSetState(MsCliGetInstanceKind() == InstanceKind::TOWN ? MUSIC_TOWN : MUSIC_FIELD, 0);
     WarmUp(GmCamLoadView({join.place.x, join.place.y}, join.angle));
     return true;
 }
@@ -104,7 +106,7 @@ void UiWorldStoreCharacter(CharSummary& stored, MapId map, uint32_t missionWord)
         missionWord = MsCliGetServerValue();
         if (map == MISSION_NONE)
             return;
-        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKindField() != 0;
+        isPlaceKept = MsCliGetInstanceKind() != InstanceKind::FIELD && MsCliGetMapKind() != MISSION_ARENA;
         isInHall = IsInOwnHall();
     }
     CharSummary now = Describe(*look, map, missionWord);

@@ -1,6 +1,7 @@
 #include "Ui/Shell/UiApi.h"
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcApi.h"
@@ -9,12 +10,44 @@
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/CtlClick.h"
 #include "Ui/Frame/FrMsg.h"
 
 #include <algorithm>
 
+namespace
+{
+struct
+{
+    FileId file{};
+    TimeMs time = 0;
+} s_last;
+
+bool HasJustPlayed()
+{
+    constexpr int32_t SAME_MOMENT = 30;     // ms
+    return s_last.file != FILE_ID_NONE && TimeDiff(TimeGetMs(), s_last.time) <= SAME_MOMENT;
+}
+
+// A button whose deed has a sound of its own needs no other.
+void PlayClick()
+{
+    if (!HasJustPlayed())
+        UiPlaySound(UI_SOUND_CLICK, true);
+}
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_ctlClickProc = PlayClick;
+    return true;
+}();
+}
+
 void UiPlaySound(FileId file, bool isUnique)
 {
+    // The same sound twice at once is none that is nicer, only louder.
+    if (file == s_last.file && HasJustPlayed())
+        return;
+    s_last = {file, TimeGetMs()};
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(file, name);
     SndPlay(name, SND_CATEGORY_INTERFACE | SND_OF_PLAYER | SND_FORGET | (isUnique ? uint32_t{SND_UNIQUE} : 0));

@@ -35,42 +35,10 @@ struct BanText
     TextId hours, forGood;
 };
 
+#include "Messages/ServerResult.h"
 #include "Tables/BanText.inc"
 #include "Tables/ResultText.inc"
 #include "Tables/StoreText.inc"
-
-// Results whose texts take more than the tables say.
-enum Result : uint32_t
-{
-    OTHER_REGION = 8,
-    REAUTHENTICATION = GC_CONNECTION_ENDS,
-    NO_ACCESS = 18,
-    NO_DISTRICT = 19,
-    ACCOUNT_IN_USE = 21,
-    NAME_IN_USE = 22,
-    CHARACTER_NAME_IN_USE = 25,
-    NAME_IS_RESERVED = 29,
-    NAME_IS_FORBIDDEN = 31,
-    NOT_ACTIVATED = 32,
-    DISTRICT_ELSEWHERE = 33,
-    SUSPENDED = 45,
-    NO_SUCH_ACCOUNT = 67,
-    OLD_PASSWORD_WRONG = 68,
-    ADDRESS_IN_USE = 70,
-    GOES_ON_AFTER_ALL = 104,
-    LOCKED = 128,
-    SEE_NETWORK = 167,
-    STORE_CLOSED = 173,
-    STORE_NOT_THERE = 174,
-    STORE_REFUSED_1 = 175,
-    STORE_REFUSED_2 = 179,
-    CONFIRM_ON_WEB = 224,
-    CONFIRM_COMPUTER = 225,
-    SECURITY_CODE_WRONG = 226,
-    TOO_MANY_COMPUTERS = 227,
-    NAME_WAS_TAKEN = 232,
-    NEW_NAME_NOT_USED = 235
-};
 
 bool IsSet(const ExeAddress& address)
 {
@@ -118,7 +86,7 @@ Words RegionWords(uint32_t region, const ExeAddress& server)
 
 Words Describe(const GcCreateAccountReply& reply)
 {
-    if (reply.result == NAME_IN_USE)
+    if (reply.result == RESULT_NAME_IN_USE)
         return {{TEXT_NAME_IN_USE, Lit1(reply.account)}, reply.address};
     return {nullptr, reply.address};
 }
@@ -128,23 +96,23 @@ Words Describe(const GcLoginReply& reply)
     const auto say = [&](CodedText text) { return Words{text, reply.address}; };
     switch (reply.result)
     {
-    case OTHER_REGION:
+    case RESULT_OTHER_REGION:
         return RegionWords(reply.region, reply.address);
-    case NO_ACCESS:
+    case RESULT_NO_ACCESS:
         return say(TEXT_NO_ACCESS_TO_GAME);
-    case ACCOUNT_IN_USE:
+    case RESULT_ACCOUNT_IN_USE:
         return say({TEXT_ACCOUNT_IN_USE, Lit1(reply.account)});
-    case NOT_ACTIVATED:
+    case RESULT_NOT_ACTIVATED:
         return say(TEXT_ACCOUNT_NOT_ACTIVATED);
-    case SUSPENDED:
+    case RESULT_SUSPENDED:
         return say(BanWords(reply.banMinutes, reply.banReason));
-    case CONFIRM_ON_WEB:
+    case RESULT_CONFIRM_ON_WEB:
         return say(TEXT_CONFIRM_ACCOUNT_ON_WEB);
-    case CONFIRM_COMPUTER:
+    case RESULT_CONFIRM_COMPUTER:
         return say({TEXT_CONFIRM_COMPUTER, Str1(TEXT_THE_ACCOUNT_PAGE)});
-    case SECURITY_CODE_WRONG:
+    case RESULT_SECURITY_CODE_WRONG:
         return say(TEXT_SECURITY_CODE_IS_WRONG);
-    case TOO_MANY_COMPUTERS:
+    case RESULT_TOO_MANY_COMPUTERS:
         return say(TEXT_TOO_MANY_COMPUTERS);
     default:
         return say(nullptr);
@@ -153,29 +121,29 @@ Words Describe(const GcLoginReply& reply)
 
 Words Describe(const GcChangeAccountReply& reply)
 {
-    if (reply.result == NAME_IN_USE)
+    if (reply.result == RESULT_NAME_IN_USE)
         return {{TEXT_NAME_IN_USE, Lit1(reply.newName)}};
-    if (reply.result == ADDRESS_IN_USE)
+    if (reply.result == RESULT_ADDRESS_IN_USE)
         return {TEXT_EMAIL_IN_USE};
     return {};
 }
 
 Words Describe(const GcEditTextReply& reply)
 {
-    if (reply.result == ACCOUNT_IN_USE)
+    if (reply.result == RESULT_ACCOUNT_IN_USE)
         return {{TEXT_ACCOUNT_IN_USE, Lit1(reply.text)}};
-    if (reply.result == NO_SUCH_ACCOUNT)
+    if (reply.result == RESULT_NO_SUCH_ACCOUNT)
         return {{TEXT_NO_SUCH_ACCOUNT, Lit1(reply.text)}};
-    if (reply.result == OLD_PASSWORD_WRONG)
+    if (reply.result == RESULT_OLD_PASSWORD_WRONG)
         return {TEXT_OLD_PASSWORD_IS_WRONG};
     return {};
 }
 
 Words Describe(const GcTransferReply& reply)
 {
-    if (reply.result == NO_DISTRICT)
+    if (reply.result == RESULT_NO_DISTRICT)
         return {reply.value ? CodedText(TEXT_DISTRICT_IS_FULL) : CodedText(TEXT_NO_DISTRICT_IS_FREE), reply.address};
-    if (reply.result == DISTRICT_ELSEWHERE)
+    if (reply.result == RESULT_DISTRICT_ELSEWHERE)
         return {TEXT_DISTRICT_IS_ELSEWHERE, reply.address};
     return {nullptr, reply.address};
 }
@@ -187,7 +155,7 @@ Words Describe(const GcGameConnectReply& reply)
 
 Words Describe(const GcSelectCharacterReply& reply)
 {
-    if (reply.result == OTHER_REGION)
+    if (reply.result == RESULT_OTHER_REGION)
         return RegionWords(GcGetAccountRegion(), reply.address);
     return {nullptr, reply.address};
 }
@@ -196,11 +164,11 @@ CodedText RefusedName(uint32_t result, const char16_t* name)
 {
     switch (result)
     {
-    case CHARACTER_NAME_IN_USE:
+    case RESULT_CHARACTER_NAME_IN_USE:
         return {TEXT_NAME_IN_USE_2, Lit1(name)};
-    case NAME_IS_RESERVED:
+    case RESULT_NAME_IS_RESERVED:
         return {TEXT_NAME_IS_RESERVED, Lit1(name)};
-    case NAME_IS_FORBIDDEN:
+    case RESULT_NAME_IS_FORBIDDEN:
         return {TEXT_NAME_NOT_ALLOWED_2, Lit1(name)};
     default:
         return nullptr;
@@ -214,9 +182,9 @@ Words Describe(const GcRenameReply& reply)
 
 Words Describe(const GcRenameReply2& reply)
 {
-    if (reply.result == NAME_WAS_TAKEN)
+    if (reply.result == RESULT_NAME_WAS_TAKEN)
         return {{TEXT_NAME_WAS_TAKEN, Lit1(reply.newName)}};
-    if (reply.result == NEW_NAME_NOT_USED)
+    if (reply.result == RESULT_NEW_NAME_NOT_USED)
         return {{TEXT_NEW_NAME_NOT_USED, Lit1(reply.newName)}};
     return {RefusedName(reply.result, reply.newName)};
 }
@@ -238,11 +206,11 @@ std::optional<UiErrorWords> StoreWords(const UiFailure& failure)
         failure.event != GcEvent::STORE_ITEMS)
         return {};
     const uint32_t result = failure.Result();
-    if (result == STORE_CLOSED)
+    if (result == RESULT_STORE_CLOSED)
         return UiErrorWords{TEXT_STORE_IS_CLOSED, result};
-    if (result == STORE_NOT_THERE)
+    if (result == RESULT_STORE_NOT_THERE)
         return UiErrorWords{TEXT_STORE_NOT_IN_COUNTRY, result};
-    if (result != STORE_REFUSED_1 && result != STORE_REFUSED_2)
+    if (result != RESULT_STORE_REFUSED && result != RESULT_STORE_REFUSED_2)
         return {};
     uint32_t reason = 0;
     if (failure.data.size() >= 2 * sizeof reason)
@@ -275,9 +243,9 @@ CodedText WithCode(const UiErrorWords& words)
 
 CodedText UiErrorResultText(uint32_t result)
 {
-    if (result == LOCKED)
+    if (result == RESULT_LOCKED)
         return {TEXT_LOCKED_FOR_SAFETY, Str1(TEXT_THE_SUPPORT_SITE)};
-    if (result == SEE_NETWORK)
+    if (result == RESULT_SEE_NETWORK)
         return {TEXT_SEE_NETWORK_STATUS, Str1(TEXT_PAGE_NETWORK_STATUS)};
     return result < std::size(RESULT_TEXT) ? RESULT_TEXT[result] : TEXT_SOMETHING_WENT_WRONG;
 }
@@ -374,7 +342,7 @@ public:
                          {.id = BOX, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
                 &UiCtlDlgProc);
         else
-            UiTell(Frame(), BOX, UiErrorResultText(REAUTHENTICATION));
+            UiTell(Frame(), BOX, UiErrorResultText(GC_CONNECTION_ENDS));
     }
     void Answer(const UiLoginDialogEnded& in) { Finish(in.isLoggedIn); }
     void Close() { Finish(false); }
@@ -410,13 +378,13 @@ FrameId UiErrorCreateResultDialog(FrameId parent, uint32_t child, const UiErrorW
 {
     switch (words.code)
     {
-    case REAUTHENTICATION:
+    case GC_CONNECTION_ENDS:
         return UiErrorCreateReauthDialog(parent, child);
-    case GOES_ON_AFTER_ALL:
+    case RESULT_GOES_ON_AFTER_ALL:
         return FrCreate(parent, {.id = child, .proc = &UiErrorRetryDlgProc, .parameter = words.text});
     default:
         return UiErrorCreateDialog(parent, child, WithCode(words),
-                                   words.code == TOO_MANY_COMPUTERS ? uint32_t{UI_ERROR_WIDE} : 0);
+                                   words.code == RESULT_TOO_MANY_COMPUTERS ? uint32_t{UI_ERROR_WIDE} : 0);
     }
 }
 
@@ -424,7 +392,7 @@ FrameId UiErrorCreateNameDialog(FrameId parent, uint32_t child, uint32_t result,
 {
     const CodedText refused = RefusedName(result, name);
     const CodedText text = WithCode({refused ? refused : UiErrorResultText(result), result});
-    const FrClass* proc = result == GOES_ON_AFTER_ALL ? &UiErrorRetryDlgProc : &UiErrorDlgProc;
+    const FrClass* proc = result == RESULT_GOES_ON_AFTER_ALL ? &UiErrorRetryDlgProc : &UiErrorDlgProc;
     return FrCreate(parent, {.id = child, .proc = proc, .parameter = text});
 }
 

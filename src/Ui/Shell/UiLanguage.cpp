@@ -54,7 +54,7 @@ UiLanguageRefusal FindRefusal(uint32_t language, UiLanguageSlot slot)
         const bool isAllowed = !HasOwnClient(static_cast<uint32_t>(InGetTerritory())) || IsOfOwnClient(language, slot);
         return isAllowed ? UiLanguageRefusal::NONE : UiLanguageRefusal::REGION_GROUP;
     }
-    if (MsCliGetFlag3())
+    if (MsCliIsStaff())
         return UiLanguageRefusal::NONE;
     if (screen == UiScreen::STORE && (language == LANGUAGE_CHINESE_TRADITIONAL || language > LANGUAGE_RUSSIAN))
         return UiLanguageRefusal::STORE;

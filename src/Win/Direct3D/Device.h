@@ -23,6 +23,7 @@ class GfxVertexDeclaration final : public IDirect3DVertexDeclaration9, public Gf
 public:
     explicit GfxVertexDeclaration(std::vector<D3DVERTEXELEMENT9> elements) : elements(std::move(elements)) {}
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
     bool Transformed() const { return elements.front().Usage == D3DDECLUSAGE_POSITIONT; }
@@ -36,6 +37,7 @@ class GfxShaderOf final : public Interface, public GfxCounted
 public:
     GfxShaderOf(GfxDevice& device, Code& code) : device(&device), code(code) {}
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
 
@@ -73,6 +75,7 @@ public:
     void ForgetBuffer(GLuint name);
 
     // IUnknown
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override;
 

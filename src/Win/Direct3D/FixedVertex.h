@@ -3,7 +3,7 @@
 // It is a vertex shader too, written here for the few choices that a key holds and fed through "vertexConstants".
 #pragma once
 
-#include "Win/Direct3D/ShaderCode.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 #include "Win/Direct3D9.h"
 
 #include <array>

@@ -32,6 +32,11 @@ protected:
     GfxCounted(const GfxCounted&) = delete;
     GfxCounted& operator=(const GfxCounted&) = delete;
 
+    static HRESULT NoInterface(void** object)     // but the one that it is known by
+    {
+        *object = nullptr;
+        return E_NOINTERFACE;
+    }
     ULONG AddOutside() { return ++m_outside; }
     ULONG DropOutside()
     {
@@ -129,6 +134,7 @@ public:
     static GfxOwnSurface* Create(GfxDevice& device, const GfxFormat& format, const D3DSURFACE_DESC& desc,
                                  HRESULT& result);
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
     void Hold() override { GfxCounted::Hold(); }
@@ -155,6 +161,11 @@ class GfxLevelSurface final : public GfxSurface
 public:
     GfxLevelSurface(GfxTexture& texture, UINT face, UINT level);
 
+    HRESULT QueryInterface(const GUID&, void** object) override
+    {
+        *object = nullptr;
+        return E_NOINTERFACE;
+    }
     ULONG AddRef() override;
     ULONG Release() override;
     void Hold() override;
@@ -249,6 +260,7 @@ class GfxTextureAs : public Interface, public GfxTexture
 public:
     using GfxTexture::GfxTexture;
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
     D3DRESOURCETYPE GetType() override { return Cube() ? D3DRTYPE_CUBETEXTURE : D3DRTYPE_TEXTURE; }
@@ -331,6 +343,7 @@ class GfxBufferOf final : public Interface, public GfxBuffer
 public:
     using GfxBuffer::GfxBuffer;
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
     HRESULT Lock(UINT offset, UINT size, void** data, DWORD flags) override { return Map(offset, size, data, flags); }

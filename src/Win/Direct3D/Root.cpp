@@ -47,6 +47,7 @@ public:
         m_modes.push_back(m_screen);
     }
 
+    HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
 

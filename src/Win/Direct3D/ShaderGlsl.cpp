@@ -1,4 +1,4 @@
-#include "Win/Direct3D/ShaderCode.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 
 #include <algorithm>
 #include <bit>

@@ -139,11 +139,11 @@ public:
 
     HRESULT GetCaps(DSBCAPS* caps) override
     {
-        *caps = {m_flags, m_voice.Samples()->Bytes()};
+        *caps = {sizeof *caps, m_flags, m_voice.Samples()->Bytes(), 0, 0};
         return DS_OK;
     }
 
-    HRESULT GetFormat(WAVEFORMATEX* format) override
+    HRESULT GetFormat(WAVEFORMATEX* format, DWORD, DWORD*) override
     {
         const WinSamples& samples = *m_voice.Samples();
         const auto frame = static_cast<WORD>(samples.Channels() * 2);
@@ -270,7 +270,7 @@ public:
         return *support ? DS_OK : DSERR_CONTROLUNAVAIL;
     }
 
-    HRESULT Set(const GUID& set, ULONG property, const void*, ULONG, const void* data, ULONG bytes) override
+    HRESULT Set(const GUID& set, ULONG property, void*, ULONG, void* data, ULONG bytes) override
     {
         if (const HRESULT fault = WinTakeSoundFault(SoundCall::SET_REVERB); FAILED(fault))
             return fault;
@@ -379,10 +379,10 @@ public:
 
     HRESULT GetCaps(DSBCAPS* caps) override
     {
-        *caps = {m_flags, 0};
+        *caps = {sizeof *caps, m_flags, 0, 0, 0};
         return DS_OK;
     }
-    HRESULT GetFormat(WAVEFORMATEX* format) override
+    HRESULT GetFormat(WAVEFORMATEX* format, DWORD, DWORD*) override
     {
         *format = m_format;
         return DS_OK;
@@ -562,7 +562,7 @@ HRESULT DirectSoundEnumerateA(LPDSENUMCALLBACKA callback, void* context)
     if (names.empty() || !callback(nullptr, "Primary Sound Driver", "", context))
         return DS_OK;
     for (size_t i = 0; i < names.size(); ++i)
-        if (const GUID id = DeviceId(i); !callback(&id, names[i].c_str(), DRIVER_FILE, context))
+        if (GUID id = DeviceId(i); !callback(&id, names[i].c_str(), DRIVER_FILE, context))
             break;
     return DS_OK;
 }

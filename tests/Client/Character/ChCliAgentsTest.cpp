@@ -165,8 +165,8 @@ TEST_F(ChCliAgents, TitlesAreNamedByTheirTiers)
     Receive(In::TitlePoints{.title = TitleId{4}, .points = 51});
     Receive(In::TitlePoints{.title = TitleId{9}, .points = 51});
     EXPECT_EQ(Events(), "TitleChanged TitleChanged TitleChanged") << "one without a tip keeps its points";
-    EXPECT_EQ(CharCliTitleGetValue(TitleId{3}), 41u);
-    EXPECT_EQ(CharCliTitleGetValue(TitleId{4}), 50u);
+    EXPECT_EQ(CharCliTitleGetPoints(TitleId{3}), 41u);
+    EXPECT_EQ(CharCliTitleGetPoints(TitleId{4}), 50u);
     ASSERT_EQ(CharCliTitleEnum().size(), 2u);
     EXPECT_EQ(CharCliTitleEnum()[1]->title, TitleId{4});
 

@@ -26,8 +26,8 @@ protected:
     float Health() const { return CharPoolPeek(vitals.health, AgGetServerTime()); }
     void SetEnergy(float fraction, float other)
     {
-        VitalsApplyKindB(vitals, ENERGY_FRACTION, fraction);
-        VitalsSetPool1(vitals, other, 0);
+        VitalsApplyShare(vitals, ENERGY_FRACTION, fraction);
+        VitalsSetForeseenEnergy(vitals, other, 0);
     }
 
     CharVitals vitals;
@@ -101,49 +101,49 @@ TEST_F(ChCliBuff, CanLastLonger)
 TEST_F(ChCliVitals, StartFullAndGrowWithTheirMaximum)
 {
     EXPECT_EQ(Energy(), 1);
-    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 100);
     SetEnergy(0.5f, 0.25f);
-    VitalsApplyKindA(vitals, MOST_ENERGY, 120);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 120);
     EXPECT_EQ(Energy(), 70);
     EXPECT_EQ(Energy(1), 45);
-    VitalsApplyKindA(vitals, MOST_HEALTH, 30);
-    VitalsApplyKindB(vitals, HEALTH_RATE, 0.1f);
-    VitalsApplyKindB(vitals, HEALTH_FRACTION, 0.5f);
+    VitalsApplyNumber(vitals, MOST_HEALTH, 30);
+    VitalsApplyShare(vitals, HEALTH_RATE, 0.1f);
+    VitalsApplyShare(vitals, HEALTH_FRACTION, 0.5f);
     m_serverClock.Advance(2000);
     EXPECT_FLOAT_EQ(Health(), 15 + 2 * 3);
-    VitalsApplyKindB(vitals, WOUND, -0.5f);
+    VitalsApplyShare(vitals, WOUND, -0.5f);
     EXPECT_FLOAT_EQ(Health(), 6);
-    VitalsApplyKindA(vitals, FULL_HEALTH, 0);
+    VitalsApplyNumber(vitals, FULL_HEALTH, 0);
     EXPECT_EQ(Health(), 30);
 }
 
 TEST_F(ChCliVitals, ChangesOfEnergyStartFromTheLowerPool)
 {
-    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 100);
     SetEnergy(0.8f, 0.6f);
-    VitalsApplyKindB(vitals, ENERGY_CHANGE, 0.1f);
+    VitalsApplyShare(vitals, ENERGY_CHANGE, 0.1f);
     EXPECT_FLOAT_EQ(Energy(), 70);
 }
 
 TEST_F(ChCliVitals, TheDeadHaveNone)
 {
-    VitalsApplyKindA(vitals, MOST_ENERGY, 100);
-    VitalsApplyKindB(vitals, ENERGY_RATE, 0.1f);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 100);
+    VitalsApplyShare(vitals, ENERGY_RATE, 0.1f);
     VitalsSetFlags(vitals, CHAR_DEAD);
     m_serverClock.Advance(5000);
     EXPECT_EQ(Energy(), 0);
     EXPECT_EQ(Health(), 0);
-    VitalsApplyKindA(vitals, MOST_ENERGY, 150);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 150);
     EXPECT_EQ(Energy(), 0);
 
     // Servers may say anything.
-    VitalsApplyKindA(vitals, MOST_ENERGY, 0);
+    VitalsApplyNumber(vitals, MOST_ENERGY, 0);
     for (const AgentEventKind kind :
          {WOUND, ENERGY_FRACTION, HEALTH_FRACTION, ENERGY_RATE, HEALTH_RATE, ENERGY_CHANGE, ENERGY_FORESEEN})
         for (const float value : {NAN, INFINITY, -INFINITY})
-            VitalsApplyKindB(vitals, kind, value);
-    VitalsApplyKindB(vitals, ENERGY_FRACTION, 2);
-    VitalsSetPool1(vitals, NAN, 1);
+            VitalsApplyShare(vitals, kind, value);
+    VitalsApplyShare(vitals, ENERGY_FRACTION, 2);
+    VitalsSetForeseenEnergy(vitals, NAN, 1);
     EXPECT_EQ(Energy(), 0);
     EXPECT_EQ(vitals.energy[0].maximum, 150);
 }

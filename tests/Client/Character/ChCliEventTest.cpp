@@ -47,7 +47,7 @@ TEST_F(ChCliEvent, HealthAndLevelAreKeptAndShown)
     Event(MOST_HEALTH, 200);
     Value(HEALTH_FRACTION, 0.5f);
     EXPECT_EQ(AvCharGetLevel(AGENT), 12u);
-    EXPECT_EQ(CharCliCharacterGetDefinitionValue(AGENT), 12u);
+    EXPECT_EQ(CharCliCharacterGetLevel(AGENT), 12u);
     EXPECT_EQ(AvCharGetHealth(AGENT).maximum, 200u);
     EXPECT_FLOAT_EQ(AvCharGetHealth(AGENT).fraction, 0.5f);
     EXPECT_EQ(CharPoolPeek(s_client->agents.Find(AGENT)->vitals.health, AgGetServerTime()), 100);

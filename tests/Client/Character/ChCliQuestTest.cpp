@@ -222,10 +222,10 @@ TEST_F(ChCliCounter, BitsAreSetAndCleared)
     constexpr uint32_t FIRST = 1, SECOND = 2, OTHERS = 4;
     Receive(In::MapProgressChange{.map = MapId{70}, .flags = FIRST});
     Receive(In::MapProgressChange{.map = MapId{70}, .flags = FIRST | SECOND | OTHERS});
-    EXPECT_EQ(CharCliFlagSetTest12(70), 2u);
-    EXPECT_EQ(CharCliFlagSetTest34(70), 3u);
+    EXPECT_EQ(CharCliMapGetProgress(70), 2u);
+    EXPECT_EQ(CharCliMapGetSecondProgress(70), 3u);
     Receive(In::MapProgressChange{.map = MapId{70}, .flags = SECOND});
-    EXPECT_EQ(CharCliFlagSetTest12(70), 1u);
+    EXPECT_EQ(CharCliMapGetProgress(70), 1u);
     EXPECT_TRUE(CharCliFlagSetGet(1).Words().IsEmpty());
 }
 

@@ -1,5 +1,6 @@
 #include "Client/Item/ItemRun.h"
 #include "Support/CheckRecorder.h"
+#include "Text/Const/ConstItemPvp.h"
 
 namespace
 {
@@ -54,7 +55,7 @@ TEST_F(ItCliItemRun, NamesFollowWhatChanges)
 TEST_F(ItCliItemRun, NotesStandBelowTheDescription)
 {
     constexpr uint32_t INSCRIPTION = 0x4, MARKER = 0x10;
-    Create(THING, SWORD, ITEM_IS_FIXED);
+    Create(THING, SWORD, ITEM_FIXED);
     const std::u16string plain = Description(THING, 0);
     EXPECT_EQ(Description(THING, INSCRIPTION), plain);
     Receive(In::ItemInscription{.item = THING, .text = u"For Mira"});
@@ -69,7 +70,7 @@ TEST_F(ItCliItemRun, ModifiersHaveShortAndLongValues)
     Create(THING, UPGRADE, 0, 1, 0, {Modifier(603, 0x1FF), Modifier(648, 0x23456)});
     EXPECT_EQ(ItCliUpgradeGetTargetType(THING), 1u);
     EXPECT_EQ(ItCliItemGetModifierLong(THING, 603, 0), 0x1FFu);
-    EXPECT_EQ(ItCliItemGetBookValue(THING), 0x23456u);
+    EXPECT_EQ(ItCliItemGetBookPages(THING), 0x23456u);
     EXPECT_EQ(ItCliItemGetModifier(THING, 5, 42), 42u);
 }
 
@@ -103,6 +104,15 @@ TEST_F(ItCliItemRun, UpgradesFitWhatTheyAreFor)
     EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SWORD, ProfessionId{3}));
     EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SHIELD, ITEM_PROFESSION_NONE));
     EXPECT_FALSE(fits(SWORD, ITEM_UPGRADE_SUFFIX, SWORD, ITEM_PROFESSION_NONE));
+}
+
+// "Club Handle of Warding": its modifiers would add that ending once more.
+TEST_F(ItCliItemRun, ImprovementsAreNamedAfterWhatTheyDoOnce)
+{
+    constexpr uint32_t HANDLE = 3;
+    const auto name = [](std::span<const uint32_t> modifiers)
+    { return std::u16string(ItCliPvpUnlockGetName(HANDLE, 0, modifiers).name); };
+    EXPECT_EQ(name(ConstItemPvpGetUnlock(HANDLE).modifiers), name({}));
 }
 
 TEST_F(ItCliItemRun, BooksHaveTextsOnTheirPages)

@@ -47,11 +47,11 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
     Join(TOWN, true);
     EXPECT_EQ(MsCliGetMapId(), TOWN);
     EXPECT_EQ(MsCliGetLastMapId(), FIELD);
-    EXPECT_TRUE(MsCliGetFlag4());
+    EXPECT_TRUE(MsCliIsObserving());
     MsCliReset();
     EXPECT_EQ(MsCliGetMapId(), MISSION_NONE);
     EXPECT_EQ(MsCliGetLastMapId(), FIELD);
-    EXPECT_FALSE(MsCliGetFlag4());
+    EXPECT_FALSE(MsCliIsObserving());
 }
 
 TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
@@ -93,5 +93,5 @@ TEST_F(MsCliApi, TheClientIsReadyWhenBothSidesAre)
     Sent<Out::Ready>();
     Receive(In::ReadyAlternateWanted{});
     Sent<Out::ReadyAlternate>();
-    EXPECT_TRUE(MsCliGetStateFlag0());
+    EXPECT_TRUE(MsCliHasNoWayBack());
 }

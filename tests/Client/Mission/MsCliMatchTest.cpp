@@ -94,9 +94,9 @@ TEST_F(MsCliMatch, PartiesHaveTheNamesThatTheyBrought)
     EXPECT_FALSE(MsCliMatchGetEmblem(OTHER));
     Receive(In::MatchPartyGuild{.party = OTHER, .a = 8, .b = 9, .name = u"Guild", .tag = u"Tag"});
     EXPECT_EQ(Text(MsCliMatchGetName(OTHER)), Text({TEXT_PARTY_WITH_TAG, Lit1(u"Guild"), Lit2(u"Tag")}));
-    EXPECT_EQ(MsCliMatchGetValue2(OTHER), 9u);
+    EXPECT_EQ(MsCliMatchGetRating(OTHER), 9u);
     EXPECT_TRUE(MsCliMatchGetEmblem(OTHER));
-    EXPECT_EQ(MsCliMatchGetState(PartyId{9}), 7u);
+    EXPECT_EQ(MsCliMatchGetRegion(PartyId{9}), 7u);
     EXPECT_EQ(Text(MsCliMatchGetName(PartyId{9})), Text(TEXT_UNNAMED));
 }
 
@@ -122,8 +122,8 @@ TEST_F(MsCliMatch, LinesComeInPieces)
 TEST_F(MsCliMatch, ChaptersAreThoseOfTheServerUntilTheAccountChanges)
 {
     Receive(In::ChapterMasks{.masks = {1, 2, 4, 8}});
-    EXPECT_EQ(MsCliChapterMaskGet1(), 2u);
-    EXPECT_EQ(MsCliChapterMaskGetAny(), 5u);
+    EXPECT_EQ(MsCliGetMatchChapters(), 2u);
+    EXPECT_EQ(MsCliGetStoryChapters(), 5u);
     MsCliChapterMasksReset();
-    EXPECT_EQ(MsCliChapterMaskGetAny(), MissionChapterMasks(0, 0).masks[0] | MissionChapterMasks(0, 0).masks[2]);
+    EXPECT_EQ(MsCliGetStoryChapters(), MissionChapterMasks(0, 0).masks[0] | MissionChapterMasks(0, 0).masks[2]);
 }

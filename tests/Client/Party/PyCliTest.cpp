@@ -63,14 +63,14 @@ TEST_F(PyCli, MarksAreThoseOfPlayers)
 {
     Receive(In::PartyPlayerAdd{.party = OWN, .player = ANA});
     for (const PlayerId player : {PLAYER, MIRA, ANA})
-        PyCliPlayerSetValue(player, 9 + IdNumber(player));
+        PyCliPlayerSetMark(player, 9 + IdNumber(player));
     Receive(In::PartyPlayerRemove{.party = OWN, .player = PLAYER});
     EXPECT_EQ(PyCliGetMarkedPlayer(0)->player, ANA);
     EXPECT_EQ(PyCliGetMarkedPlayer(1)->player, MIRA);
     EXPECT_FALSE(PyCliGetMarkedPlayer(2));
 
     Events<PartyMarkChanged>();
-    PyCliPlayerSetValue(ANA, 0);
+    PyCliPlayerSetMark(ANA, 0);
     const PartyMarkChanged ended = Events<PartyMarkChanged>().back();
     EXPECT_EQ(ended.player, MIRA);
     EXPECT_EQ(ended.value, 11u);
@@ -88,7 +88,7 @@ TEST_F(PyCli, InvitationsCanBeAnsweredOnce)
     Receive(In::PartyInvitationSent{.party = OTHER});
     Receive(In::PartyInvitationSent{.party = PartyId{99}});
     EXPECT_EQ(Events(), "PartyInvited");
-    EXPECT_EQ(PyCliGetListAParties().size() + PyCliGetListBParties().size(), 1u);
+    EXPECT_EQ(PyCliGetInvitingParties().size() + PyCliGetInvitedParties().size(), 1u);
 
     PyCliInviteCancel(OTHER);
     PyCliInviteAccept(OTHER);
@@ -139,7 +139,7 @@ TEST_F(PyCli, OneRequestAtATimeAndOnlyWhatIsPossible)
     PyCliEnterMap(MISSION_NONE, 1, 6);
     EXPECT_EQ(Sent<Out::PartyEnter>().value, 6u);
     Receive(In::PartyMode{.mode = 3});
-    EXPECT_TRUE(PyCliOptionOrMode3());
+    EXPECT_TRUE(PyCliIsInTournament());
     PyCliEnterMap(MapId{2}, 1, 6);
     EXPECT_EQ(Events<PartyEnterAnswered>().back().code, 42u);
     Receive(In::PartyMode{.mode = 0});

@@ -130,8 +130,9 @@ TEST_F(BookTest, TheContentsLeadToAPageThatIsMissing)
     In::BookTexts texts{.row = TALES, .column = PAGE - 1, .texts = {}};
     texts.texts[0] = texts.texts[1] = static_cast<const char16_t*>(CodedText(TEXT_CANCEL));
     m_server.Say(texts);
-    const ItemId book = m_pockets.Add(
-        {.type = ITEM_TYPE_BOOK, .modifier = ItemModifier(647, TALES), .secondModifier = ItemModifier(648, 1)});
+    const ItemId book = m_pockets.Add({.type = ITEM_TYPE_BOOK,
+                                       .modifier = ItemModifier::Word(MODIFIER_BOOK, TALES),
+                                       .secondModifier = ItemModifier::Word(MODIFIER_BOOK_PAGES, 1)});
     const FrameId window = Open(BkMainProc, FR_STYLE_WINDOW, {}, {BK_WIDTH, BK_HEIGHT});
     FrSendMessage(window, BkOpenMsg{book, FILE_ID_NONE});
     Settle();
@@ -152,8 +153,9 @@ TEST_F(BookTest, AnOfferedPageCanBeDraggedOutAgain)
 {
     constexpr uint32_t CIPHER = 3, FIRST_PAGE_KEY = 20481;
     const ItemId page = m_pockets.Add({.name = u"Loose Page", .key = FIRST_PAGE_KEY});
-    const ItemId book = m_pockets.Add(
-        {.type = ITEM_TYPE_BOOK, .modifier = ItemModifier(647, CIPHER), .secondModifier = ItemModifier(648, 0)});
+    const ItemId book = m_pockets.Add({.type = ITEM_TYPE_BOOK,
+                                       .modifier = ItemModifier::Word(MODIFIER_BOOK, CIPHER),
+                                       .secondModifier = ItemModifier::Word(MODIFIER_BOOK_PAGES, 0)});
     const FrameId window = Open(BkMainProc, FR_STYLE_WINDOW, {}, {BK_WIDTH, BK_HEIGHT});
     FrSendMessage(window, BkOpenMsg{book, FILE_ID_NONE});
     const FrameId pocket = FrCreate(m_window, {.proc = &InvSlotProc});

@@ -19,7 +19,7 @@
 
 namespace
 {
-constexpr uint32_t FIRST_SLOT = 2, BLADE = 27, SHIELD = 24, KIT_KIND = 606, UPGRADES = 603;
+constexpr uint32_t FIRST_SLOT = 2;
 
 class InventoryTest : public WindowTest
 {
@@ -53,20 +53,23 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     constexpr uint32_t BAR = INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS;
     constexpr uint32_t GIVES = 5, PREFIX = ITEM_UPGRADE_PREFIX, INSCRIPTION = ITEM_UPGRADE_INSCRIPTION;
     const ItemId nothing{};
-    const ItemId blade = m_pockets.Add({.type = BLADE, .kind = GIVES}), shield = m_pockets.Add({.type = SHIELD});
-    const ItemId fine = m_pockets.Add({.type = BLADE, .flags = PREFIX});
-    const ItemId given = m_pockets.Add({.type = BLADE, .flags = PREFIX | ITEM_CUSTOMIZED});
-    const ItemId match = m_pockets.Add({.type = BLADE, .flags = ITEM_FOR_MATCHES, .kind = GIVES});
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE, .kind = GIVES}),
+                 shield = m_pockets.Add({.type = ITEM_TYPE_SHIELD});
+    const ItemId fine = m_pockets.Add({.type = ITEM_TYPE_BLADE, .flags = PREFIX});
+    const ItemId given = m_pockets.Add({.type = ITEM_TYPE_BLADE, .flags = PREFIX | ITEM_CUSTOMIZED});
+    const ItemId match = m_pockets.Add({.type = ITEM_TYPE_BLADE, .flags = ITEM_FOR_MATCHES, .kind = GIVES});
     const ItemId pelt = m_pockets.Add({}), pouch = m_pockets.Add({.type = ITEM_TYPE_BAG});
-    const auto upgrade = [&](uint32_t flags, uint32_t type) {
+    const auto upgrade = [&](uint32_t flags, uint32_t type)
+    {
         return m_pockets.Add(
-            {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifier = ItemModifier(UPGRADES, type << 8)});
+            {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifier = ItemModifier::Word(MODIFIER_UPGRADES, type << 8)});
     };
-    const ItemId edge = upgrade(PREFIX, BLADE), rim = upgrade(PREFIX, SHIELD), saying = upgrade(INSCRIPTION, BLADE);
+    const ItemId edge = upgrade(PREFIX, ITEM_TYPE_BLADE), rim = upgrade(PREFIX, ITEM_TYPE_SHIELD),
+                 saying = upgrade(INSCRIPTION, ITEM_TYPE_BLADE);
     const auto kit = [&](uint32_t kind)
-    { return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier(KIT_KIND, kind << 8)}); };
+    { return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier::Word(MODIFIER_KIT, kind << 8)}); };
     const ItemId salvage = kit(2), simple = kit(3), parts = kit(6);
-    const ItemId worn = m_pockets.Make({.type = BLADE}), backpack = m_pockets.GetBag(0);
+    const ItemId worn = m_pockets.Make({.type = ITEM_TYPE_BLADE}), backpack = m_pockets.GetBag(0);
     m_pockets.Put(worn, Pockets::EQUIPMENT, 0);
 
     struct Case
@@ -144,9 +147,9 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
 // What can be used is carried to an item; the next press uses it there.
 TEST_F(InventoryTest, ADoubleClickTakesAKitInHand)
 {
-    const ItemId blade = m_pockets.Add({.type = BLADE, .kind = 5});
-    const ItemId kit =
-        m_pockets.Add({.type = ITEM_TYPE_KIT, .flags = Pockets::USABLE, .modifier = ItemModifier(KIT_KIND, 2 << 8)});
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE, .kind = 5});
+    const ItemId kit = m_pockets.Add(
+        {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE, .modifier = ItemModifier::Word(MODIFIER_KIT, 2 << 8)});
     Open(InvBagProc, 0, 0u);
     m_user.DoubleClick(At(FIRST_SLOT + 1));
     m_user.Move(At(FIRST_SLOT));
@@ -176,7 +179,7 @@ TEST_F(InventoryTest, TheTrashAsksFirst)
 // The question before an item loses its value, by each way out of it.
 TEST_F(InventoryTest, AQuestionEndsWithItsItem)
 {
-    const ItemId blade = m_pockets.Add({.type = BLADE});
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE});
     Open(MarpConfirmRemovalProc, 0, MarpConfirmRemovalParam{blade, MarpDeed::MOVE});
     Click(At(0u));
     EXPECT_EQ(TakeHeard(), "0MarpConfirmed");
@@ -192,8 +195,8 @@ TEST_F(InventoryTest, AQuestionEndsWithItsItem)
 TEST_F(InventoryTest, SalvageAsksBeforePartsAreLost)
 {
     constexpr uint32_t SURE = 0, CANCEL = 1, SALVAGE = 2, CHOICES = 5, MATERIALS = 3;
-    const ItemId blade = m_pockets.Add({.type = BLADE, .quantity = 2, .kind = 5}), edge = m_pockets.Make({});
-    const ItemId kit = m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier(KIT_KIND, 2 << 8)});
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE, .quantity = 2, .kind = 5}), edge = m_pockets.Make({});
+    const ItemId kit = m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier::Word(MODIFIER_KIT, 2 << 8)});
     Open(InvSalvageProc, 0, InvSalvageParam{blade, {edge}, blade, kit});
     Click(At(CHOICES, MATERIALS));
     Click(At(SALVAGE));
@@ -211,9 +214,9 @@ TEST_F(InventoryTest, SalvageAsksBeforePartsAreLost)
 // An account with one pane: the others are locked, and its materials take nothing else.
 TEST_F(InventoryTest, TabsOfTheStorageTakeItems)
 {
-    constexpr uint32_t MATERIAL_KIND = 592, MATERIALS = 9;
-    const ItemId blade = m_pockets.Add({.type = BLADE});
-    const ItemId iron = m_pockets.Add({.modifier = ItemModifier(MATERIAL_KIND, 1 << 8)});
+    constexpr uint32_t MATERIALS = 9;
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE});
+    const ItemId iron = m_pockets.Add({.modifier = ItemModifier::Word(MODIFIER_MATERIAL, 1 << 8)});
     const FrameId judge = FrCreate(m_window, {.id = 50});
     FrHandlerPush(judge, &GmItemsProc);
     const FrameId bag = FrCreate(m_window, {.id = 51, .proc = &InvBagProc, .parameter = 0u});
@@ -307,7 +310,8 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
     constexpr int ROUNDS = 6, DRAGS = 40;
     constexpr uint32_t STORED = INV_BAG_FIRST_STORED;
     std::vector<ItemId> items;
-    for (const uint32_t type : {BLADE, SHIELD, +ITEM_TYPE_CAP, +ITEM_TYPE_BAG, +ITEM_TYPE_KIT, +ITEM_TYPE_LONGBOW})
+    for (const uint32_t type :
+         {ITEM_TYPE_BLADE, ITEM_TYPE_SHIELD, ITEM_TYPE_CAP, ITEM_TYPE_BAG, ITEM_TYPE_KIT, ITEM_TYPE_LONGBOW})
         for (int i = 0; i < 2; ++i)
             items.push_back(m_pockets.Add({.type = type}));
     const FrameId judge = FrCreate(m_window, {.id = 50});
@@ -354,4 +358,16 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
     }
     EXPECT_GT(server.moved, ROUNDS * DRAGS / 4) << "the drags did nothing";
     EXPECT_EQ(server.destroyed, 0);
+}
+
+TEST_F(InventoryTest, OnLowScreensTheOpenBagLiesBeside)
+{
+    constexpr float LOW = 460, HIGH = 1000;
+    Open(InvProc);
+    FrSendMessage(m_opened, InvShowBagMsg{0});
+    Settle();
+    const FrArea low = FrMeasure(m_opened, {HIGH, LOW}), high = FrMeasure(m_opened, {HIGH, HIGH});
+    EXPECT_LE(low.height, LOW);
+    EXPECT_GT(high.height, LOW);
+    EXPECT_GT(low.width, high.width);
 }

@@ -83,9 +83,10 @@ TEST_F(GmLookTest, WhatCantBeDyedIsToldWhy)
 
 TEST_F(GmLookTest, AnItemIsDyed)
 {
-    constexpr uint32_t DYE = 590, RED = 4, BLADE = 27;
-    const ItemId dye = m_pockets.Add({.type = ITEM_TYPE_DYE, .quantity = 2, .modifier = ItemModifier(DYE, RED)});
-    const ItemId blade = m_pockets.Add({.type = BLADE});
+    constexpr uint32_t RED = 4;
+    const ItemId dye =
+        m_pockets.Add({.type = ITEM_TYPE_DYE, .quantity = 2, .modifier = ItemModifier::Word(MODIFIER_DYE, RED)});
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE});
     Open(GmDyeProc, 0, GmDyeParam{dye});
     EXPECT_FALSE(FrIsEnabled(At(u"Apply"))) << "nothing is to be dyed";
     Open(GmDyeProc, 0, GmDyeParam{dye, blade});

@@ -4,12 +4,14 @@
 #include "Events/ChatEvents.h"
 #include "Events/ControlEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Messages/AnswerKind.h"
+#include "Messages/FixedAnswer.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlView.h"
 
 namespace
 {
-constexpr uint32_t GOODBYE = 128, USUAL = 1, BELOW = 12, WEB_PAGE = 28;
+constexpr uint32_t USUAL = 1;
 
 class GmNpcInteractTest : public GameWindowTest
 {
@@ -58,7 +60,7 @@ TEST_F(GmNpcInteractTest, TheServerHearsTheFirstAnswer)
 {
     Talk(u"Shall I <a=5>go on</a> with it?");
     Offer(USUAL, u"Yes", 11);
-    Offer(BELOW, u"No", 12);
+    Offer(ANSWER_BELOW, u"No", 12);
     EXPECT_EQ(Read(m_opened), "Shall I <a=5>go on</a> with it? | go on | Yes");
     Click(Answer(1));
     Click(Answer(0));
@@ -70,7 +72,7 @@ TEST_F(GmNpcInteractTest, TheServerHearsTheFirstAnswer)
 TEST_F(GmNpcInteractTest, AGoodbyeOnlyClosesTheWindow)
 {
     Talk(u"Farewell.");
-    Offer(USUAL, u"Goodbye", GOODBYE);
+    Offer(USUAL, u"Goodbye", SAYS_GOODBYE);
     Click(Answer(0));
     EXPECT_EQ(m_server.CountSent<Out::DialogAnswer>(), 0u);
     EXPECT_FALSE(FrIsValid(m_opened));
@@ -80,7 +82,7 @@ TEST_F(GmNpcInteractTest, AGoodbyeOnlyClosesTheWindow)
 TEST_F(GmNpcInteractTest, PagesThatDontExistAreNotWaitedFor)
 {
     Talk(u"Read it yourself.");
-    Offer(WEB_PAGE, u"The page", 21, SkillId{60'000});
+    Offer(ANSWER_WEB_PAGE, u"The page", 21, SkillId{60'000});
     GamePost(UrlCancelled{});
     EXPECT_EQ(m_server.CountSent<Out::DialogAnswer>(), 0u);
     Click(Answer(0));

@@ -10,7 +10,6 @@
 namespace
 {
 constexpr uint32_t MERCHANT = 1, COLLECTOR = 2, CRAFTER = 3, TRADER = 12, TRADER_BUYS = 13;
-constexpr uint32_t MATERIAL = 592;     // a modifier
 
 class VendorTest : public WindowTest
 {
@@ -52,8 +51,9 @@ protected:
     }
     ItemId MakeMaterial(uint32_t material, uint32_t quantity)
     {
-        return m_pockets.Add(
-            {.quantity = quantity, .modifier = ItemModifier(MATERIAL, material << 8), .key = 0x6001 + material});
+        return m_pockets.Add({.quantity = quantity,
+                              .modifier = ItemModifier::Word(MODIFIER_MATERIAL, material << 8),
+                              .key = 0x6001 + material});
     }
 
     CharAgentRecord m_own;     // who lives

@@ -7,8 +7,8 @@ namespace
 {
 using enum OsInputKind;
 
-constexpr HKL JAPANESE_METHOD = 0xE0010411;     // of the older kind, which text services don't serve
-constexpr HKL PLAIN_JAPANESE = 0x04110411;
+constexpr uintptr_t JAPANESE_METHOD = 0xE0010411;     // of the older kind, which text services don't serve
+constexpr uintptr_t PLAIN_JAPANESE = 0x04110411;
 
 class TextServices : public ImeWindow
 {
@@ -19,7 +19,7 @@ protected:
         Open();
         ASSERT_TRUE(g_ime.usesFramework);
     }
-    void Change(HKL layout)
+    void Change(uintptr_t layout)
     {
         PostMessage(window, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(layout));
         Hear();
@@ -207,7 +207,7 @@ TEST_F(TextServices, TheStoreTellsWhereTheTextStandsAndHandsItOver)
                        IDataObject* data = nullptr;
                        EXPECT_EQ(store.GetFormattedText(2, -1, &data), S_OK);
                        const Com<IDataObject> holder(data);
-                       const FORMATETC format = {CF_UNICODETEXT, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL};
+                       FORMATETC format = {CF_UNICODETEXT, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL};
                        STGMEDIUM medium = {}, small = {TYMED_HGLOBAL, GlobalAlloc(GMEM_MOVEABLE, 4), nullptr};
                        EXPECT_EQ(data->QueryGetData(&format), S_OK);
                        EXPECT_EQ(data->GetData(&format, &medium), S_OK);

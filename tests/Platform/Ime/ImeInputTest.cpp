@@ -509,16 +509,16 @@ protected:
     void TearDown() override
     {
         ImeWindow::TearDown();
-        WinInject::Layout(0);
+        WinInject::Layout(nullptr);
         WinProvideLibrary("imm32.dll", {});
         WinProvideLibrary("version.dll", {});
     }
     // The state that it reports.
-    uint32_t Choose(HKL layout, const char* file, DWORD version)
+    uint32_t Choose(uintptr_t layout, const char* file, DWORD version)
     {
         s_played.file = file;
         s_played.version = version;
-        WinInject::Layout(layout);
+        WinInject::Layout(reinterpret_cast<HKL>(layout));
         PostMessage(window, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(layout));
         Hear();
         return Last(IME_STATE)->first;
@@ -539,7 +539,7 @@ TEST_F(ImeOfSystem, PagesAreThoseThatTheDigitsOfTheMethodMean)
     const std::vector<std::u16string> many(25, u"a b");
     const struct
     {
-        HKL layout;
+        uintptr_t layout;
         DWORD version;
         std::vector<std::u16string> candidates;
         DWORD selection, pageStart, pageSize;

@@ -126,7 +126,10 @@ public:
         HRESULT GetUpdatedFlags(DWORD* flags) override { return *flags = changes, S_OK; }
         HRESULT GetCount(UINT* count) override { return *count = static_cast<UINT>(texts.size()), S_OK; }
         HRESULT GetSelection(UINT* selection) override { return *selection = selected, S_OK; }
-        HRESULT GetString(UINT index, std::u16string* text) override { return *text = texts.at(index), S_OK; }
+        HRESULT GetString(UINT index, BSTR* text) override
+        {
+            return *text = SysAllocString(texts.at(index).c_str()), S_OK;
+        }
         HRESULT GetCurrentPage(UINT* current) override { return *current = page, S_OK; }
         HRESULT GetPageIndex(UINT* starts, UINT size, UINT* count) override
         {
@@ -134,10 +137,7 @@ public:
             *count = static_cast<UINT>(pages.size());
             return S_OK;
         }
-        HRESULT SetPageIndex(const UINT* starts, UINT count) override
-        {
-            return pages.assign(starts, starts + count), S_OK;
-        }
+        HRESULT SetPageIndex(UINT* starts, UINT count) override { return pages.assign(starts, starts + count), S_OK; }
         HRESULT SetSelection(UINT candidate) override { return selected = candidate, S_OK; }
         HRESULT Abort() override { return isAborted = true, S_OK; }
     };
@@ -145,7 +145,7 @@ public:
     {
     public:
         HRESULT GetGUID(GUID* kind) override { return *kind = {}, S_OK; }
-        HRESULT GetString(std::u16string* reading) override { return *reading = u"shi", S_OK; }
+        HRESULT GetString(BSTR* reading) override { return *reading = SysAllocString(u"shi"), S_OK; }
         HRESULT GetErrorIndex(UINT* index) override { return *index = 1, S_OK; }
         HRESULT IsVerticalOrderPreferred(BOOL* isVertical) override { return *isVertical = TRUE, S_OK; }
     };
@@ -203,13 +203,13 @@ private:
     class Source : public ComObject<Interfaces..., ITfSource>
     {
     public:
-        HRESULT AdviseSink(const GUID& interfaceId, IQueried* sink, DWORD* cookie) override
+        HRESULT AdviseSink(const GUID& interfaceId, IUnknown* sink, DWORD* cookie) override
         {
             if (++s_current->m_step == s_current->m_failingStep)
                 return E_FAIL;
             sink->AddRef();
             *cookie = ++m_lastCookie;
-            m_sinks[*cookie] = {interfaceId, Com<IQueried>(sink)};
+            m_sinks[*cookie] = {interfaceId, Com<IUnknown>(sink)};
             return S_OK;
         }
         HRESULT UnadviseSink(DWORD cookie) override { return m_sinks.erase(cookie) ? S_OK : CONNECT_E_NOCONNECTION; }
@@ -230,7 +230,7 @@ private:
         ~Source() { --s_current->m_objects; }
 
     private:
-        std::map<DWORD, std::pair<GUID, Com<IQueried>>> m_sinks;
+        std::map<DWORD, std::pair<GUID, Com<IUnknown>>> m_sinks;
         DWORD m_lastCookie = 0;
     };
 
@@ -313,7 +313,7 @@ private:
     {
     public:
         explicit EditRecord(TextFramework& framework) : m_framework(framework) {}
-        HRESULT GetTextAndPropertyUpdates(DWORD, const GUID* const*, ULONG, IEnumTfRanges** changed) override
+        HRESULT GetTextAndPropertyUpdates(DWORD, const GUID**, ULONG, IEnumTfRanges** changed) override
         {
             *changed = new Ranges(m_framework.m_marks.empty() ? std::vector<Marked>{} : std::vector<Marked>{{}});
             return S_OK;
@@ -376,7 +376,7 @@ private:
     {
     public:
         explicit Document(TextFramework& framework) : m_framework(framework) {}
-        HRESULT CreateContext(TfClientId, DWORD, IQueried* store, ITfContext** context, TfEditCookie* cookie) override
+        HRESULT CreateContext(TfClientId, DWORD, IUnknown* store, ITfContext** context, TfEditCookie* cookie) override
         {
             m_framework.m_store = ComQuery<ITextStoreACP>(store);
             *context = new Context(m_framework);
@@ -440,11 +440,11 @@ private:
         HRESULT TestKeyUp(WPARAM key, LPARAM, BOOL* isEaten) override { return Take(key, false, isEaten); }
         HRESULT KeyDown(WPARAM key, LPARAM, BOOL* isEaten) override { return Take(key, true, isEaten); }
         HRESULT KeyUp(WPARAM key, LPARAM, BOOL* isEaten) override { return Take(key, false, isEaten); }
-        HRESULT PeekMessageA(MSG* message, HWND window, UINT first, UINT last, UINT remove, BOOL* result) override
+        HRESULT PeekMessageW(MSG* message, HWND window, UINT first, UINT last, UINT remove, BOOL* result) override
         {
             return *result = PeekMessage(message, window, first, last, remove), S_OK;
         }
-        HRESULT GetMessageA(MSG* message, HWND window, UINT first, UINT last, BOOL* result) override
+        HRESULT GetMessageW(MSG* message, HWND window, UINT first, UINT last, BOOL* result) override
         {
             return *result = GetMessage(message, window, first, last), S_OK;
         }

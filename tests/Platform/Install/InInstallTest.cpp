@@ -191,19 +191,21 @@ void InstallAndUninstall()
 // A list of games as other systems have it.
 struct Games final : IGameExplorer
 {
+    HRESULT QueryInterface(const GUID&, void**) override { return E_NOINTERFACE; }
     ULONG AddRef() override { return 1; }
     ULONG Release() override { return 1; }
-    HRESULT AddGame(const WCHAR* program, const WCHAR*, DWORD scope, const GUID&) override
+    HRESULT AddGame(BSTR program, BSTR, GAME_INSTALL_SCOPE scope, GUID*) override
     {
         games = WinTextToHost(program) + " " + std::to_string(scope);
         return S_OK;
     }
-    HRESULT RemoveGame(const GUID&) override
+    HRESULT RemoveGame(GUID) override
     {
         games.clear();
         return S_OK;
     }
-    HRESULT VerifyAccess(const WCHAR*, BOOL* hasAccess) override
+    HRESULT UpdateGame(GUID) override { return S_OK; }
+    HRESULT VerifyAccess(BSTR, BOOL* hasAccess) override
     {
         *hasAccess = mayPlay;
         return S_OK;
@@ -217,7 +219,7 @@ void InstallAmongGames()
 {
     const Home home;
     const Disk before = ReadDisk(home.root);
-    WinProvideClass(GAME_EXPLORER_CLASS, [] { return static_cast<void*>(static_cast<IGameExplorer*>(&s_games)); });
+    WinProvideClass(CLSID_GameExplorer, [] { return static_cast<void*>(static_cast<IGameExplorer*>(&s_games)); });
     EXPECT_TRUE(InVerifyAccess());
     s_games.mayPlay = FALSE;
     EXPECT_FALSE(InVerifyAccess());
@@ -229,7 +231,7 @@ void InstallAmongGames()
     InUninstall();
     EXPECT_EQ(s_games.games, "");
     EXPECT_EQ(FilesOf(ReadDisk(home.root)), FilesOf(before));
-    WinProvideClass(GAME_EXPLORER_CLASS, nullptr);
+    WinProvideClass(CLSID_GameExplorer, nullptr);
 }
 
 int InProcess(void (*body)())

@@ -70,14 +70,14 @@ TEST(OsWindow, GivesItsOwnerInputAndIdleTime)
     EXPECT_EQ(window.input[0], OsInputKind::TIMER);
     OsWindowStopTimer(&window);
     OsWindowClose(&window);
-    EXPECT_EQ(OsWindowGetCurrent(), 0u);
+    EXPECT_FALSE(OsWindowGetCurrent());
 }
 
 TEST(OsWindow, DrawsLinesWhereTheyBelong)
 {
     TestWindow window(300, 100);
     const uint32_t font = OsWindowAddFont(&window, 16, false, false);
-    const RECT rect = {100, 20, 200, 60};
+    const OsRect rect = {100, 20, 200, 60};
     const char* next = nullptr;
     const auto paint = [&](uint32_t flags, const char* text)
     {
@@ -119,7 +119,7 @@ TEST(OsWindow, IsNotDestroyedWhileItPaints)
     window.draw = [&] { OsWindowDestroy(&window); };
     OsWindowRepaint(&window);
     EXPECT_EQ(checks.Take(), 1u);
-    EXPECT_NE(OsWindowGetCurrent(), 0u);
+    EXPECT_TRUE(OsWindowGetCurrent());
 }
 
 TEST_ON_DISPLAY(OsWindow, ShowsOnTheDisplayWhatItsOwnerPainted)

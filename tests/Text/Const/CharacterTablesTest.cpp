@@ -205,34 +205,33 @@ TEST(ConstChar, StoredLooksAreFoundAgain)
     for (uint32_t number = 1; number <= 10; ++number)
     {
         const ProfessionId p{number};
-        EXPECT_EQ(ConstCharGetField1Total(p), TOTALS_1[number - 1]) << "profession " << number;
-        EXPECT_EQ(ConstCharGetField7Total(p), TOTALS_7[number - 1]) << "profession " << number;
+        EXPECT_EQ(ConstCharCountHairColors(p), TOTALS_1[number - 1]) << "profession " << number;
+        EXPECT_EQ(ConstCharCountSkinColors(p), TOTALS_7[number - 1]) << "profession " << number;
         for (uint32_t sex = 0; sex < 2; ++sex)
         {
-            EXPECT_EQ(ConstCharGetField2Total(p, sex), TOTALS_2[sex][number - 1])
+            EXPECT_EQ(ConstCharCountHairStyles(p, sex), TOTALS_2[sex][number - 1])
                 << "profession " << number << ", sex " << sex;
             // Each choice has a stored value that shows the same: itself, or one of a lower set that shares it.
             for (uint32_t set = 0; set < BODY_SETS; ++set)
                 for (uint32_t choice = 0; choice < ConstCharGetAppearanceRange(2, set, p, sex); ++choice)
                 {
-                    const uint32_t stored = ConstCharMapField2Choice(choice, set, p, sex);
-                    const AppearanceChoice found = ConstCharSplitField2Value(stored, p, sex);
+                    const uint32_t stored = ConstCharMapHairStyle(choice, set, p, sex);
+                    const AppearanceChoice found = ConstCharSplitHairStyle(stored, p, sex);
                     ASSERT_TRUE(found.set && *found.set <= set) << "profession " << number << ", choice " << choice;
-                    ASSERT_EQ(ConstCharMapField2Choice(found.choice, *found.set, p, sex), stored);
+                    ASSERT_EQ(ConstCharMapHairStyle(found.choice, *found.set, p, sex), stored);
                 }
         }
     }
 
     using Choice = AppearanceChoice;
-    EXPECT_EQ(ConstCharMapField1Choice(3, 1, ProfessionId{2}), 0u);
-    EXPECT_EQ(ConstCharSplitField1Value(0, ProfessionId{2}), (Choice{0, 0}))
-        << "shared values belong to the lowest set";
-    EXPECT_EQ(ConstCharSplitField1Value(9, ProfessionId{2}), (Choice{6, 1}));
-    EXPECT_EQ(ConstCharSplitField7Value(6, ProfessionId{5}), (Choice{0, 1}));
-    EXPECT_EQ(ConstCharMapField7Choice(7, 2, ProfessionId{5}), 6u);
-    EXPECT_EQ(ConstCharSplitField1Value(4, ProfessionId{7}), (Choice{4, 1}));
-    EXPECT_EQ(ConstCharSplitField1Value(40, ProfessionId{1}), (Choice{0, 0}));
-    EXPECT_EQ(ConstCharSplitField1Value(31, ProfessionId{1}), (Choice{31, std::nullopt}));
+    EXPECT_EQ(ConstCharMapHairColor(3, 1, ProfessionId{2}), 0u);
+    EXPECT_EQ(ConstCharSplitHairColor(0, ProfessionId{2}), (Choice{0, 0})) << "shared values belong to the lowest set";
+    EXPECT_EQ(ConstCharSplitHairColor(9, ProfessionId{2}), (Choice{6, 1}));
+    EXPECT_EQ(ConstCharSplitSkinColor(6, ProfessionId{5}), (Choice{0, 1}));
+    EXPECT_EQ(ConstCharMapSkinColor(7, 2, ProfessionId{5}), 6u);
+    EXPECT_EQ(ConstCharSplitHairColor(4, ProfessionId{7}), (Choice{4, 1}));
+    EXPECT_EQ(ConstCharSplitHairColor(40, ProfessionId{1}), (Choice{0, 0}));
+    EXPECT_EQ(ConstCharSplitHairColor(31, ProfessionId{1}), (Choice{31, std::nullopt}));
 }
 
 TEST(ConstCostume, FindsTheCostumeOfAModel)
@@ -242,7 +241,7 @@ TEST(ConstCostume, FindsTheCostumeOfAModel)
         for (uint32_t costume = 1; costume < COSTUME_COUNT; ++costume)
             EXPECT_EQ(ConstCostumeFind(ConstCostumeGetFile(costume, 0, slot), slot), costume);
         for (uint32_t costume = 1; costume < HEAD_COSTUME_COUNT; ++costume)
-            EXPECT_EQ(ConstCostumeFind2(ConstCostumeGetFile2(costume, slot), slot), costume);
+            EXPECT_EQ(ConstHeadCostumeFind(ConstHeadCostumeGetFile(costume, slot), slot), costume);
     }
     EXPECT_EQ(ConstCostumeFind(1, 0), 0u);
 }

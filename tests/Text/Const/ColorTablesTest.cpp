@@ -52,10 +52,10 @@ TEST(ConstItemColor, MixesDyes)
     EXPECT_EQ(ConstItemColorDecode(0x23451, SET), ConstItemColorDecode(0x3451, SET)) << "a fifth dye is left out";
     EXPECT_EQ(ConstItemColorDecode(0x2345, SET), ConstItemColorDecode(0x5432, SET)) << "the order doesn't matter";
 
-    EXPECT_TRUE(ConstItemColorIsNeutral(0, ITEM_FLAG_DYED));
+    EXPECT_TRUE(ConstItemColorIsNeutral(0, ITEM_DYED));
     EXPECT_TRUE(ConstItemColorIsNeutral(ITEM_COLOR_NEUTRAL, 0));
-    EXPECT_FALSE(ConstItemColorIsNeutral(ITEM_COLOR_NEUTRAL, ITEM_FLAG_DYED));
-    EXPECT_EQ(ConstItemColorDecodeAny(5, ITEM_FLAG_DYED, SET), ConstItemColorDecode(5, SET));
+    EXPECT_FALSE(ConstItemColorIsNeutral(ITEM_COLOR_NEUTRAL, ITEM_DYED));
+    EXPECT_EQ(ConstItemColorDecodeAny(5, ITEM_DYED, SET), ConstItemColorDecode(5, SET));
     EXPECT_EQ(ConstItemColorDecodeAny(5, 0, SET), ConstItemColorUnpackWord(5));
 }
 

@@ -1,4 +1,5 @@
 """The constant tables' generator: what it makes of a table, and the mistakes that it finds."""
+import re
 import subprocess
 import sys
 import tempfile
@@ -68,6 +69,25 @@ class Tables(unittest.TestCase):
         status, errors, lines = self.run_tool("0:0..1 - names=CANCEL+\n0:2 - names=CANCEL,\n    5\n")
         self.assertEqual((status, errors), (0, ""))
         self.assertEqual(lines[1], "constexpr TextId THING_NAMES[] = {TextId{24}, TextId{25}, TextId{24}, TextId{5}};")
+
+    def test_rows_may_have_names(self):
+        with tempfile.TemporaryDirectory() as folder:
+            Path(folder, "KeyAction.txt").write_text("type Thing\nrows 128..131\ncolumn constant constant\ncolumn level 0..9 0\n"
+                                                     "row constant level\n128 STOP 1\n129..130 SKILL 2+\n131 - 4\n")
+            bound = Path(folder, "Bound.txt")
+            bound.write_text("type uint32_t\nrows 4\ncolumn value 0..131/KeyAction\nrow value\n0 STOP\n1..2 SKILL+\n3 7\n")
+            subprocess.run([sys.executable, TOOL, folder, folder], check=True)
+            header = Path(folder, "Names.h")
+            subprocess.run([sys.executable, TOOL.with_name("names.py"), Path(folder, "KeyAction.txt"), header], check=True)
+            self.assertIn("KEY_ACTION[4]", Path(folder, "KeyAction.inc").read_text())
+            self.assertEqual(Path(folder, "KeyAction.inc").read_text().splitlines()[3], "    {.level = 2},")
+            self.assertEqual(Path(folder, "Bound.inc").read_text().split()[-5:], ["128,", "129,", "130,", "7,", "};"])
+            self.assertEqual(re.findall(r"KEY_ACTION_(\w+ = \d+);", header.read_text()),
+                             ["STOP = 128", "SKILL = 129", "END = 132"])
+            for value, mistake in {"JUMP": "KeyAction has no row JUMP", "SKILL+3": "132 is outside 0..131"}.items():
+                bound.write_text(f"type uint32_t\nrows 4\ncolumn value 0..131/KeyAction 0\nrow value\n0 {value}\n")
+                run = subprocess.run([sys.executable, TOOL, folder, folder], capture_output=True, text=True)
+                self.assertIn(mistake, run.stderr)
 
     def test_finds_mistakes(self):
         for rows, mistake in {

@@ -47,8 +47,8 @@ private:
 
 TEST_F(ItemName, JoinNameQuantityAndImprovements)
 {
-    const TextId prefix = ConstItemGetNameText1(20);
-    const TextId suffix = ConstItemGetNameText1(40);
+    const TextId prefix = ConstItemGetImprovementText(20);
+    const TextId suffix = ConstItemGetImprovementText(40);
 
     ItemNames names = Build({});
     EXPECT_EQ(Told(names.name), Told(SWORD));
@@ -70,7 +70,7 @@ TEST_F(ItemName, JoinNameQuantityAndImprovements)
 
 TEST_F(ItemName, TellWhatModifiersDo)
 {
-    const TextId inscription = ConstItemGetNameText2(1);
+    const TextId inscription = ConstItemGetInscriptionText(1);
     const struct
     {
         std::initializer_list<uint32_t> modifiers;

@@ -16,7 +16,7 @@ TEST(MsnTeam, FindsEntriesByIndexAndByTheirSharedKeys)
     MsnTeamAdd(table, 3, 70, MSN_TEAM_HAS_INFO_A, 1, 2, u"A name that is much too long");
     MsnTeamAdd(table, 1, 70, MSN_TEAM_HAS_INFO_B, 3, 4, u"Two");
     MsnTeamAdd(table, 0xFFFFFFFF, 70, 0, 0, 0, u"No server has so many");
-    MsnTeamSetInfoB(table, 1, 5, 6, {1, 2, 3, 4, 5, 6, 7}, u"The Guild", u"LONGER");
+    MsnTeamSetGuildInfo(table, 1, 5, 6, {1, 2, 3, 4, 5, 6, 7}, u"The Guild", u"LONGER");
 
     MsnTeamEntry* const first = MsnTeamFind(table, 70, 0);
     MsnTeamEntry* const second = MsnTeamFind(table, 70, 1);
@@ -39,10 +39,10 @@ TEST(MsnTeam, FindsEntriesByIndexAndByTheirSharedKeys)
 TEST(MsnTeam, IsNotHarmedByMessagesOutOfOrder)
 {
     MsnTeamTable table;
-    MsnTeamSetInfoA(table, 0, 1, 2, u"early");
+    MsnTeamSetShortInfo(table, 0, 1, 2, u"early");
     MsnTeamAdd(table, 0, 7, 0, 1, 2, u"old");
-    MsnTeamSetInfoA(table, 0, 1, 2, u"not announced");
-    MsnTeamSetInfoB(table, 5, 1, 2, {}, u"", u"");
+    MsnTeamSetShortInfo(table, 0, 1, 2, u"not announced");
+    MsnTeamSetGuildInfo(table, 5, 1, 2, {}, u"", u"");
     EXPECT_EQ(MsnTeamGet(table, 0)->infoA, nullptr);
 
     MsnTeamAdd(table, 0, 8, 0, 1, 2, u"new");

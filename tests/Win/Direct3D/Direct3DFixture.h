@@ -1,9 +1,9 @@
 // A device without a window, and what tests draw and read with it.
 #pragma once
 
+#include "Graphics/Shader/ShaderTokens.h"
 #include "Win/Direct3D9.h"
 #include "Win/Direct3DFaults.h"
-#include "Win/Direct3DShader.h"
 
 #include <epoxy/gl.h>
 #include <gtest/gtest.h>

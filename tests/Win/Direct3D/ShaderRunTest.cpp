@@ -1,7 +1,8 @@
 // Shaders on the card against the same code on the processor, for random programs.
+#include "Shader/ShaderInterpreter.h"
 #include "Win/Direct3D/Direct3DFixture.h"
 #include "Win/Direct3D/GlContext.h"
-#include "Win/Direct3D/ShaderInterpreter.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 
 #include <random>
 

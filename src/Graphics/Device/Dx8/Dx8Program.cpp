@@ -2,7 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <cstring>
 #include <string_view>

@@ -42,6 +42,8 @@ Binding& Current()
 bool Dx9BindCreate()
 {
     Binding& binding = Current();
+    if (g_dx9Version == &DX9_VERSION_8 && !WIN_HAS_DIRECT3D_8)
+        return false;
     if (!binding.library)
         binding.library = LoadLibraryA(g_dx9Version->library);
     if (!binding.library)

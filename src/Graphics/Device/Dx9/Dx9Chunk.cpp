@@ -3,7 +3,7 @@
 #include "Base/rtl/ByteReader.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <bit>

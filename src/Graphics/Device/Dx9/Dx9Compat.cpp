@@ -103,7 +103,8 @@ void Dx9CompatDetect(IDirect3D9* root, Dx9Adapter& adapter)
     const uint32_t chip = FindChip(adapter.vendorId, adapter.deviceId);
     const uint32_t system = FindSystem();
     for (const DriverRule& rule : DRIVER_RULES)
-        if ((is9 || !rule.isOnlyFor9) && rule.Holds(maker, chip, system, identifier.DriverVersion))
+        if ((is9 || !rule.isOnlyFor9) &&
+            rule.Holds(maker, chip, system, static_cast<uint64_t>(identifier.DriverVersion.QuadPart)))
             adapter.compat |= rule.compat;
     // Planes in clip space are worth nothing to hardware, so the projection carries them everywhere.
     if (is9)

@@ -35,7 +35,8 @@ void AddReportSection(const Dx9Adapter& adapter)
     if (std::exchange(added, true) ||
         !Dx9Check(Dx9BindGetInterface()->GetAdapterIdentifier(adapter.ordinal, 0, &identifier)))
         return;
-    const auto part = [&](int shift) { return static_cast<uint32_t>(identifier.DriverVersion >> shift & 0xFFFF); };
+    const auto part = [&](int shift)
+    { return static_cast<uint32_t>(identifier.DriverVersion.QuadPart >> shift & 0xFFFF); };
     char text[1024];
     StrPrintfA(text, sizeof text,
                "VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\n"

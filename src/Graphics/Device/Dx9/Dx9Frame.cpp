@@ -465,7 +465,7 @@ DdiResult Dx9DeviceSetCursor(Dx9Device& device, const DdiCursor& packet)
 void Dx9DeviceBuildCursor(Dx9Device& device)
 {
     Dx9Frame& frame = device.frame;
-    SetClassLongPtr(device.window.handle, GCL_HCURSOR, 0);
+    SetClassLongPtr(device.window.handle, GCLP_HCURSOR, 0);
     SetCursor(nullptr);
     if (HCURSOR old = std::exchange(frame.cursor, nullptr))
         DestroyCursor(old);
@@ -473,7 +473,7 @@ void Dx9DeviceBuildCursor(Dx9Device& device)
         return;
     frame.cursor = MakeCursor(frame);
     SetCursor(frame.cursor);
-    SetClassLongPtr(device.window.handle, GCL_HCURSOR, reinterpret_cast<intptr_t>(frame.cursor));
+    SetClassLongPtr(device.window.handle, GCLP_HCURSOR, reinterpret_cast<intptr_t>(frame.cursor));
 }
 
 // --- Adapter and window

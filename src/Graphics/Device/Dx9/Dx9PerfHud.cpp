@@ -295,18 +295,18 @@ Dx9HudText Dx9PerfHudMakeText(IDirect3DDevice9* device, std::span<const std::u16
 
     const HFONT font = CreateFontW(LINE_HEIGHT, 0, 0, 0, 0, 0, 0, 0, DEFAULT_CHARSET, 0, 0, 0, 0, u"Verdana");
     const HDC dc = CreateCompatibleDC(nullptr);
-    const BITMAPINFOHEADER header = {.biSize = sizeof header,
-                                     .biWidth = TEXT_WIDTH,
-                                     .biHeight = -static_cast<LONG>(height),     // the top row first
-                                     .biPlanes = 1,
-                                     .biBitCount = 32};
+    const BITMAPINFO info = {.bmiHeader = {.biSize = sizeof info.bmiHeader,
+                                           .biWidth = TEXT_WIDTH,
+                                           .biHeight = -static_cast<LONG>(height),     // the top row first
+                                           .biPlanes = 1,
+                                           .biBitCount = 32}};
     void* pixels = nullptr;
-    const HBITMAP bitmap = CreateDIBSection(dc, &header, 0, &pixels, nullptr, 0);
+    const HBITMAP bitmap = CreateDIBSection(dc, &info, 0, &pixels, nullptr, 0);
     if (pixels && SUCCEEDED(texture->LockRect(0, &locked, nullptr, 0)))
     {
         std::fill_n(static_cast<uint32_t*>(pixels), TEXT_WIDTH * height, 0u);
-        const HBITMAP oldBitmap = SelectObject(dc, bitmap);
-        const HFONT oldFont = SelectObject(dc, font);
+        const HGDIOBJ oldBitmap = SelectObject(dc, bitmap);
+        const HGDIOBJ oldFont = SelectObject(dc, font);
         SetTextColor(dc, MakeRgb(255, 255, 255));
         SetBkColor(dc, 0);
         for (size_t i = 0; i < lines.size(); ++i)

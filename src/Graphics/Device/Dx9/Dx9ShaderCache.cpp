@@ -4,7 +4,7 @@
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
-#include "Win/Direct3DShader.h"
+#include "Graphics/Shader/ShaderTokens.h"
 
 #include <algorithm>
 #include <array>

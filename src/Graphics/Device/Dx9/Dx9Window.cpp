@@ -3,7 +3,8 @@
 #include "Platform/Os/OsFpu.h"
 #include "Platform/Os/OsInput.h"
 #include "Platform/Os/OsStr.h"
-#include "Win/Kernel.h"
+#include "Win/Library.h"
+#include "Win/Window.h"
 
 #include <algorithm>
 
@@ -12,7 +13,7 @@ bool g_dx9ApplyingSettings = false;
 namespace
 {
 constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
-constexpr uintptr_t ICON_GAME = 1;
+constexpr WORD ICON_GAME = 1;
 constexpr size_t TITLE_SIZE = 256;
 constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
 constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
@@ -240,12 +241,12 @@ LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
     if (message == WM_CREATE)
     {
         auto* device = static_cast<Dx9Device*>(reinterpret_cast<const CREATESTRUCTW*>(second)->lpCreateParams);
-        SetWindowLongPtr(window, GWL_USERDATA, reinterpret_cast<intptr_t>(device));
+        SetWindowLongPtr(window, GWLP_USERDATA, reinterpret_cast<intptr_t>(device));
         device->window.handle = window;
         Dx9DeviceReadDesktopMode(*device);
         return DefWindowProcW(window, message, first, second);
     }
-    auto* device = reinterpret_cast<Dx9Device*>(GetWindowLongPtr(window, GWL_USERDATA));
+    auto* device = reinterpret_cast<Dx9Device*>(GetWindowLongPtr(window, GWLP_USERDATA));
     if (!device)
         return DefWindowProcW(window, message, first, second);
 
@@ -253,7 +254,7 @@ LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
     const uint32_t precision = OsFpuSetPrecision(OS_FPU_SINGLE);
     const Answer answer = Handle(*device, message, first, second);
     if (message == WM_DESTROY)
-        SetWindowLongPtr(window, GWL_USERDATA, 0);     // the record may end before the window's last messages
+        SetWindowLongPtr(window, GWLP_USERDATA, 0);     // the record may end before the window's last messages
     const bool shown = device->window.bank != GrBank::IMAGE;
     const bool consumed = shown && OsInputWndProc(window, message, first, second);
     const LRESULT result = consumed || answer.handled ? answer.result : DefWindowProcW(window, message, first, second);
@@ -275,9 +276,9 @@ void Dx9DeviceSetBank(Dx9Device& device, GrBank bank)
 
 bool Dx9DeviceCreateWindow(Dx9Device& device)
 {
-    const HINSTANCE module = nullptr;     // the program's own
+    const HINSTANCE module = GetModuleHandleW(nullptr);
     HCURSOR invisible = MakeInvisibleCursor(module);
-    HICON icon = LoadIconW(module, ICON_GAME);
+    HICON icon = LoadIconW(module, MAKEINTRESOURCEW(ICON_GAME));
     const WNDCLASSW windowClass = {
         .style = CS_HREDRAW | CS_VREDRAW | CS_DBLCLKS,
         .lpfnWndProc = Dx9DeviceWndProc,

@@ -34,7 +34,7 @@ bool BkIsBook(ItemId item)
 BkBook BkGet()
 {
     return BkIsBook(s_open)
-               ? BkBook{s_open, &ConstItemGetBook(ItCliItemGetBookId(s_open)), ItCliItemGetBookValue(s_open)}
+               ? BkBook{s_open, &ConstItemGetBook(ItCliItemGetBookId(s_open)), ItCliItemGetBookPages(s_open)}
                : BkBook{};
 }
 

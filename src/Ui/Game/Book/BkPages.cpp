@@ -391,7 +391,7 @@ public:
         const FileId file = entry ? entry->picture : book.row ? book.row->picture : FILE_ID_NONE;
         if (!in.Has(LAYER) || file == FILE_ID_NONE)
             return;
-        const bool isGrey = !book.Has(m_picture.page);
+        const bool isGrey = !book.Has(m_picture.page) && !m_picture.isOffered;
         const Owned<HGrTexture> texture(Load(file, entry && entry->flags & BK_PAGE_COMPOSITE, isGrey));
         if (!texture)
             return;
@@ -423,7 +423,7 @@ private:
         char16_t name[FILE_ID_NAME_SIZE];
         FileIdToNameNoStream(file, name);
         const HGrTexture texture = isComposite
-                                       ? ModelFileLoadUiTexture(IdNumber(file), ITEM_FLAG_COMPOSITE)
+                                       ? ModelFileLoadUiTexture(IdNumber(file), ITEM_COMPOSITE)
                                        : GrTextureLoad(name, GR_TEX_ONE_LEVEL | (isGrey ? +GR_TEX_MODIFIABLE : 0u));
         if (texture && isGrey && !isComposite)
             GrTextureAdjustColors(texture, {.saturation = 0.3f, .value = 0.8f});

@@ -52,7 +52,8 @@ public:
     }
     void Refresh()
     {
-        const uint32_t points = CharCliGetPointCounter(FACTIONS[m_faction].points), most = CharCliGetStat(m_faction);
+        const uint32_t points = CharCliGetPointCounter(FACTIONS[m_faction].points),
+                       most = CharCliGetMostPoints(m_faction);
         SetBar(points, most, {TEXT_PROGRESS, Num1(points), Num2(most)});
     }
 

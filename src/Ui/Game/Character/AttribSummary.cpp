@@ -34,7 +34,7 @@ public:
     // Nothing is known of most characters.
     void Refresh()
     {
-        const CharCliNamedValues* record = CharCliGetNamedValues();
+        const CharCliNamedValues* record = CharCliGetMatchRecord();
         const bool hasName = record && !record->name.empty();
         FrShow(Child(NAME), hasName);
         if (hasName)

@@ -127,7 +127,7 @@ void TitleEntry::Refresh()
         return;
     const bool canBeShown = title->tier >= title->lowestShownTier;
     FrShow(Child(ATTRIB_SIGN), canBeShown);
-    CtlBtnSetChecked(Child(ATTRIB_SIGN), CharCliPlayerGetExtra(MsCliGetPlayerNumber()) == title->tier);
+    CtlBtnSetChecked(Child(ATTRIB_SIGN), CharCliPlayerGetTitleTier(MsCliGetPlayerNumber()) == title->tier);
     CtlTextSetText(Child(ATTRIB_NAME), title->tierPoints != 0 ? TierName(title->tier, true)
                                                               : CodedText{TEXT_TITLE_NAMED, Str1(TrackName(m_title))});
 

@@ -10,6 +10,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Rules/GmChatText.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEditAutoComplete.h"
@@ -17,6 +18,7 @@
 #include "Ui/Game/Chat/GmChatLine.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Chat/GmChatTabs.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiUrl.h"
 
@@ -48,8 +50,6 @@ constexpr FrChild CHILDREN[] = {
     {LOG, u"Log", &GmChatLogProc},
     {TABS, u"Tabs", &GmChatPageProc},
 };
-
-constexpr uint32_t KEY_WRITE_COMMAND = 192;     // an action
 
 enum class Needs : uint8_t
 {
@@ -110,10 +110,19 @@ public:
         else if (FrIsShown(Child(MESSAGE)))
             FrSetKeyFocus(Child(MESSAGE));
     }
+    void FocusByKey()
+    {
+        Reveal(true);
+        Focus();
+    }
     void TellClosed(GmChatIsClosedMsg& in) { in.isClosed = m_mode == GmChatMode::CLOSED; }
     void Open() { OpenAs(GmChatMode::OPEN); }
     void OpenQuickly() { OpenAs(GmChatMode::QUICK); }
-    void WhisperFor(const GmChatWhisperMsg& in) { Whisper(in.name); }
+    void WhisperFor(const GmChatWhisperMsg& in)
+    {
+        Reveal(true);
+        Whisper(in.name);
+    }
     void Insert(const ChatTextWanted& in);
 
     // --- The player ---
@@ -180,9 +189,16 @@ private:
     void Recall(const char16_t* line);
     void Enter();
     bool Obey(const std::u16string& message) const;
+    // Whoever writes sees the chat, though he has hidden it.
+    static void Reveal(bool isWriting)
+    {
+        const PrWindow place = MsCliGetFlag4() ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
+        GmViewShow(GmChild::CHAT, isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
+    }
     void EndInput()
     {
         FrSetKeyFocus({});
+        Reveal(false);
         if (m_mode == GmChatMode::QUICK)
             Close();
     }
@@ -238,7 +254,7 @@ void Chat::Create()
 
     for (const Tab& row : TABS_IN_ORDER)
         FrKeyBind(Frame(), row.key, FR_KEY_SHIFT);
-    FrKeyBind(Frame(), KEY_WRITE_COMMAND, FR_KEY_ANY);
+    FrKeyBind(Frame(), ACTION_COMMAND, FR_KEY_ANY);
 }
 
 void Chat::SetState(GmChatMode mode, GmChatTab tab)
@@ -280,7 +296,7 @@ void Chat::SetState(GmChatMode mode, GmChatTab tab)
 void Chat::MakeTabs() const
 {
     for (const Tab& row : TABS_IN_ORDER)
-        FrIgnoreMouse(CtlPageAdd(Child(TABS), MsCliGetFlag4() ? row.observerText : row.text,
+        FrIgnoreMouse(CtlPageAdd(Child(TABS), MsCliIsObserving() ? row.observerText : row.text,
                                  {.id = uint32_t(row.tab), .proc = &NO_PAGE}));
 }
 
@@ -289,7 +305,7 @@ bool Chat::CanUse(GmChatTab tab) const
     const auto row = std::ranges::find(TABS_IN_ORDER, tab, &Tab::tab);
     if (row == std::end(TABS_IN_ORDER))
         return false;
-    return row->needs == Needs::NOTHING || (row->needs == Needs::GUILD ? m_isMember : !MsCliGetFlag4());
+    return row->needs == Needs::NOTHING || (row->needs == Needs::GUILD ? m_isMember : !MsCliIsObserving());
 }
 
 GmChatTab Chat::FindUsable(GmChatTab wanted) const
@@ -348,7 +364,7 @@ void Chat::Whisper(const char16_t* name)
 
 void Chat::KeyDown(const FrKeyDownMsg& in)
 {
-    if (in.key == KEY_WRITE_COMMAND)
+    if (in.key == ACTION_COMMAND)
     {
         SetState(ModeForWriting(), m_tab);
         Write(u"/");
@@ -458,18 +474,18 @@ bool Chat::Obey(const std::u16string& message) const
     switch (command)
     {
     case GmChatCommand::DUMP:
-        if (MsCliGetFlag3())
+        if (MsCliIsStaff())
             CtChatDump();
-        return MsCliGetFlag3();
+        return MsCliIsStaff();
     case GmChatCommand::EXAMINE:
-        if (!MsCliGetFlag3() || AvSelectGetTarget() == AgentId{} || !argument.empty())
+        if (!MsCliIsStaff() || AvSelectGetTarget() == AgentId{} || !argument.empty())
             return false;
         GamePost(ExamineTarget{});
         return true;
     case GmChatCommand::TOGGLE_EXAMINE:
-        if (MsCliGetFlag3())
+        if (MsCliIsStaff())
             GamePost(ExamineToggled{});
-        return MsCliGetFlag3();
+        return MsCliIsStaff();
     case GmChatCommand::WIKI:
         if (argument.empty())
             UiOpenUrlById(WIKI_LINK);
@@ -500,7 +516,7 @@ void Chat::Check(GmChatTab tab)
     constexpr uint32_t OPEN_TO_STRANGERS = 1 << CHAT_ALL | 1 << CHAT_PARTY | 1 << CHAT_TRADE;
     const std::u16string typed = GetText(MESSAGE);
     const bool allowsAll =
-        !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliGetFlag4() || MsCliGetChatRule();
+        !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliIsObserving() || MsCliGetChatRule();
     std::vector<char16_t> taken(typed.size() + 1);
     const uint32_t problems = GmChatTextFilter(taken, typed.c_str(), GcGetDistrictRegion(), allowsAll).problems;
 
@@ -538,7 +554,7 @@ constexpr FrRow<Chat> ROWS[] = {
     FrOn<FrCharMsg, &Chat::SwallowCharacter>,
     // the view's keys and other windows
     FrOn<GmChatCloseMsg, &Chat::Close>,
-    FrOn<GmChatFocusMsg, &Chat::Focus>,
+    FrOn<GmChatFocusMsg, &Chat::FocusByKey>,
     FrOn<GmChatIsClosedMsg, &Chat::TellClosed>,
     FrOn<GmChatOpenMsg, &Chat::Open>,
     FrOn<GmChatQuickMsg, &Chat::OpenQuickly>,

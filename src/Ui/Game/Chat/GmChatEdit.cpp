@@ -84,7 +84,7 @@ public:
             FrCreate(Frame(), {.id = id,
                                .proc = &UiCtlBtnProc,
                                .style = CTL_BTN_CHECK,
-                               .parameter = MsCliGetFlag4() ? FILTERS[id].observerText : FILTERS[id].text});
+                               .parameter = MsCliIsObserving() ? FILTERS[id].observerText : FILTERS[id].text});
         Update();
     }
     void Update()

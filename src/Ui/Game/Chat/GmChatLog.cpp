@@ -13,6 +13,7 @@
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlLabel.h"
 #include "Ui/Game/Chat/GmChatMarkup.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -67,7 +68,7 @@ CodedText Write(const PlayerLine& in)
 {
     const auto name = Str1(TextOf(CharCliPlayerGetName(in.player)));
     const auto text = Str2(TextOf(in.text));
-    if (in.channel == CHAT_PARTY && MsCliGetFlag4())
+    if (in.channel == CHAT_PARTY && MsCliIsObserving())
         return {TEXT_CHAT_LINE_OF_TEAM, name, text};
     return in.channel == CHAT_PARTY_2 ? CodedText{TEXT_CHAT_LINE_2, name, text} : CodedText{TEXT_CHAT_LINE, name, text};
 }
@@ -77,6 +78,8 @@ bool IsKept(uint32_t channel)
 {
     return channel < CHAT_CHANNELS && channel != CHAT_ERROR;
 }
+
+const GmForgets s_forgets(CtChatForget);
 
 class Store : public CtlInstance
 {

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Client/Guild/GuCli.h"
+#include "Messages/GuildResult.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
 
@@ -57,15 +58,14 @@ std::span<const GuDeed> GuDeedGetAll()
 
 CodedText GuDeedGetAnswer(uint32_t deed, uint32_t result)
 {
-    constexpr uint32_t DONE = 0, GONE = 17, RANK_TOO_LOW = 25;
     const CodedText label = deed < std::size(DEEDS) ? DEEDS[deed].label : TextId(TEXT_GUILD);
     switch (result)
     {
-    case DONE:
+    case GUILD_RESULT_DONE:
         return {TEXT_GUILD_DEED_DONE, Str1(label)};
-    case GONE:
+    case GUILD_RESULT_GONE:
         return {TEXT_GUILD_INVITATION_GONE, Str1(label)};
-    case RANK_TOO_LOW:
+    case GUILD_RESULT_RANK_TOO_LOW:
         return {TEXT_GUILD_RANK_TOO_LOW, Str1(label)};
     default:
         return {TEXT_GUILD_NOT_NOW, Str1(label)};

@@ -151,7 +151,7 @@ public:
 private:
     ColorAdjust FindTint(uint32_t color) const
     {
-        return m_isPalette ? ConstColorGetTeamAdjust(color) : ConstItemColorDecodeAny(color, ITEM_FLAG_DYED, 0);
+        return m_isPalette ? ConstColorGetTeamAdjust(color) : ConstItemColorDecodeAny(color, ITEM_DYED, 0);
     }
 
     Owned<HFrameImageList> m_list;     // a cell for each colour

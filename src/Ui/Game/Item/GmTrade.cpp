@@ -316,13 +316,12 @@ void GmTrade::Withdraw()
 // The partner may offer things that look like others.
 void GmTrade::Accept()
 {
-    constexpr uint32_t OF_LITTLE_WORTH = 0x40000000;
     if (!CanAccept())
         return;
     CodedText changed, cheap;
     for (const TrdCliItem& offered : TrdCliGetPartnerOffer().items)
     {
-        CodedText& list = ItCliItemGetData(offered.item).flags & OF_LITTLE_WORTH ? cheap : changed;
+        CodedText& list = ItCliItemGetData(offered.item).flags & ITEM_FIXED ? cheap : changed;
         if (&list == &cheap || ItCliItemHasInscription(offered.item))
             list = TextJoin(list, TEXT_LINE_BREAK, ItCliItemGetName(offered.item, ITEM_NAME_COLORED));
     }
@@ -384,11 +383,10 @@ void GmTrade::ShowPartner()
 // None when it is empty.
 CodedText GmTrade::List(const TrdCliOffer& offer)
 {
-    constexpr uint32_t STACKS = 0x80000;     // a flag
     CodedText list;
     for (const TrdCliItem& item : offer.items)
         list = TextJoin(list, TEXT_COMMA,
-                        ItCliItemGetData(item.item).flags & STACKS
+                        ItCliItemGetData(item.item).flags & ITEM_STACKS
                             ? ItCliItemGetName(item.item, ITEM_NAME_COLORED | 0x2 | ITEM_NAME_PLURAL, item.quantity)
                             : ItCliItemGetName(item.item, ITEM_NAME_COLORED));
     return offer.gold ? TextJoin(list, TEXT_COMMA, ItCliFormatMoney(offer.gold, false)) : list;

@@ -19,9 +19,8 @@ constexpr FrArea SLOT = {52, 64};
 // Only what lies in the own bags, and may belong to others.
 bool CanBeTraded(ItemId item, bool isBag)
 {
-    constexpr uint32_t STAYS = 0x100;     // of the item's flags
-    return ItCliItemExists(item) && ItCliIsBagIndex(ItCliItemGetBagIndex(item)) && !(ItCliItemGetFlags(item) & STAYS) &&
-           (!isBag || ItCliItemGetBagSize(item).position == BAG_NONE);
+    return ItCliItemExists(item) && ItCliIsBagIndex(ItCliItemGetBagIndex(item)) &&
+           !(ItCliItemGetFlags(item) & ITEM_STAYS) && (!isBag || ItCliItemGetBagSize(item).position == BAG_NONE);
 }
 
 // --- A slot ---

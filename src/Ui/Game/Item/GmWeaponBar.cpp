@@ -9,6 +9,7 @@
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
@@ -23,7 +24,6 @@
 
 namespace
 {
-constexpr uint32_t FIRST_SET_ACTION = 129;      // takes the first set
 constexpr uint32_t FIRST_SLOT = 0x10000000;     // among the bar's children
 
 FR_MESSAGE(64, WeaponSlotCurrentMsg, bool isCurrent;);
@@ -165,7 +165,7 @@ void WeaponSlot::Build(const FrBuildMsg& in)
     if (in.Has(MAIN_HAND))
         AddIcon(items.main, icon, MAIN_HAND);
     if (in.Has(KEY))
-        GmCellAddKey(Frame(), FrKeyMapFind(FIRST_SET_ACTION + m_set),
+        GmCellAddKey(Frame(), FrKeyMapFind(ACTION_WEAPON_SET + m_set),
                      {place.x0, place.y0, place.x0 + SIGN * side, place.y0 + SIGN * side}, KEY);
 }
 

@@ -6,6 +6,7 @@
 #include "Events/CharEvents.h"
 #include "Events/ItemEvents.h"
 #include "Graphics/Core/GrModel.h"
+#include "Messages/AccountFeature.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
@@ -34,9 +35,9 @@ constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind 
 // How many panes the account may use: one for each chapter and each of those that it has bought.
 uint32_t CountOpenPanes()
 {
-    constexpr uint32_t PANES_BOUGHT = 100, MOST = 4;     // a feature
-    const auto chapters = static_cast<uint32_t>(std::popcount(MsCliChapterMaskGet0() & ~1u));
-    return std::min(chapters + 1, MOST) + std::min(AcctCliFeatureGetCount(PANES_BOUGHT), MOST);
+    constexpr uint32_t MOST = 4;
+    const auto chapters = static_cast<uint32_t>(std::popcount(MsCliGetChapters() & ~1u));
+    return std::min(chapters + 1, MOST) + std::min(AcctCliFeatureGetCount(FEATURE_STORAGE_PANES), MOST);
 }
 
 // --- The tab of a page ---

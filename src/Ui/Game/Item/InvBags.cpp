@@ -3,6 +3,7 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
+#include "Text/ActionNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
@@ -50,10 +51,10 @@ public:
     }
     void ShowKeys()
     {
-        constexpr uint32_t FIRST_KEY = 178, KEYS = 4;     // actions
+        constexpr uint32_t KEYS = 4;     // actions
         for (uint32_t bag = 0; bag < KEYS; ++bag)
         {
-            const uint32_t key = FrKeyMapFind(FIRST_KEY + bag);
+            const uint32_t key = FrKeyMapFind(ACTION_BACKPACK + bag);
             FrSendMessage(Child(bag), InvSlotKeyMsg{key < KEY_CODES ? key : 0});
         }
     }

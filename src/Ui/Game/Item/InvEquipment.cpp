@@ -128,19 +128,19 @@ void InvEquipment::Create()
         FrCreate(
             Frame(),
             {.id = toggle.child, .proc = &InvVisibilityStatusProc, .parameter = toggle.piece, .name = toggle.name});
-    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+    if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
         FrCreate(Frame(), {.id = PVP_ITEM,
                            .proc = &UiCtlBtnProc,
                            .style = CTL_BTN_ART,
                            .parameter = TEXT_TOURNAMENT_EQUIPMENT,
                            .name = u"PvpItem"});
-    if (CharCliPlayerIsFlag800())
+    if (CharCliPlayerIsForMatches())
     {
         FrCreate(Frame(), {.id = TEMPLATES, .proc = &TplMenuProc, .name = u"SaveLoad"});
         FrSendMessage(Child(TEMPLATES), TplMenuKindMsg{TplMenuKind::EQUIPMENT});
     }
     FrFormApply(Frame(), u"Inventory-Equipment");
-    if (CharCliPlayerIsFlag800())
+    if (CharCliPlayerIsForMatches())
         FrFormApply(Frame(), u"Inventory-Equipment-Match");     // room for its buttons above the doll
     for (uint32_t position = 0; position < EQUIPMENT_SLOTS; ++position)
         FrSendMessage(Child(FIRST_SLOT + position), InvSlotWornMsg{1u << position});

@@ -40,11 +40,10 @@ public:
     }
     void Label()
     {
-        constexpr uint32_t FIRST_KEY = 178;     // an action for each of the first bags
         if (Bag() >= INV_CARRIED_BAGS)
             return;
         const CodedText name = ItCliItemGetName(ItCliOwnBagGetItem(Bag()), 0);
-        const uint32_t key = FrKeyMapFind(FIRST_KEY + Bag());
+        const uint32_t key = FrKeyMapFind(ACTION_BACKPACK + Bag());
         FrSetLabel(Frame(), name ? name : CodedText(TEXT_EMPTY));
         FrSetShortcutText(Frame(), key < KEY_CODES ? ConstKeyGetName(key) : CodedText(TEXT_EMPTY));
     }

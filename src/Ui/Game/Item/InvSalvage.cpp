@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
+#include "Messages/KitKind.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
@@ -20,9 +21,7 @@
 namespace
 {
 constexpr float LINE = 12;
-constexpr uint32_t STACKS = 0x80000;     // a flag: one is like the other, so no part of one is told apart
-constexpr uint32_t PARTS_ONLY = 6;       // a kind of kits
-constexpr uint32_t MATERIALS = 3;        // behind three parts
+constexpr uint32_t MATERIALS = 3;     // behind three parts
 
 // --- One choice ---
 
@@ -46,7 +45,7 @@ public:
             FrIgnoreMouse(Child(IMAGE));
             FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{IdNumber(m_item)});
         }
-        if (m_item == ItemId{} || ItCliItemGetData(m_item).flags & STACKS)
+        if (m_item == ItemId{} || ItCliItemGetData(m_item).flags & ITEM_STACKS)
             return m_texts.SetTexts(Frame(), TEXT_CRAFTING_MATERIALS, nullptr);
         const ItCliNames names = ItCliItemGetNames(m_item, ITEM_NAME_COLORED, 1);
         m_texts.SetTexts(Frame(), names.name, names.description);
@@ -224,8 +223,8 @@ void InvSalvage::Create(const FrCreateMsg& in)
     for (uint32_t i = 0; i < components.size(); ++i)
         if (components[i] != ItemId{})
             add(i, components[i]);
-    if (InvSalvageJudge(item).givesMaterials && ItCliItemGetMod606(kit) != PARTS_ONLY)
-        add(MATERIALS, ItCliItemGetData(target).flags & STACKS ? target : ItemId{});
+    if (InvSalvageJudge(item).givesMaterials && ItCliItemGetKitKind(kit) != KIT_SALVAGES_PARTS)
+        add(MATERIALS, ItCliItemGetData(target).flags & ITEM_STACKS ? target : ItemId{});
     if (const CtlFrameListPlace first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST}});
         FrIsValid(first.item))
     {
@@ -238,7 +237,7 @@ void InvSalvage::Choose(const CtlFrameListSelected& in)
 {
     m_choice = in.id;
     const auto item = Str1(ItCliItemGetName(m_param.target, ITEM_NAME_COLORED));
-    const bool isSafe = ItCliItemGetMod606(m_param.kit) == PARTS_ONLY;
+    const bool isSafe = ItCliItemGetKitKind(m_param.kit) == KIT_SALVAGES_PARTS;
     CtlTextMlSetText(Child(CHANCE), in.id == MATERIALS
                                         ? CodedText(TEXT_GIVES_MATERIALS)
                                         : CodedText(TEXT_SALVAGE_MAY_DESTROY, Num1(isSafe ? 0 : GetRisk()), item));

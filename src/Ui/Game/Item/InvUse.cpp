@@ -4,6 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrTex.h"
+#include "Messages/KitKind.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
@@ -23,7 +24,7 @@ void CarryDye(FrameId slot, ItemId item)
 {
     const uint32_t dye = ItCliItemGetDye(item), flags = ItCliItemGetData(item).flags;
     const Owned<HGrTexture> texture(GrTextureLoad(ART_CURSOR_DYE.name, GR_TEX_ONE_LEVEL | GR_TEX_MODIFIABLE));
-    if (texture && !ConstItemColorIsNeutral(dye, flags | ITEM_FLAG_DYED))
+    if (texture && !ConstItemColorIsNeutral(dye, flags | ITEM_DYED))
     {
         const auto [brightness, contrast, hue, saturation, value] = ConstItemColorDecode(dye, 0);
         GrTextureAdjustColors(texture.get(), {brightness, contrast, hue, saturation, value});
@@ -34,24 +35,16 @@ void CarryDye(FrameId slot, ItemId item)
 
 void UseKit(FrameId slot, ItemId item)
 {
-    enum : uint32_t     // kinds of kits
+    switch (ItCliItemGetKitKind(item))
     {
-        IDENTIFIES = 1,
-        SALVAGES = 2,
-        SALVAGES_MATERIALS = 3,
-        SALVAGES_PARTS = 6,
-        OPENS = 7
-    };
-    switch (ItCliItemGetMod606(item))
-    {
-    case OPENS:
+    case KIT_OPENS:
         return ItCliItemUse(item);
-    case SALVAGES:
-    case SALVAGES_MATERIALS:
-    case SALVAGES_PARTS:
+    case KIT_SALVAGES:
+    case KIT_SALVAGES_MATERIALS:
+    case KIT_SALVAGES_PARTS:
         Carry(slot, GmDragUseKind::SALVAGE);
         break;
-    case IDENTIFIES:
+    case KIT_IDENTIFIES:
         Carry(slot, GmDragUseKind::KIT, &ART_CURSOR_KIT);
         break;
     default:
@@ -86,9 +79,8 @@ void UseByType(FrameId slot, ItemId item)
 
 void InvUse(FrameId slot, ItemId item)
 {
-    constexpr uint32_t USABLE = 0x1000000;
     const ItCliItemData& data = ItCliItemGetData(item);
-    if (data.flags & USABLE)
+    if (data.flags & ITEM_USABLE)
         return UseByType(slot, item);
     if (ItCliItemIsEquippable(item))
         GamePost(EquipWanted{item, GamePost(EquipmentAgentAsked{CharCliPlayerGetAgent()}).agent});

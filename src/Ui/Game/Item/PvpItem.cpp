@@ -8,6 +8,7 @@
 #include "Events/ItemEvents.h"
 #include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemPvp.h"
+#include "Text/Rules/ItemModifier.h"
 #include "Text/Rules/ItemType.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Item/GmCtlColorPick.h"
@@ -49,12 +50,11 @@ constexpr uint32_t DYES[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13};
 
 bool Fits(const ConstPvpItem& item, const ConstPvpUnlock& upgrade)
 {
-    constexpr uint32_t ID_SHIFT = 20, VALUE_SHIFT = 8, WANTED_TYPE = 603;
     if (!ItemTypeFitsUpgrade(upgrade.flags, item.type, item.flags, false))
         return false;
     for (const uint32_t word : upgrade.modifiers)
-        if (word >> ID_SHIFT == WANTED_TYPE)
-            return ItemTypeMatches(word >> VALUE_SHIFT & 0xFF, item.type);
+        if (const ItemModifier modifier(word); modifier.Kind() == MODIFIER_UPGRADES)
+            return ItemTypeMatches(modifier.A(), item.type);
     return true;
 }
 

@@ -195,7 +195,9 @@ void Dye::Create(const FrCreateMsg& in)
     m_target = asked.target != ItemId{} ? asked.target : param.target;
     if (!GmDyeTakes(m_target))
         m_target = {};
+    constexpr FrArea LARGEST = {400, 600};
     FrCreateChildren(Frame(), CHILDREN, u"GmView-Dye");
+    FrSetMaxSize(Frame(), LARGEST);
     FrSendMessage(Child(WARNING), CtlTextColorMsg{WARNING_COLOR});
     for (uint32_t slot = 0; slot < GM_DYES; ++slot)
         FrSendMessage(Child(FIRST_DYE + slot), DyeSlotSetMsg{slot == 0 && DyeOf(dye) ? dye : ItemId{}});
@@ -233,7 +235,7 @@ void Dye::Update()
     for (const ItemId dye : m_dyes)
         if (const uint32_t colors = DyeOf(dye))
             (GmDyeIsMixture(colors) ? job.hasMixtures : job.hasPlain) = true;
-    if (job.hasTarget && ItCliItemGetFlags(m_target) & ITEM_FLAG_DYED)
+    if (job.hasTarget && ItCliItemGetFlags(m_target) & ITEM_DYED)
         job.targetMix = ItCliItemGetData(m_target).color;
     const CodedText refusal = GmDyeMixRefuse(job);
     CtlTextSetText(Child(WARNING), refusal ? refusal : CodedText(TEXT_EMPTY));

@@ -4,6 +4,7 @@
 #include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCli.h"
 #include "Events/ItemEvents.h"
+#include "Messages/AccountFeature.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlTextMl.h"
@@ -66,11 +67,11 @@ uint32_t CountChoices(uint32_t field, uint32_t look)
     switch (field)
     {
     case APPEARANCE_HAIR_STYLE:
-        return ConstCharGetField2Total(profession, sex);
+        return ConstCharCountHairStyles(profession, sex);
     case APPEARANCE_HAIR_COLOR:
-        return ConstCharGetField1Total(profession);
+        return ConstCharCountHairColors(profession);
     case APPEARANCE_SKIN_COLOR:
-        return ConstCharGetField7Total(profession);
+        return ConstCharCountSkinColors(profession);
     default:
         uint32_t faces = 0;
         for (uint32_t set = 0; set < BODY_SETS; ++set)
@@ -155,11 +156,10 @@ public:
     void Close() { FrDestroy(Frame()); }
 
 private:
-    static constexpr uint32_t SMALL_CHANGE = 101, FULL_CHANGE = 102;     // features of the account
-    static constexpr uint32_t MIDDLE_SIZE = 8, SIZES = 16;               // the number is signed
+    static constexpr uint32_t MIDDLE_SIZE = 8, SIZES = 16;     // the number is signed
 
     bool HasOtherSex() const { return CharCliAppearanceGetField(APPEARANCE_SEX, m_look ^ GmOwnLookGet()) != 0; }
-    bool TakesFullChange() const { return HasOtherSex() || !AcctCliFeatureGetAvailable(SMALL_CHANGE); }
+    bool TakesFullChange() const { return HasOtherSex() || !AcctCliFeatureGetAvailable(FEATURE_STYLE_CHANGES); }
     void CountAgain();
     void Update();
 
@@ -171,7 +171,8 @@ void HairStyle::Create()
 {
     m_look = GmOwnLookGet();
     FrCreateChildren(Frame(), CHILDREN, u"GmView-Hair");
-    const uint32_t small = AcctCliFeatureGetAvailable(SMALL_CHANGE), full = AcctCliFeatureGetAvailable(FULL_CHANGE);
+    const uint32_t small = AcctCliFeatureGetAvailable(FEATURE_STYLE_CHANGES),
+                   full = AcctCliFeatureGetAvailable(FEATURE_FULL_STYLE_CHANGES);
     CtlTextMlSetText(Child(LEFT), small || full ? CodedText{TEXT_STYLE_CHANGES_LEFT, Num1(small), Num2(full)}
                                                 : CodedText{TEXT_NO_STYLE_CHANGES_LEFT, Num1(0), Num2(0)});
     FrSendMessage(Child(SIZE), CtlSliderRangeMsg{{0, SIZES - 1}});
@@ -210,9 +211,10 @@ void HairStyle::Update()
                       static_cast<int32_t>(CharCliAppearanceGetField(APPEARANCE_BODY_SCALE, m_look) ^ MIDDLE_SIZE));
     FrEnable(Child(APPLY), hasChanged);
     FrShow(Child(COST), hasChanged);
-    CtlTextMlSetText(Child(COST), TakesFullChange() && (HasOtherSex() || AcctCliFeatureGetAvailable(FULL_CHANGE))
-                                      ? TEXT_STYLE_USES_FULL_CHANGE
-                                      : TEXT_STYLE_USES_SMALL_CHANGE);
+    CtlTextMlSetText(Child(COST),
+                     TakesFullChange() && (HasOtherSex() || AcctCliFeatureGetAvailable(FEATURE_FULL_STYLE_CHANGES))
+                         ? TEXT_STYLE_USES_FULL_CHANGE
+                         : TEXT_STYLE_USES_SMALL_CHANGE);
 }
 
 void HairStyle::ChangeSex(const CtlChecked& in)
@@ -226,7 +228,7 @@ void HairStyle::ChangeSex(const CtlChecked& in)
 void HairStyle::Ask()
 {
     const bool isFull = TakesFullChange();
-    if (AcctCliFeatureGetAvailable(isFull ? FULL_CHANGE : SMALL_CHANGE))
+    if (AcctCliFeatureGetAvailable(isFull ? FEATURE_FULL_STYLE_CHANGES : FEATURE_STYLE_CHANGES))
         UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE);
     else
         UiTell(Frame(), QUESTION, TEXT_CHANGE_NOT_MADE);

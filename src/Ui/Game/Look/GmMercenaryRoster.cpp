@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ItemEvents.h"
+#include "Messages/AccountFeature.h"
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlTextMl.h"
@@ -17,8 +18,9 @@ namespace
 {
 constexpr uint32_t SLOTS = 8;
 constexpr uint32_t FIRST_HERO = 28;
-constexpr uint32_t FEATURES[] = {119, 120, 121};     // of the account: each gives slots
-constexpr uint32_t NUMBER = 0xFFFF;                  // of a component; the upper half is its dye set
+constexpr uint32_t FEATURES[] = {FEATURE_MERCENARIES, FEATURE_MERCENARIES_2,
+                                 FEATURE_MERCENARIES_3};     // each gives slots
+constexpr uint32_t NUMBER = 0xFFFF;                          // of a component; the upper half is its dye set
 
 const HeroData* FindMercenary(uint32_t slot)
 {

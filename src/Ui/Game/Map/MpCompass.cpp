@@ -45,9 +45,8 @@ class FlagButton : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        constexpr uint32_t FIRST_KEY = 214;     // of the key map
         m_flag = in.Number();
-        UiTipSetText(Frame(), ConstKeyGetName(FIRST_KEY + m_flag));
+        UiTipSetText(Frame(), ConstKeyGetName(ACTION_FLAG_ALL + m_flag));
     }
     void Press(const FrPressMsg& in) { m_drag.Press(in); }
     void Move(const FrMouseMoveMsg& in)
@@ -117,6 +116,7 @@ class Compass : public GmPlain
 public:
     void Create()
     {
+        FrIgnoreMouse(Frame());     // where it shows no flags, the world can be clicked
         FrCreateChildren(Frame(), CHILDREN);
         for (uint32_t flag = 0; flag < MP_FLAGS; ++flag)
             FrCreate(Frame(), {.id = FLAGS + flag, .proc = &FLAG_BUTTON, .parameter = flag, .name = FLAG_NAMES[flag]});

@@ -25,7 +25,7 @@ const HeroActive* FindHero(uint32_t flag)
 
 bool MpFlagIsOffered(uint32_t flag)
 {
-    if (MsCliGetInstanceKind() != InstanceKind::FIELD || MsCliGetFlag4())
+    if (MsCliGetInstanceKind() != InstanceKind::FIELD || MsCliIsObserving())
         return false;
     return flag == MP_FLAG_ALL ? GmHeroCommanderGetByNumber(0) != HeroId{} : FindHero(flag) != nullptr;
 }

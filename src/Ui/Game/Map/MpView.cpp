@@ -199,7 +199,7 @@ void View::Press(const FrPressMsg& in)
     if (in.button != OsMouseButton::LEFT)
         return;
     const Vec2 mouse = {in.x, in.y};
-    if (MsCliGetFlag4())
+    if (MsCliIsObserving())
     {
         const auto distance = [&](const CharCliMarker& marker)
         { return Vec2LengthSquared(m_scale.ToScreen(marker.place.Point()) - mouse); };

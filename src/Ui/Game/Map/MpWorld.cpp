@@ -105,7 +105,7 @@ void World::ChooseWorld()
 
 void World::ChoosePlace(const MpPlaceChosen& in)
 {
-    constexpr uint32_t TOWNS = 1 << 5 | 1 << 10 | 1 << 13 | 1 << 19;     // kinds of maps
+    constexpr uint32_t TOWNS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_OUTPOST | 1 << MISSION_TOWN | 1 << MISSION_MARKET;
     const ConstMission& mission = ConstMissionGet(in.map);
     if (in.map == MsCliGetMapId() || !(TOWNS >> mission.kind & 1))
         return;

@@ -16,8 +16,6 @@
 
 namespace
 {
-constexpr uint32_t BATTLE_OF_GUILDS = 16;     // a kind of map
-
 // --- A team ---
 
 struct CardParam
@@ -85,15 +83,15 @@ void Card::Create(const FrCreateMsg& in)
     FrSetAlpha(Frame(), 0);
     FrTimerSet(Frame(), COME, delay);
 
-    const uint32_t rank = MsCliMatchGetValue1(party), rating = MsCliMatchGetValue2(party);
+    const uint32_t rank = MsCliMatchGetRank(party), rating = MsCliMatchGetRating(party);
     const CodedText place = rank ? CodedText(TEXT_NUMBER, Num1(rank)) : CodedText(TEXT_NO_RANK);
     const uint32_t shown = rating ? rating : UNRATED;
     const CodedText name = MsCliMatchGetName(party);
     AddText(NAME, name && *name ? name : CodedText(TEXT_UNNAMED), TXT_HEADER_2);
-    AddText(REGION, UiRegionNameText(static_cast<int32_t>(MsCliMatchGetState(party))), TXT_HEADER_1);
+    AddText(REGION, UiRegionNameText(static_cast<int32_t>(MsCliMatchGetRegion(party))), TXT_HEADER_1);
     AddText(RANK,
-            MsCliGetMapKindField() == BATTLE_OF_GUILDS ? CodedText(TEXT_PLAYER_WITH_RANK_2, Str1(place), Num1(shown))
-                                                       : CodedText(TEXT_PLAYER_WITH_RANK, Str1(place), Num1(shown)),
+            MsCliGetMapKind() == MISSION_GUILD_ARENA ? CodedText(TEXT_PLAYER_WITH_RANK_2, Str1(place), Num1(shown))
+                                                     : CodedText(TEXT_PLAYER_WITH_RANK, Str1(place), Num1(shown)),
             TXT_BODY);
     AddEmblem(party);
 }
@@ -140,7 +138,7 @@ public:
         constexpr float FIRST = 2, AFTER = 0.2f;
         std::vector<PartyId> teams = FindTeams();
         FrIgnoreMouse(Frame());
-        std::ranges::stable_sort(teams, {}, [](PartyId team) { return MsCliMatchGetValue1(team) - 1; });
+        std::ranges::stable_sort(teams, {}, [](PartyId team) { return MsCliMatchGetRank(team) - 1; });
         for (uint32_t i = 0; i < teams.size(); ++i)
             FrCreate(Frame(), {.id = i,
                                .proc = &CARD,
@@ -185,8 +183,8 @@ constinit const FrClass GmMatchProc = {.rows = ROWS, .style = FR_STYLE_FILL};
 
 FrameId GmMatchShow(FrameId view)
 {
-    constexpr uint32_t MATCHES = 1 << 3 | 1 << 12 | 1 << BATTLE_OF_GUILDS;     // kinds of maps
-    const uint32_t kind = MsCliGetMapKindField();
+    constexpr uint32_t MATCHES = 1 << MISSION_TEAM_ARENA | 1 << MISSION_BATTLE | 1 << MISSION_GUILD_ARENA;
+    const uint32_t kind = MsCliGetMapKind();
     const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && kind < 32 && MATCHES >> kind & 1;
     return isMatch && FindTeams().size() > 1 ? FrCreate(view, {.id = uint32_t(GmChild::LINE_UP), .proc = &GmMatchProc})
                                              : FrameId{};

@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Menu/GmStartMenuIcon.h"
 
@@ -38,23 +39,24 @@ struct Entry
     GmWindow window;
 };
 constexpr Entry ENTRIES[] = {
-    {TEXT_ALL_ITEMS, 184, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ALL_ITEMS, GmWindow::INVENTORY_AGGREGATE},
-    {TEXT_CHARACTER_2, 138, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ATTRIBUTES, GmWindow::ATTRIBUTES},
-    {TEXT_SKILLS_AND_ATTRIBUTES, 143, PLAYING, PR_WINDOW_SHORTCUT_DECK_BUILDER, GmWindow::DECK_BUILDER},
-    {TEXT_LOG_OUT_2, 135, 0, PR_WINDOW_SHORTCUT_LOG_OUT, OTHER},
-    {TEXT_FRIENDS, 185, 0, PR_WINDOW_SHORTCUT_FRIENDS, GmWindow::FRIENDS},
-    {TEXT_GUILD_2, 186, 0, PR_WINDOW_SHORTCUT_GUILD, GmWindow::GUILD},
-    {TEXT_HELP, 228, 0, PR_WINDOW_SHORTCUT_HELP_GUIDE, GmWindow::HELP_GUIDE},
-    {TEXT_INVENTORY, 139, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_INVENTORY, GmWindow::INVENTORY},
-    {TEXT_WORLD_MAP, 140, 0, PR_WINDOW_SHORTCUT_WORLD_MAP, OTHER},
-    {TEXT_MISSION_MAP, 182, GROUND, PR_WINDOW_SHORTCUT_MAP, GmWindow::MAP},
-    {TEXT_OBSERVE_A_MATCH_2, 194, NOT_OBSERVING | FROM_TOWN, PR_WINDOW_SHORTCUT_OBSERVE, GmWindow::OBSERVE_SELECT},
-    {TEXT_LEAVE_MATCH, 194, OBSERVING, PR_WINDOW_SHORTCUT_OBSERVE, OTHER},
-    {TEXT_OPTIONS_2, 141, 0, PR_WINDOW_SHORTCUT_OPTIONS, OTHER},
-    {TEXT_PARTY, 191, IN_FIELD, PR_WINDOW_SHORTCUT_PARTY, OTHER},
-    {TEXT_PARTY_SEARCH_2, 191, IN_TOWN | NO_BATTLES, PR_WINDOW_SHORTCUT_PARTY, GmWindow::PARTY_SEARCH},
-    {TEXT_QUESTS, 142, PLAYING, PR_WINDOW_SHORTCUT_QUEST, GmWindow::QUEST},
-    {TEXT_SCORE_CHART, 189, SCORES, PR_WINDOW_SHORTCUT_SCORE_CHART, GmWindow::SCORE_CHART},
+    {TEXT_ALL_ITEMS, ACTION_ALL_BAGS, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ALL_ITEMS, GmWindow::INVENTORY_AGGREGATE},
+    {TEXT_CHARACTER_2, ACTION_CHARACTER, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ATTRIBUTES, GmWindow::ATTRIBUTES},
+    {TEXT_SKILLS_AND_ATTRIBUTES, ACTION_SKILLS, PLAYING, PR_WINDOW_SHORTCUT_DECK_BUILDER, GmWindow::DECK_BUILDER},
+    {TEXT_LOG_OUT_2, ACTION_LOG_OUT, 0, PR_WINDOW_SHORTCUT_LOG_OUT, OTHER},
+    {TEXT_FRIENDS, ACTION_FRIENDS, 0, PR_WINDOW_SHORTCUT_FRIENDS, GmWindow::FRIENDS},
+    {TEXT_GUILD_2, ACTION_GUILD, 0, PR_WINDOW_SHORTCUT_GUILD, GmWindow::GUILD},
+    {TEXT_HELP, ACTION_HELP, 0, PR_WINDOW_SHORTCUT_HELP_GUIDE, GmWindow::HELP_GUIDE},
+    {TEXT_INVENTORY, ACTION_INVENTORY, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_INVENTORY, GmWindow::INVENTORY},
+    {TEXT_WORLD_MAP, ACTION_WORLD_MAP, 0, PR_WINDOW_SHORTCUT_WORLD_MAP, OTHER},
+    {TEXT_MISSION_MAP, ACTION_MISSION_MAP, GROUND, PR_WINDOW_SHORTCUT_MAP, GmWindow::MAP},
+    {TEXT_OBSERVE_A_MATCH_2, ACTION_WATCH_MATCHES, NOT_OBSERVING | FROM_TOWN, PR_WINDOW_SHORTCUT_OBSERVE,
+     GmWindow::OBSERVE_SELECT},
+    {TEXT_LEAVE_MATCH, ACTION_WATCH_MATCHES, OBSERVING, PR_WINDOW_SHORTCUT_OBSERVE, OTHER},
+    {TEXT_OPTIONS_2, ACTION_OPTIONS, 0, PR_WINDOW_SHORTCUT_OPTIONS, OTHER},
+    {TEXT_PARTY, ACTION_PARTY, IN_FIELD, PR_WINDOW_SHORTCUT_PARTY, OTHER},
+    {TEXT_PARTY_SEARCH_2, ACTION_PARTY, IN_TOWN | NO_BATTLES, PR_WINDOW_SHORTCUT_PARTY, GmWindow::PARTY_SEARCH},
+    {TEXT_QUESTS, ACTION_QUESTS, PLAYING, PR_WINDOW_SHORTCUT_QUEST, GmWindow::QUEST},
+    {TEXT_SCORE_CHART, ACTION_SCORES, SCORES, PR_WINDOW_SHORTCUT_SCORE_CHART, GmWindow::SCORE_CHART},
 };
 static_assert(std::size(ENTRIES) == GM_START_ENTRIES);
 constexpr uint32_t SKILLS = 2, PARTY_SEARCH = 14;
@@ -71,8 +73,7 @@ bool IsWhole(uint32_t needs, uint32_t need, bool isThere)
 
 bool HasScores()
 {
-    constexpr uint32_t SCORED = 0x40000;     // of the map's flags
-    const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & SCORED;
+    const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES;
     return isMatch || std::ranges::count(CharCliScoreEnumColumns(), 0u) > 0;
 }
 
@@ -86,7 +87,7 @@ void Store(uint32_t entry, const PrWindowPlacement& placement)
 
 CodedText GmStartMenuGetLabel(uint32_t entry)
 {
-    return entry == SKILLS && MsCliIsMapType5() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+    return entry == SKILLS && MsCliHasFixedSkills() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
 }
 
 GmWindow GmStartMenuGetWindow(uint32_t entry)
@@ -99,20 +100,20 @@ bool GmStartMenuIsVisible(uint32_t entry)
     const Entry& row = Get(entry);
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
-           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
-           IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
+           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) &&
+           IsWhole(row.needs, OBSERVING, MsCliIsObserving()) && IsWhole(row.needs, NOT_OBSERVING, !MsCliIsObserving());
 }
 
 bool GmStartMenuIsEnabled(uint32_t entry)
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
     const uint32_t needs = Get(entry).needs;
     const InstanceKind kind = MsCliGetInstanceKind();
-    return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
-           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
-           IsWhole(needs, GROUND, MsCliGetMapKindField() != MISSION_GUILD_HALL) &&
+    return IsWhole(needs, PLAYING, !MsCliIsObserving()) &&
+           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliHasFixedSkills()) &&
+           IsWhole(needs, GROUND, MsCliGetMapKind() != MISSION_GUILD_HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
-           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
+           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & MISSION_HAS_BATTLES)) &&
+           (!(needs & SCORES) || HasScores());
 }
 
 bool GmStartMenuIsAvailable(uint32_t entry)

@@ -170,7 +170,7 @@ public:
         FrCreate(Frame(), {.id = SCORES, .proc = &ScoreBoxProc, .style = FR_STYLE_ARRANGED});
         if (const std::optional<MsCliClock> clock = MsCliClockGet())
             ShowClock({clock->isBoxed, clock->hasNoTime, clock->caption});
-        if (PyCliGetFlag40())
+        if (PyCliMayChooseBattle())
             ShowBattles(true);
     }
 
@@ -193,7 +193,7 @@ public:
         if (in.isActive)
             return;
         Remove(PARTY);
-        if (PyCliGetFlag40())
+        if (PyCliMayChooseBattle())
             ShowBattles(true);
     }
 
@@ -250,7 +250,7 @@ private:
     }
     void ShowBattles(bool isOpen)
     {
-        if (PyCliGetFlag80())
+        if (PyCliIsLeader())
             return;     // who leads the party has a window for it
         if (!isOpen)
             return Remove(PARTY);
@@ -303,8 +303,8 @@ void MissionStatus::Arrange(FrRoom& in)
 
 void MissionStatus::ShowClock(const ClockChanged& in)
 {
-    const bool canCancel = MsCliGetInstanceKind() == InstanceKind::TOWN &&
-                           MsCliGetMapKindField() != MISSION_GUILD_HALL && PyCliIsModeActive() && PyCliGetFlag80();
+    const bool canCancel = MsCliGetInstanceKind() == InstanceKind::TOWN && MsCliGetMapKind() != MISSION_GUILD_HALL &&
+                           PyCliIsEntering() && PyCliIsLeader();
     Show(CLOCK, {.flags = (in.isBoxed ? uint32_t{GM_STATUS_BOXED} : 0) | (canCancel ? uint32_t{GM_STATUS_CANCEL} : 0),
                  .text = CodedText(in.caption),
                  .time = in.hasNoTime ? GmStatusTime::NONE : GmStatusTime::CLOCK});

@@ -5,6 +5,8 @@
 #include "Client/Gadget/GdCli.h"
 #include "Events/ChatEvents.h"
 #include "Events/ControlEvents.h"
+#include "Messages/AnswerKind.h"
+#include "Messages/FixedAnswer.h"
 #include "Platform/Os/OsUrl.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
@@ -21,17 +23,7 @@
 
 namespace
 {
-// Kinds of answers, as the server numbers them.
-enum Kind : uint32_t
-{
-    OTHER_LINK = 11,
-    BELOW = 12,     // has a button at the lower edge
-    SKILL = 27,
-    WEB_PAGE = 28,     // the page's number comes in place of a skill
-    KINDS
-};
-
-constexpr uint32_t GOODBYE = 128;     // an answer that only closes the window
+constexpr uint32_t KINDS = ANSWER_WEB_PAGE + 1;
 
 struct Sign     // the first of two cells; the second one is that under the mouse
 {
@@ -39,6 +31,7 @@ struct Sign     // the first of two cells; the second one is that under the mous
     uint32_t cell;
 };
 constexpr Sign SIGNS[KINDS] = {
+    // by AnswerKind
     {&ART_ANSWERS, 20},
     {&ART_ANSWERS, 12},
     {&ART_ANSWERS, 14},
@@ -75,14 +68,14 @@ uint32_t KindOfLink(uint32_t link)
 {
     switch (link)
     {
-    case 127:
-        return 26;
-    case GOODBYE:
-        return 15;
-    case 130:
-        return 21;
+    case SAYS_LET_US_TRADE:
+        return ANSWER_TRADES;
+    case SAYS_GOODBYE:
+        return ANSWER_FAREWELL;
+    case SAYS_SHOW_ME:
+        return ANSWER_SHOWS_MAP;
     default:
-        return OTHER_LINK;
+        return ANSWER_IN_TEXT;
     }
 }
 
@@ -171,12 +164,12 @@ void Answer::Create(const FrCreateMsg& in)
     const auto& param = in.Get<AnswerParam>();
     m_choice = param.choice;
     if (m_choice.kind >= KINDS)
-        m_choice.kind = BELOW;     // one without a sign
+        m_choice.kind = ANSWER_BELOW;     // one without a sign
     const FrameId text =
         FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = param.text});
     FrSetFont(text, TXT_CONTROL);
     FrIgnoreMouse(text);
-    if (m_choice.kind != SKILL || m_choice.skill == SkillId{} || m_choice.skill >= SKILL_NONE)
+    if (m_choice.kind != ANSWER_LEARNS || m_choice.skill == SkillId{} || m_choice.skill >= SKILL_NONE)
         return;
     const FrameId image = FrCreate(Frame(), {.id = IMAGE, .proc = &GmCtlSkImageProc});
     FrIgnoreMouse(image);
@@ -242,7 +235,7 @@ public:
 
     void Offer(const DialogAnswerOffered& in)
     {
-        if (in.kind == BELOW)
+        if (in.kind == ANSWER_BELOW)
             FrNotifyParent(Frame(), GmNpcAnswerBelow{in.answer, in.text});
         else
             Add(ANSWERS, {in.kind, in.answer, in.skill}, CodedText(in.text));
@@ -269,7 +262,7 @@ public:
         const auto* choice = in.As<GmNpcAnswerChosen>();
         if (!choice)
             return;
-        if (choice->kind == WEB_PAGE && OpenPage(IdNumber(choice->skill)))
+        if (choice->kind == ANSWER_WEB_PAGE && OpenPage(IdNumber(choice->skill)))
             m_waiting = choice->answer;
         else
             Send(choice->answer);
@@ -297,10 +290,10 @@ private:
     }
     void Send(uint32_t answer)
     {
-        if (answer == GOODBYE)
+        if (answer == SAYS_GOODBYE)
             FrNotifyParent(Frame(), GmNpcLeft{});
         else if (!std::exchange(m_hasAnswered, true))
-            m_isCharacter ? CharCliDialogAnswer(answer) : CharCliDialogAnswer87(answer);
+            m_isCharacter ? CharCliDialogAnswer(answer) : CharCliDialogAnswerThing(answer);
     }
 
     // The answer waits until the player has decided about the page. False when there is none.

@@ -116,7 +116,7 @@ void Blurb::Add(const ObjectiveTextAdded& in)
     if (std::exchange(m_isCleared, false) || in.value & CLEARS)
         FrSendMessage(list, CtlFrameListClearMsg{});
     const bool isFirst = FrSendMessage(list, CtlFrameListIsEmptyMsg{}).isEmpty;
-    m_isNew = m_isNew || isFirst;
+    m_isNew = m_isNew || isFirst || !FrNotifyParent(Frame(), CtlTurnIsMine{}).isMine;     // it comes anew
     CtlFrameListAddItem(list, {.proc = &LINE, .style = FR_STYLE_ARRANGED, .parameter = in});
     const CtlFrameListFindMsg first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST, 0}});
     FrSendMessage(first.item, GmNoticeBulletMsg{!isFirst});

@@ -2,16 +2,15 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
-#include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrKey.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 namespace
 {
-constexpr uint32_t DECK_BUILDER = 143, INVENTORY = 139;     // actions of keys
 
 CodedText KeyOf(uint32_t action)
 {
@@ -30,11 +29,10 @@ void GmHeroAdvise(const HeroActive& hero)
 {
     constexpr int32_t FEW_POINTS = 9;
     constexpr HeroId STAYS_BEHIND{16};
-    constexpr uint32_t WITHOUT_IT = 0x40000;     // of the map's flags
     const int32_t free = CharCliAttribGetFreePoints(hero.agent), all = CharCliAttribGetTotalPoints(hero.agent);
     if (free > FEW_POINTS && free > all / 2)
-        Say(hero, {TEXT_HERO_HAS_POINTS, Num1(static_cast<uint32_t>(free)), Str1(KeyOf(DECK_BUILDER))});
-    if (hero.hero == STAYS_BEHIND && MsCliGetMapFlags() & WITHOUT_IT)
+        Say(hero, {TEXT_HERO_HAS_POINTS, Num1(static_cast<uint32_t>(free)), Str1(KeyOf(ACTION_SKILLS))});
+    if (hero.hero == STAYS_BEHIND && MsCliGetMapFlags() & MISSION_HAS_MATCHES)
         CommCliShowText(CHAT_GAME, {TEXT_HERO_STAYS_BEHIND, Str1(TEXT_THIS_HERO)});
 }
 
@@ -46,7 +44,7 @@ void GmHeroAdviseInField(const HeroActive& hero)
     for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         skills += CharCliSkillBarGetSlot(hero.agent, slot).skill != SkillId{};
     if (skills == 0)
-        Say(hero, {TEXT_HERO_HAS_NO_SKILLS, Str1(KeyOf(DECK_BUILDER))});
-    if (ItCliAgentGetEquippedItem(hero.agent, 0).item == ItemId{})
-        Say(hero, {TEXT_HERO_HAS_NO_WEAPON, Str1(KeyOf(INVENTORY))});
+        Say(hero, {TEXT_HERO_HAS_NO_SKILLS, Str1(KeyOf(ACTION_SKILLS))});
+    if (GmItemHelpersGetWeapon(hero.agent) == ItemId{})
+        Say(hero, {TEXT_HERO_HAS_NO_WEAPON, Str1(KeyOf(ACTION_INVENTORY))});
 }

@@ -46,7 +46,7 @@ public:
         FrEnable(Child(BACK), true);
         LimitChoice();
     }
-    void LimitChoice() { FrEnable(Child(CHOOSE), GmRowsGetChosen(Child(BATTLES)) && !PyCliIsModeActive()); }
+    void LimitChoice() { FrEnable(Child(CHOOSE), GmRowsGetChosen(Child(BATTLES)) && !PyCliIsEntering()); }
     void Choose()
     {
         const std::optional<uint32_t> chosen = GmRowsGetChosen(Child(BATTLES));

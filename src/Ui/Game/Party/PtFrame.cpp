@@ -93,7 +93,7 @@ private:
 
 void PtFrame::Create()
 {
-    m_isObserving = MsCliGetFlag4();
+    m_isObserving = MsCliIsObserving();
     m_isTown = MsCliGetInstanceKind() == InstanceKind::TOWN && !m_isObserving;
     FrCreateChildren(Frame(), LISTS);
     if (m_isObserving)
@@ -129,7 +129,7 @@ void PtFrame::ShowInvitations()
 {
     GmFrameRows rows(Child(INVITATIONS), PtInvitationProc);
     for (const bool isReceived : {true, false})
-        for (const PartyId party : isReceived ? PyCliGetListAParties() : PyCliGetListBParties())
+        for (const PartyId party : isReceived ? PyCliGetInvitingParties() : PyCliGetInvitedParties())
             FrSendMessage(rows.Add(IdNumber(party)), PtInvitationMsg{party, isReceived});
 }
 

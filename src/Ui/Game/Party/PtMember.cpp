@@ -41,12 +41,12 @@ class Member : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t STYLE =
-            GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE | GM_AGENT_STATUS_MEMBER;
+        constexpr uint32_t STYLE = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE |
+                                   GM_AGENT_STATUS_MEMBER | GM_AGENT_STATUS_ACTIONS;
         FrCreate(Frame(), {.id = STATUS, .proc = &GmAgentStatusProc, .style = STYLE | FR_STYLE_ARRANGED});
         FrCreate(Frame(), {.id = TAKE_OUT, .proc = &SMALL_BUTTON, .style = FR_STYLE_HIDDEN});
         FrCreate(Frame(), {.id = COMMAND, .proc = &UiCtlBtnExpandProc, .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN});
-        CtlBtnSetTextB(Child(TAKE_OUT), u"-");
+        CtlBtnSetPlainText(Child(TAKE_OUT), u"-");
         UiTipSetText(Child(TAKE_OUT), TEXT_TAKE_OUT_OF_PARTY);
         UiTipSetText(Child(COMMAND), TEXT_SHOW_COMMANDER);
     }
@@ -136,7 +136,7 @@ void Member::Set(const PtMemberMsg& in)
 
     const bool isTown = MsCliGetInstanceKind() == InstanceKind::TOWN;
     const bool isOthers = m_kind == Kind::PLAYER || m_kind == Kind::HENCHMAN;
-    const bool canTakeOut = m_kind == Kind::OWN_HERO || (isOthers && PyCliGetFlag80());
+    const bool canTakeOut = m_kind == Kind::OWN_HERO || (isOthers && PyCliIsLeader());
     const bool hasCommander = m_kind == Kind::OWN_HERO || m_kind == Kind::OWN_PET;
     FrShow(Child(TAKE_OUT), isTown && canTakeOut);
     FrEnable(Child(TAKE_OUT), !PyCliIsPartyHeld());
@@ -209,7 +209,7 @@ public:
         CtlBtnSetText(Child(NO), in.isReceived ? CodedText(TEXT_DECLINE) : CodedText(TEXT_TAKE_BACK));
         FrShow(Child(YES), in.isReceived);
         for (const uint32_t button : {YES, NO})
-            FrEnable(Child(button), PyCliGetFlag80());
+            FrEnable(Child(button), PyCliIsLeader());
     }
     void Accept() { Answer(PyCliInviteAccept); }
     void Refuse() { Answer(m_isReceived ? PyCliInviteDecline : PyCliInviteCancel); }

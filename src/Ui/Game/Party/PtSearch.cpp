@@ -119,7 +119,7 @@ private:
         const AgentId agent{chosen};
         if (ShownPage() == HEROES)
             return !CharCliHeroIsDisabled(HeroId{chosen}) && !IsHere(HeroId{chosen});
-        return PyCliGetFlag80() &&
+        return PyCliIsLeader() &&
                (ShownPage() == PLAYERS ? chosen != OwnEntry() : !PyCliPartyFindHenchman({}, agent).has_value());
     }
 };
@@ -156,13 +156,13 @@ void PtSearch::Refresh()
                            hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? CTL_COLOR_DISABLED : 0);
         for (const AgentId agent : CharCliHenchmanEnum())
             henchmen.Add(IdNumber(agent),
-                         {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetDefinitionValue(agent))}},
+                         {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetLevel(agent))}},
                          PyCliPartyFindHenchman({}, agent) ? CTL_COLOR_DISABLED : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
-    FrEnable(Child(ANNOUNCE), PyCliGetFlag80());
-    FrEnable(Child(TEXT), PyCliGetFlag80() && !isAnnounced);
+    FrEnable(Child(ANNOUNCE), PyCliIsLeader());
+    FrEnable(Child(TEXT), PyCliIsLeader() && !isAnnounced);
     ShowPage();
 }
 
@@ -189,9 +189,9 @@ void PtSearch::Join()
     else if (ShownPage() == HENCHMEN)
         PyCliAddHenchman(AgentId{*chosen});
     else if (PyCliSearchInOutgoing(*chosen) && !PyCliSearchInIncoming(*chosen))
-        PyCliSearchRequestB(*chosen);
+        PyCliSearchTakeBack(*chosen);
     else
-        PyCliSearchRequestA(*chosen);
+        PyCliSearchAsk(*chosen);
 }
 
 template <typename Event>

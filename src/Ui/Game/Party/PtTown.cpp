@@ -38,8 +38,7 @@ constexpr size_t NAME_SIZE = 20;
 
 bool HasBattles()
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
-    return MsCliGetMapFlags() & BATTLES;
+    return MsCliGetMapFlags() & MISSION_HAS_BATTLES;
 }
 
 class PtTown : public CtlInstance
@@ -78,7 +77,7 @@ public:
     }
     void HearBattles(const BattlesOpened& in)
     {
-        if (in.isOpen && PyCliGetFlag80())
+        if (in.isOpen && PyCliIsLeader())
             GamePost(BattleWindowWanted{true});
         Refresh();
     }
@@ -89,7 +88,7 @@ private:
     {
         const AgentId target = AvSelectGetTarget();
         const bool hasPlayer = AvCharGetPlayerNumber(target) != PlayerId{} && target != CharCliPlayerGetAgent();
-        return PyCliGetFlag80() && !PyCliIsPartyHeld() && (hasPlayer || !CtlEditGetText(Child(NAME)).empty());
+        return PyCliIsLeader() && !PyCliIsPartyHeld() && (hasPlayer || !CtlEditGetText(Child(NAME)).empty());
     }
 
     bool m_asksMaps = false;       // to enter
@@ -108,7 +107,7 @@ void PtTown::Create()
 void PtTown::Refresh()
 {
     const PlayerId own = MsCliGetPlayerNumber();
-    const bool isPending = PyCliIsModeActive(), leads = PyCliGetFlag80(), isHeld = PyCliIsPartyHeld();
+    const bool isPending = PyCliIsEntering(), leads = PyCliIsLeader(), isHeld = PyCliIsPartyHeld();
     const bool isMember = PyCliPartyFindPlayer({}, own).has_value();
     const TextId enter = isPending      ? TextId(TEXT_CANCEL)
                          : HasBattles() ? TextId(TEXT_BATTLES)
@@ -116,9 +115,10 @@ void PtTown::Refresh()
     FrEnable(Child(NAME), leads && !isHeld);
     LimitInvite();
     FrEnable(Child(READY), isMember && !isHeld);
-    CtlBtnSetChecked(Child(READY), isMember && PyCliPartyGetPlayerBit1({}, own));
+    CtlBtnSetChecked(Child(READY), isMember && PyCliPartyIsPlayerReady({}, own));
     CtlBtnSetText(Child(ENTER), enter);
-    FrEnable(Child(ENTER), leads && !m_isChoosing && (isPending || !isHeld || PyCliGetFlag40()));
+    FrEnable(Child(ENTER),
+             isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliMayChooseBattle()));
     FrEnable(Child(LEAVE), PyCliRosterGet({}).size() > 1 && !isHeld);
 }
 
@@ -142,9 +142,9 @@ void PtTown::Invite()
 void PtTown::Enter()
 {
     FrEnable(Child(ENTER), false);
-    if (PyCliIsModeActive())
+    if (PyCliIsEntering())
         return PyCliStatusRequest();
-    if (HasBattles() && !PyCliGetFlag40())
+    if (HasBattles() && !PyCliMayChooseBattle())
         return PyCliSelectionOpen();
     if (HasBattles())
     {
@@ -204,6 +204,7 @@ constexpr FrRow<PtTown> ROWS[] = {
     FrHear<BattleChosen, &PtTown::ChooseBattle>,
     FrHear<PartyMapsListed, &PtTown::HearMaps>,
     FrHear<BattlesOpened, &PtTown::HearBattles>,
+    FrHear<PartyStatusLine, &PtTown::Refresh>,
 };
 }
 

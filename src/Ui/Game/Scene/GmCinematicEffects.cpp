@@ -69,12 +69,12 @@ public:
     void BindKeys()
     {
         FrKeyUnbindAll(Frame());
-        if (MsCliGetFlag2())
+        if (MsCliMayFilm())
             FrKeyBind(Frame(), BARS_KEY, FR_KEY_PRIORITY | FR_KEY_CTRL | FR_KEY_SHIFT);
     }
     void KeyDown(const FrKeyDownMsg& in)
     {
-        if (in.key == BARS_KEY && MsCliGetFlag2())
+        if (in.key == BARS_KEY && MsCliMayFilm())
             ShowBars({!FrIsValid(Child(LOWER))});
     }
 

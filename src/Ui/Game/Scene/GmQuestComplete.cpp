@@ -34,7 +34,7 @@ Emblem FindMissionEmblem(uint32_t outcome)
     constexpr FileId WORLD_2{175190}, OTHER_WORLD{229493};
     if (outcome == 0 || outcome >= OUTCOMES)
         return {};
-    if (PyCliGetFlag10())
+    if (PyCliIsCompeting())
         return {COMPETITION, COMPETED[outcome]};
     const uint32_t world = MsCliGetMapId() == MISSION_NONE ? 2 : ConstMissionGet(MsCliGetMapId()).worldMap;
     return {world == 4 || world == 5 ? OTHER_WORLD : WORLD_2, SEQUENCES[outcome]};
@@ -54,7 +54,7 @@ Emblem FindGoalEmblem(uint32_t before, uint32_t now)
     const uint32_t all = (before | now) & (FIRST | SECOND);
     if (!all)
         return {};
-    if (PyCliGetFlag10())
+    if (PyCliIsCompeting())
         return {COMPETITION, all == (FIRST | SECOND) ? BOTH : all & FIRST ? ONLY_FIRST : ONLY_SECOND};
     if (now & FIRST)
         return {GOAL, before & SECOND ? FIRST_TOO : ONLY_FIRST};

@@ -101,18 +101,17 @@ void AttribRow::Create(const FrCreateMsg& in)
 
 void AttribRow::Refresh()
 {
-    constexpr uint32_t FIXED_ATTRIBUTES = 0x40000;     // of maps
     constexpr uint32_t WORSE = 0xFFE65046, BETTER = 0xFF4BB3F6;
     const AttribEntry& entry = *CharCliAttribGet(m_param.agent, m_param.attribute);
     const bool isTown = MsCliGetInstanceKind() == InstanceKind::TOWN;
 
     FrShow(Child(LOWER), entry.rank > 0);
-    FrEnable(Child(LOWER), isTown || MsCliGetStateFlag0());
+    FrEnable(Child(LOWER), isTown || MsCliHasNoWayBack());
     CtlBtnSetText(Child(LOWER), {TEXT_NUMBER, Num1(entry.refund)});
 
     FrShow(Child(RAISE), entry.cost >= 0);
     FrEnable(Child(RAISE), entry.cost <= CharCliAttribGetFreePoints(m_param.agent) &&
-                               (isTown || !(MsCliGetMapFlags() & FIXED_ATTRIBUTES)));
+                               (isTown || !(MsCliGetMapFlags() & MISSION_HAS_MATCHES)));
     CtlBtnSetText(Child(RAISE), {TEXT_NUMBER, Num1(std::max(entry.cost, 0))});
 
     CtlTextSetText(Child(RANK), {TEXT_NUMBER, Num1(std::max(entry.effectiveRank, 0))});

@@ -39,7 +39,7 @@ public:
         Margins room(in);
         room.Place(Child(HEADER), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
         if (FrIsShown(Child(LIST)))
-            room.Place(Child(LIST), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+            room.Place(Child(LIST), MARGINS_FILL);
     }
 
     void ShowPoints()
@@ -158,7 +158,7 @@ void DeckBuilder::Create(const FrCreateMsg& in)
     const AgentId wanted{in.Number()};
     if (wanted != AgentId{})
         FrSendMessage(Child(ROSTER), GmRosterChooseMsg{wanted});
-    if (MsCliIsMapType5())
+    if (MsCliHasFixedSkills())
         for (const uint32_t child : {ATTRIBUTES, PROFESSION, DIVIDER, LABEL, ROSTER, TEMPLATES})
             FrShow(Child(child), false);
     else
@@ -174,7 +174,7 @@ void DeckBuilder::SetAgent(AgentId agent)
     for (const uint32_t child : {ATTRIBUTES, SKILLS, TEMPLATES})
         FrSendMessage(Child(child), GmAgentMsg{agent});
     FillProfessions();
-    const TextId title = MsCliIsMapType5() ? TextId(TEXT_SKILLS_3) : TextId(TEXT_SKILLS_AND_ATTRIBUTES_2);
+    const TextId title = MsCliHasFixedSkills() ? TextId(TEXT_SKILLS_3) : TextId(TEXT_SKILLS_AND_ATTRIBUTES_2);
     if (agent != AgentId{} && FrIsShown(Child(ROSTER)))
         FrSetLabel(Frame(), {TEXT_NOTICE_LINE, Str1(title), Str2(CharCliAgentGetName(agent))});
     else
@@ -211,7 +211,7 @@ void DeckBuilder::Arrange(const FrLayoutMsg& in)
     constexpr uint32_t ACROSS = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     FrRoom all = in;
     Margins room(all);
-    if (!MsCliIsMapType5())
+    if (!MsCliHasFixedSkills())
     {
         room.Place(Child(ROSTER), ACROSS);
         room.Inset(MARGINS_TOP, GAP);
@@ -231,7 +231,9 @@ void DeckBuilder::Arrange(const FrLayoutMsg& in)
         place(LABEL, text, text + label.width, label.height);
         place(PROFESSION, choice, std::max(in.width - GAP, choice + 1), list.height);
         room.Inset(MARGINS_TOP, height + GAP);
-        room.Place(Child(ATTRIBUTES), ACROSS);
+        // Half of the room at most: they scroll, and the skills keep the rest.
+        const float half = std::max((room.Free().y1 - room.Free().y0) / 2, 1.0f);
+        room.Place(Child(ATTRIBUTES), ACROSS, {.flags = MARGINS_MOST_HEIGHT, .height = half});
         room.Inset(MARGINS_TOP, 2 * GAP);
     }
     room.Place(Child(SKILLS), MARGINS_FILL);

@@ -69,7 +69,7 @@ public:
     }
     void Refresh() override
     {
-        const TextId empty = MsCliIsMapType5() ? TextId(TEXT_SLOT_IS_EMPTY_2) : TextId(TEXT_SLOT_IS_EMPTY);
+        const TextId empty = MsCliHasFixedSkills() ? TextId(TEXT_SLOT_IS_EMPTY_2) : TextId(TEXT_SLOT_IS_EMPTY);
         for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         {
             const SkillId skill = Agent() == AgentId{} ? SkillId{} : CharCliSkillBarGetSlot(Agent(), slot).skill;
@@ -148,9 +148,8 @@ enum : uint32_t
 // On some maps each skill has a form of its own, and is listed as that.
 SkillId FindForm(SkillId id)
 {
-    constexpr uint32_t MATCHES = 0x40000;
     const ConstSkill& skill = ConstSkillGet(id);
-    const bool isMatch = MsCliGetMapFlags() & MATCHES || MsCliGetMapKindField() == MISSION_GUILD_HALL;
+    const bool isMatch = MsCliGetMapFlags() & MISSION_HAS_MATCHES || MsCliGetMapKind() == MISSION_GUILD_HALL;
     return isMatch && skill.related != SKILL_NONE && !(skill.flags & SKILL_FOR_MATCHES) ? skill.related : id;
 }
 
@@ -183,7 +182,7 @@ public:
     }
     void ChangeBar()
     {
-        if (MsCliIsMapType5())
+        if (MsCliHasFixedSkills())
             Fill();
     }
     void SetSeed(const SealedDeckSet& in)
@@ -257,7 +256,7 @@ void DeckSkills::Create()
         CommCliShowText(CHAT_GAME, TEXT_NEW_SEALED_DECK);
     if (MsCliGetInstanceKind() != InstanceKind::TOWN)
     {
-        const TextId reason = MsCliIsMapType5() ? TextId(TEXT_SKILLS_NOT_HERE) : TextId(TEXT_SKILLS_ONLY_IN_TOWNS);
+        const TextId reason = MsCliHasFixedSkills() ? TextId(TEXT_SKILLS_NOT_HERE) : TextId(TEXT_SKILLS_ONLY_IN_TOWNS);
         FrSendMessage(AddNotice(LOCKED, &UiCtlTextShyProc, reason), UiCtlTextShyWatchMsg{BAR});
     }
     ShowMode();
@@ -292,7 +291,7 @@ void DeckSkills::Fill()
     const uint32_t* kept = FindKept();
     const SkillId chosen{kept ? *kept : 0};
     FrSendMessage(Child(LIST), GmSkListClearMsg{});
-    if (MsCliIsMapType5())
+    if (MsCliHasFixedSkills())
     {
         for (uint32_t slot = SKILL_BAR_SLOTS; Agent() != AgentId{} && slot-- > 0;)
             if (const SkillId skill = CharCliSkillBarGetSlot(Agent(), slot).skill; skill != SkillId{})
@@ -369,7 +368,7 @@ void DeckSkills::Arrange(const FrLayoutMsg& in)
     const float top = std::max(in.height - tab.height - TAB_END, 0.0f);
     const float slot = std::min(in.width / SKILL_BAR_SLOTS, LARGEST_SLOT),
                 left = (in.width - slot * SKILL_BAR_SLOTS) / 2;
-    const float rest = std::max(top - slot - GAP, 0.0f);
+    const float rest = std::max(top - slot - GAP, 1.0f);     // without height it would take its own
     FrSetPlacement(Child(TAB), {in.width - tab.width, in.height - tab.height, in.width, in.height});
     FrSetPlacement(Child(DETAIL), {0, 0, in.width, top});
     FrSetPlacement(Child(BAR), {left, top - slot, in.width - left, top});

@@ -180,7 +180,7 @@ void DmgMonitor::Hear(const HealthLost& in)
 void DmgMonitor::Age(const FrTimerMsg& in)
 {
     constexpr float STAYS = 4.75f;
-    const bool isDead = !MsCliGetFlag4() && AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD;
+    const bool isDead = !MsCliIsObserving() && AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD;
     m_isAging = false;
     for (uint32_t line = 0; line < m_hits.size(); ++line)
     {

@@ -142,7 +142,7 @@ void SkCapture::Update()
     const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
     const bool isNew = chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED);
     const ConstSkill& skill = ConstSkillGet(chosen.skill);
-    const bool hasChapter = MsCliChapterMaskGetAny() >> skill.campaign & 1;
+    const bool hasChapter = MsCliGetStoryChapters() >> skill.campaign & 1;
     FrEnable(Child(CAPTURE), isNew && hasChapter);
     if (isNew && !hasChapter)
         UiTipSetText(Child(CAPTURE), {TEXT_SKILL_NEEDS, Str1(skill.name), Str2(ConstChapterGetName(skill.campaign))});

@@ -107,7 +107,7 @@ void SkTome::Fill()
     {
         const ConstSkill& skill = ConstSkillGet(SkillId{number});
         if (!unlocked.Test(number) || skill.profession != m_profession ||
-            ((skill.flags & SKILL_ELITE) != 0) != m_isElite || !(MsCliChapterMaskGetAny() >> skill.campaign & 1))
+            ((skill.flags & SKILL_ELITE) != 0) != m_isElite || !(MsCliGetStoryChapters() >> skill.campaign & 1))
             continue;
         const bool isKnown = CharCliKnownSkillGetCount(skill.id) != 0;
         FrSendMessage(Child(LIST), GmSkListAddMsg{{skill.id, isKnown ? GM_SK_ENTRY_KNOWN : 0u}});

@@ -49,7 +49,7 @@ private:
         if (FrTestStyle(Frame(), GM_TIP_ATTRIB_LOWER))
         {
             add({TEXT_LOWER_ATTRIBUTE, Num1(entry.refund), Str1(name), Num2(entry.rank), Num3(entry.rank - 1)});
-            if (MsCliGetInstanceKind() != InstanceKind::TOWN && !MsCliGetStateFlag0())
+            if (MsCliGetInstanceKind() != InstanceKind::TOWN && !MsCliHasNoWayBack())
                 add(TEXT_ONLY_IN_TOWNS);
         }
         if (FrTestStyle(Frame(), GM_TIP_ATTRIB_RAISE))

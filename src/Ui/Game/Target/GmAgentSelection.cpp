@@ -42,11 +42,10 @@ constinit const FrClass CLEAR_PROC = {.rows = CLEAR_ROWS, .base = &CtlBtnProc, .
 // On maps where one fights, the frame has the colour of the name; transparent otherwise.
 uint32_t FindTint(AgentId agent)
 {
-    constexpr uint32_t ONLY_FOES = 0x20000;     // of the map's flags
     constexpr uint32_t HAS_NO_COLOR[] = {0x6E6F6E63, 0x6E6F6E6E};
     constexpr uint32_t ALPHA = 0xC0000000, DARK = 0x3F3F3F;     // so that the name can be read on it
     if (MsCliGetInstanceKind() == InstanceKind::TOWN || AvAgentGetKind(agent) != AV_KIND_CHARACTER ||
-        (MsCliGetMapFlags() & ONLY_FOES && AvCharGetAllegiance(agent) != Allegiance::ENEMY) ||
+        (MsCliGetMapFlags() & MISSION_MIRRORS_AGENTS && AvCharGetAllegiance(agent) != Allegiance::ENEMY) ||
         std::ranges::find(HAS_NO_COLOR, AgGetAgentTag(agent)) != std::end(HAS_NO_COLOR))
         return 0;
     return ALPHA | (AvCharGetNameColor(agent, false) >> 2 & DARK);
@@ -58,8 +57,8 @@ public:
     void Create()
     {
         FrIgnoreMouse(Frame());
-        FrCreate(Frame(),
-                 {.id = STATUS, .proc = &GmAgentStatusProc, .style = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH});
+        constexpr uint32_t STYLE = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ACTIONS;
+        FrCreate(Frame(), {.id = STATUS, .proc = &GmAgentStatusProc, .style = STYLE});
         FrIgnoreMouse(FrCreate(Frame(), {.id = BACK, .proc = &UiCtlTipProc, .style = FR_STYLE_FILL}));
         FrSetDrawOrder(Child(BACK), -1);
         FrCreate(Frame(), {.id = CLEAR, .proc = &CLEAR_PROC, .style = FR_STYLE_LAYS_OUT});

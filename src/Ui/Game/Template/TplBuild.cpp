@@ -201,7 +201,7 @@ bool TplBuildCanLoad(const TplBuild& build, AgentId agent)
     if (MsCliGetInstanceKind() == InstanceKind::FIELD)
         return false;
     const auto* skills = std::get_if<AcctSkillTemplate>(&build);
-    return skills ? skills->primary == CharCliAgentGetPrimary(agent) : CharCliPlayerIsFlag800();
+    return skills ? skills->primary == CharCliAgentGetPrimary(agent) : CharCliPlayerIsForMatches();
 }
 
 void TplBuildLoad(const TplBuild& build, AgentId agent)

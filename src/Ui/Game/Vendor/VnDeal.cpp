@@ -51,7 +51,7 @@ VnCost FindExchange(const VnWanted& wanted)
 VnCost FindMaking(ItemId item)
 {
     VnCost cost;
-    const uint32_t kind = ItCliItemGetValue(item);
+    const uint32_t kind = ItCliItemGetKind(item);
     if (kind == 0 || kind >= CRAFTED_ITEM_NONE)
         return {.isPossible = false};     // nobody knows how it is made
     const ConstCraftedItem& made = ConstItemGet(kind);

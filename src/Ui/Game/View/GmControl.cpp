@@ -13,6 +13,7 @@
 #include "Events/WindowEvents.h"
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Chat/GmChat.h"
@@ -202,6 +203,7 @@ public:
     void TellToggleKey(IsSkillToggleHeld& in) const { in.answer = m_selectsOnly; }
     void ChooseAgent(const AgentChosen& in);
     void ChoosePlayer(const PlayerChosen& in);
+    void Choose(const AgentChosen& in, PlayerId player);
     void Tick(const FrTickMsg& in);
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
     void TakeControl(const ControlGained& in)
@@ -239,52 +241,54 @@ private:
 
 // All but those that only open and close a window: these stand in the table of windows.
 constexpr KeyRow KEYS[] = {
-    {128, 128, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
-    {129, 132, KeyWhen::PLAYING, &GmControl::TakeWeaponSet},
-    {133, 133, KeyWhen::ALWAYS, &GmControl::CloseWindows},
-    {134, 134, KeyWhen::PLAYING, &GmControl::CycleWeaponSet},
-    {136, 136, KeyWhen::ALWAYS, &GmControl::Write},
-    {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
-    {140, 140, KeyWhen::ALWAYS, &GmControl::ToggleWorldMap},
-    {144, 144, KeyWhen::ALWAYS, &GmControl::LookBack, &GmControl::LookAhead},
-    {147, 147, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FOES>},
-    {148, 148, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FOES>, &GmControl::HideNames<Group::FOES>},
-    {149, 149, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::FOES>},
-    {150, 157, KeyWhen::ALWAYS, &GmControl::ChooseMember},
-    {158, 158, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::FOES>},
-    {159, 159, KeyWhen::ALWAYS, &GmControl::ChooseMarked},
-    {160, 160, KeyWhen::ALWAYS, &GmControl::ChooseOwn},
-    {161, 161, KeyWhen::ALWAYS, &GmControl::ToggleChat},
-    {164, 171, KeyWhen::PLAYING, &GmControl::UseSkill},
-    {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
-    {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
-    {178, 181, KeyWhen::PLAYING, &GmControl::OpenBag},
-    {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
-    {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
-    {191, 191, KeyWhen::ALWAYS, &GmControl::ToggleParty},
-    {194, 194, KeyWhen::ALWAYS, &GmControl::ToggleObserving},
-    {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
-    {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
-    {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},
-    {198, 201, KeyWhen::ALWAYS, &GmControl::ChooseLaterMember},
-    {202, 202, KeyWhen::PLAYING, &GmControl::ChooseNextMember},
-    {203, 203, KeyWhen::PLAYING, &GmControl::ChoosePreviousMember},
-    {204, 204, KeyWhen::PLAYING, &GmControl::GoToTarget},
-    {205, 205, KeyWhen::PLAYING, &GmControl::DropBundle},
-    {206, 206, KeyWhen::ALWAYS, &GmControl::ZoomIn},
-    {207, 207, KeyWhen::ALWAYS, &GmControl::ZoomOut},
-    {208, 208, KeyWhen::ALWAYS, &GmControl::SelectOnly, &GmControl::SelectAndAct},
-    {209, 213, KeyWhen::ALWAYS, &GmControl::ToggleTemplates},
-    {214, 217, KeyWhen::PLAYING, &GmControl::TakeFlag},
-    {218, 218, KeyWhen::ALWAYS, &GmControl::ToggleMatchItems},
-    {219, 219, KeyWhen::PLAYING, &GmControl::TakeFlagsBack},
-    {220, 222, KeyWhen::ALWAYS, &GmControl::ToggleCommander},
-    {223, 223, KeyWhen::ALWAYS, &GmControl::ToggleOwnPet},
-    {224, 226, KeyWhen::ALWAYS, &GmControl::ToggleHeroPet},
-    {227, 227, KeyWhen::ALWAYS, &GmControl::ChooseNobody},
-    {229, 252, KeyWhen::PLAYING, &GmControl::UseHeroSkill},
-    {254, 257, KeyWhen::ALWAYS, &GmControl::ToggleLaterHeroPet},
-    {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
+    {ACTION_INTERACT, ACTION_INTERACT, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
+    {ACTION_WEAPON_SET, ACTION_WEAPON_SET + 3, KeyWhen::PLAYING, &GmControl::TakeWeaponSet},
+    {ACTION_CLOSE_WINDOWS, ACTION_CLOSE_WINDOWS, KeyWhen::ALWAYS, &GmControl::CloseWindows},
+    {ACTION_NEXT_WEAPON_SET, ACTION_NEXT_WEAPON_SET, KeyWhen::PLAYING, &GmControl::CycleWeaponSet},
+    {ACTION_CHAT, ACTION_CHAT, KeyWhen::ALWAYS, &GmControl::Write},
+    {ACTION_SHOW_FRIENDS_NAMES, ACTION_SHOW_FRIENDS_NAMES, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>,
+     &GmControl::HideNames<Group::FRIENDS>},
+    {ACTION_WORLD_MAP, ACTION_WORLD_MAP, KeyWhen::ALWAYS, &GmControl::ToggleWorldMap},
+    {ACTION_LOOK_BACK, ACTION_LOOK_BACK, KeyWhen::ALWAYS, &GmControl::LookBack, &GmControl::LookAhead},
+    {ACTION_NEAREST_ENEMY, ACTION_NEAREST_ENEMY, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FOES>},
+    {ACTION_SHOW_ENEMIES_NAMES, ACTION_SHOW_ENEMIES_NAMES, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FOES>,
+     &GmControl::HideNames<Group::FOES>},
+    {ACTION_NEXT_ENEMY, ACTION_NEXT_ENEMY, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::FOES>},
+    {ACTION_PARTY_MEMBER, ACTION_PARTY_MEMBER + 7, KeyWhen::ALWAYS, &GmControl::ChooseMember},
+    {ACTION_PREVIOUS_ENEMY, ACTION_PREVIOUS_ENEMY, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::FOES>},
+    {ACTION_CALLED_TARGET, ACTION_CALLED_TARGET, KeyWhen::ALWAYS, &GmControl::ChooseMarked},
+    {ACTION_YOURSELF, ACTION_YOURSELF, KeyWhen::ALWAYS, &GmControl::ChooseOwn},
+    {ACTION_SHOW_CHAT, ACTION_SHOW_CHAT, KeyWhen::ALWAYS, &GmControl::ToggleChat},
+    {ACTION_USE_SKILL, ACTION_USE_SKILL + 7, KeyWhen::PLAYING, &GmControl::UseSkill},
+    {ACTION_STOP, ACTION_STOP, KeyWhen::PLAYING, &GmControl::Cancel},
+    {ACTION_LOOK_AROUND, ACTION_LOOK_AROUND, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
+    {ACTION_BACKPACK, ACTION_BAG + 1, KeyWhen::PLAYING, &GmControl::OpenBag},
+    {ACTION_NEAREST_FRIEND, ACTION_NEAREST_FRIEND, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
+    {ACTION_REPLY, ACTION_REPLY, KeyWhen::ALWAYS, &GmControl::Reply},
+    {ACTION_PARTY, ACTION_PARTY, KeyWhen::ALWAYS, &GmControl::ToggleParty},
+    {ACTION_WATCH_MATCHES, ACTION_WATCH_MATCHES, KeyWhen::ALWAYS, &GmControl::ToggleObserving},
+    {ACTION_NEAREST_ITEM, ACTION_NEAREST_ITEM, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
+    {ACTION_NEXT_ITEM, ACTION_NEXT_ITEM, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
+    {ACTION_PREVIOUS_ITEM, ACTION_PREVIOUS_ITEM, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},
+    {ACTION_PARTY_MEMBER_9, ACTION_PARTY_MEMBER_9 + 3, KeyWhen::ALWAYS, &GmControl::ChooseLaterMember},
+    {ACTION_NEXT_PARTY_MEMBER, ACTION_NEXT_PARTY_MEMBER, KeyWhen::PLAYING, &GmControl::ChooseNextMember},
+    {ACTION_PREVIOUS_PARTY_MEMBER, ACTION_PREVIOUS_PARTY_MEMBER, KeyWhen::PLAYING, &GmControl::ChoosePreviousMember},
+    {ACTION_ATTACK, ACTION_ATTACK, KeyWhen::PLAYING, &GmControl::GoToTarget},
+    {ACTION_DROP, ACTION_DROP, KeyWhen::PLAYING, &GmControl::DropBundle},
+    {ACTION_CLOSER, ACTION_CLOSER, KeyWhen::ALWAYS, &GmControl::ZoomIn},
+    {ACTION_FARTHER, ACTION_FARTHER, KeyWhen::ALWAYS, &GmControl::ZoomOut},
+    {ACTION_HOLD_SKILLS, ACTION_HOLD_SKILLS, KeyWhen::ALWAYS, &GmControl::SelectOnly, &GmControl::SelectAndAct},
+    {ACTION_LOAD_EQUIPMENT, ACTION_SAVE_SKILLS, KeyWhen::ALWAYS, &GmControl::ToggleTemplates},
+    {ACTION_FLAG_ALL, ACTION_FLAG_HERO_3, KeyWhen::PLAYING, &GmControl::TakeFlag},
+    {ACTION_MATCH_EQUIPMENT, ACTION_MATCH_EQUIPMENT, KeyWhen::ALWAYS, &GmControl::ToggleMatchItems},
+    {ACTION_CLEAR_FLAGS, ACTION_CLEAR_FLAGS, KeyWhen::PLAYING, &GmControl::TakeFlagsBack},
+    {ACTION_COMMAND_HERO_1, ACTION_COMMAND_HERO_3, KeyWhen::ALWAYS, &GmControl::ToggleCommander},
+    {ACTION_COMMAND_PET, ACTION_COMMAND_PET, KeyWhen::ALWAYS, &GmControl::ToggleOwnPet},
+    {ACTION_COMMAND_PET_OF_HERO_1, ACTION_COMMAND_PET_OF_HERO_3, KeyWhen::ALWAYS, &GmControl::ToggleHeroPet},
+    {ACTION_NOTHING, ACTION_NOTHING, KeyWhen::ALWAYS, &GmControl::ChooseNobody},
+    {ACTION_USE_SKILL_OF_HERO_1, ACTION_USE_SKILL_OF_HERO_3 + 7, KeyWhen::PLAYING, &GmControl::UseHeroSkill},
+    {ACTION_COMMAND_PET_OF_HERO_4, ACTION_COMMAND_PET_OF_HERO_7, KeyWhen::ALWAYS, &GmControl::ToggleLaterHeroPet},
+    {ACTION_COMMAND_HERO_4, ACTION_COMMAND_HERO_7, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
 };
 
 const KeyRow* FindKey(uint32_t action)
@@ -321,7 +325,7 @@ KeyPress PressOf(const KeyRow& row, const FrKey& in)
 
 void GmControl::Create()
 {
-    m_isObserving = MsCliGetFlag4();
+    m_isObserving = MsCliIsObserving();
     FrSetMouseMask(Frame(),
                    FR_MOUSE_LEFT | FR_MOUSE_MIDDLE | FR_MOUSE_RIGHT | FR_MOUSE_DROP | FR_MOUSE_HOVER | FR_MOUSE_WHEEL);
     for (const PrFlag row : {PR_FLAG_MOUSE_ACTION, PR_FLAG_MOUSE_WALK, PR_FLAG_AUTO_TARGET_COMBAT,
@@ -363,9 +367,8 @@ void GmControl::ReadFlag(PrFlag row)
         break;
     case PR_FLAG_TARGET_HIGHLIGHT:
     {
-        constexpr uint32_t MATCH_NAMES = 0x40000;     // of the map's flags
         constexpr uint32_t USUAL = 0x404, ALL = 0xA00249F, ALL_OBSERVED = 0x800249F;
-        const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MATCH_NAMES;
+        const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES;
         AvManagerSetNearTagFilter(!isMatch || !isOn ? USUAL : m_isObserving ? ALL_OBSERVED : ALL);
         break;
     }
@@ -404,8 +407,7 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    constexpr uint32_t WORLD_MAP = 140;
-    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != WORLD_MAP && MpWorldCoversView()))
+    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != ACTION_WORLD_MAP && MpWorldCoversView()))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return GmWindowClosePersons();
@@ -509,7 +511,7 @@ void GmControl::ToggleTemplates(const KeyPress& press)
     const uint32_t kind = LOAD_EQUIPMENT + press.number;
     const bool isEquipment = kind == LOAD_EQUIPMENT || kind == SAVE_EQUIPMENT;
     const AgentId own = CharCliPlayerGetAgent();
-    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsFlag800()))
+    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsForMatches()))
         return;
     if (GamePost(IsTemplateOpen{.kind = kind}).answer)
         GamePost(TemplateClose{kind});
@@ -524,13 +526,13 @@ void GmControl::ToggleTemplates(const KeyPress& press)
 // An open inventory takes the key itself.
 void GmControl::OpenBag(const KeyPress& press)
 {
-    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliIsMapType5())
+    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliHasFixedSkills())
         FrSendMessage(GmWindowOpen(GmWindow::INVENTORY), InvShowBagMsg{press.number});
 }
 
 void GmControl::ToggleMatchItems(const KeyPress&)
 {
-    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+    if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
         GmWindowToggle(GmWindow::PVP_ITEM_CREATE);
 }
 
@@ -674,7 +676,7 @@ void GmControl::ClickWorld(const FrMouse& in)
     FrSetKeyFocus({});
     GmCamAim();
     const Vec2 point = {in.x, in.y};
-    if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
+    if (in.modifiers == ALL_KEYS && MsCliMayFilm())
     {
         if (const AgentId agent = EvtRecall(FourCc("foll"), AvPickAgent(AV_KIND_CHARACTER, point));
             AvAgentIsValid(agent))
@@ -696,12 +698,18 @@ void GmControl::ClickWorld(const FrMouse& in)
 
 void GmControl::ChoosePlayer(const PlayerChosen& in)
 {
-    ChooseAgent({in.flags, CharCliPlayerGetAgentId(in.player)});
+    Choose({in.flags, CharCliPlayerGetAgentId(in.player)}, in.player);
 }
 
 void GmControl::ChooseAgent(const AgentChosen& in)
 {
-    Select(in.agent, AvCharGetPlayerNumber(in.agent));
+    Choose(in, AvCharGetPlayerNumber(in.agent));
+}
+
+// Members of the party may be too far away to be seen, and can be followed all the same.
+void GmControl::Choose(const AgentChosen& in, PlayerId player)
+{
+    Select(in.agent, player);
     if (in.flags & CHOSEN_BY_CLICK)
         GmCamNoteMoveOrder();
     if (!(in.flags & CHOSEN_ONLY))
@@ -751,7 +759,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
 // On maps for beginners, who think that each blow takes a click.
 bool GmControl::IsRepeated()
 {
-    constexpr uint32_t KINDS = 1 << 7 | 1 << 11, NOT_THERE = 0x40000;
+    constexpr uint32_t KINDS = 1 << MISSION_FOR_TWO_PARTIES | 1 << MISSION_CHALLENGE, NOT_THERE = MISSION_HAS_MATCHES;
     constexpr float MANY = 5;
     const ConstMission& map = ConstMissionGet(MsCliGetMapId());
     if (!(KINDS >> map.kind & 1) || map.flags & NOT_THERE || ++m_repeats < MANY)

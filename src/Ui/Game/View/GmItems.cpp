@@ -13,6 +13,7 @@
 #include "Events/ItemEvents.h"
 #include "Events/TradeEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/KitKind.h"
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
@@ -109,7 +110,7 @@ public:
     void ToggleSets() { GmWindowToggle(GmWindow::EQUIPMENT_SETS); }
     void TogglePvpItems()
     {
-        if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+        if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
             GmWindowToggle(GmWindow::PVP_ITEM_CREATE);
     }
     void MakeRoom() { FrSendMessage(Child(INVENTORY), InvMakeRoomMsg{}); }
@@ -120,9 +121,9 @@ public:
     void ChooseSalvage(const SalvageKitChosen& in) { m_salvage = in; }
     void OfferSalvage(const SalvageOffered& in);
     void SalvageAsked(const UiAnswered& in) { in.yes ? ItCliSalvageMaterials() : ItCliSalvageCancel(); }
-    void LossAsked(const UiAnswered& in) { in.yes ? ItCliRequest124() : ItCliSalvageCancel(); }
+    void LossAsked(const UiAnswered& in) { in.yes ? ItCliSalvageConfirm() : ItCliSalvageCancel(); }
     void EndSalvage() { GmWindowClose(GmWindow::SALVAGE); }
-    void AnswerSalvage() { ItCliRequest124(); }
+    void AnswerSalvage() { ItCliSalvageConfirm(); }
     void WantUpgrade(const UpgradeWanted& in)
     {
         m_upgrade = {in.target, in.upgradeClass, {}, in.component};
@@ -131,7 +132,7 @@ public:
     void OfferUpgrade(const UpgradeOffered& in)
     {
         m_upgrade.shown = ItemId{in.b};
-        ItCliRequestItem130(m_upgrade.upgradeClass, m_upgrade.component);
+        ItCliRequestUpgrade(m_upgrade.upgradeClass, m_upgrade.component);
     }
     void ShowUpgrade() { GmWindowOpen(GmWindow::ITEM_UPGRADE, m_upgrade); }
     void EndUpgrade() { GmWindowClose(GmWindow::ITEM_UPGRADE); }
@@ -153,6 +154,7 @@ public:
     // --- Trade ---
     void StartTrade(const TradeStarted& in);
     void WantTrade(const TradeWanted& in);
+    void AskNextPartner();
     void ClickTrade() { WantTrade({AvSelectGetTarget()}); }
     void BeginTrade()
     {
@@ -185,6 +187,7 @@ private:
     InvUpgradeParam m_upgrade;
     ItemId m_dropped{};
     std::optional<TimeMs> m_lastTrade;
+    AgentId m_nextPartner{};
 };
 
 // --- Moved ---
@@ -224,11 +227,11 @@ void GmItems::AskHowMany(ItemId item, GmItemSplitPlace place)
 
 void GmItems::Judge(FrDragOverMsg& in)
 {
-    constexpr uint32_t STAYS = 0x100, TAKES_ITEMS = 4;     // flags of items and of gadgets
+    constexpr uint32_t TAKES_ITEMS = 4;     // a flag of gadgets
     const bool canDrop = MsCliGetInstanceKind() == InstanceKind::FIELD && !CiCliIsRunning();
     if (const GmDragItem* item = in.As<GmDragItem>())
         in.answer = canDrop && (item->isBag ? ItCliItemGetBagSize(item->item).count == 0
-                                            : !(ItCliItemGetData(item->item).flags & STAYS))
+                                            : !(ItCliItemGetData(item->item).flags & ITEM_STAYS))
                         ? GM_DRAG_TAKEN
                         : GM_DRAG_REFUSED;
     else if (const GmDragMoney* money = in.As<GmDragMoney>())
@@ -315,7 +318,6 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 // What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
-    constexpr uint32_t MATERIALS_ONLY = 3;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, GM_TIP_ITEM_FULL);
     if (!can.givesMaterials && !can.hasParts)
@@ -323,9 +325,9 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);
         return ItCliSalvageCancel();
     }
-    if (ItCliItemGetMod606(m_salvage.kit) == MATERIALS_ONLY && can.isRare)
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
-    if (ItCliItemGetMod606(m_salvage.kit) == MATERIALS_ONLY ||
+    if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
         return ItCliSalvageMaterials();
     if (can.isCustomized)
@@ -364,9 +366,19 @@ void GmItems::WantTrade(const TradeWanted& in)
         if (FrSendMessage(open, GmTradeGetPartnerMsg{}).partner == AvCharGetPlayerNumber(in.agent))
             return (void)FrSendMessage(open, GmTradeBeginMsg{});
         GmWindowClose(GmWindow::TRADE);
-        TrdCliCancel();
+        if (!TrdCliCancel())
+        {
+            m_nextPartner = in.agent;     // the trade ends after the answer that it waits for
+            return;
+        }
     }
     CharCliTradeRequest(in.agent);
+}
+
+void GmItems::AskNextPartner()
+{
+    if (const AgentId partner = std::exchange(m_nextPartner, {}); AvAgentIsValid(partner))
+        CharCliTradeRequest(partner);
 }
 
 void GmItems::UpdateTradeButton()
@@ -419,6 +431,8 @@ constexpr FrRow<GmItems> ROWS[] = {
     // trade
     FrHear<TradeStarted, &GmItems::StartTrade>,
     FrHear<TradeWanted, &GmItems::WantTrade>,
+    FrHear<TradeEnded, &GmItems::AskNextPartner>,
+    FrHear<TradeCompleted, &GmItems::AskNextPartner>,
     FrHear<TargetChanged, &GmItems::UpdateTradeButton>,
     FrFrom<Id(GmChild::TRADE_BUTTON), CtlClicked, &GmItems::ClickTrade>,
     FrFrom<TRADE, GmTradeBegun, &GmItems::BeginTrade>,

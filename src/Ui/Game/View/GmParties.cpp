@@ -8,7 +8,9 @@
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/PartyResult.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstParty.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/AutoTourn.h"
 #include "Ui/Game/Match/ScoreSummary.h"
@@ -33,21 +35,20 @@ bool IsInTown()
 
 bool HasBattles()
 {
-    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
-    return IsInTown() && MsCliGetMapFlags() & BATTLES;
+    return IsInTown() && MsCliGetMapFlags() & MISSION_HAS_BATTLES;
 }
 
 // In towns it stays.
 uint32_t FrameFlags()
 {
-    const bool canClose = !IsInTown() || MsCliGetFlag4();
+    const bool canClose = !IsInTown() || MsCliIsObserving();
     return UI_CTL_DLG_WIDTH | UI_CTL_DLG_CAPTION | UI_CTL_DLG_THIN |
            (canClose ? UI_CTL_DLG_CLOSE | UI_CTL_DLG_NO_ESCAPE : 0u);
 }
 
 void OpenParty()
 {
-    const bool isThere = MsCliGetFlag4() ? PyCliGetFlag100() : PyCliGetOwnPartyId() != PartyId{};
+    const bool isThere = MsCliIsObserving() ? PyCliOnlyObserves() : PyCliGetOwnPartyId() != PartyId{};
     if (!isThere)
         return;
     if (const FrameId open = GmViewFind(GmChild::PARTY); FrIsValid(open))
@@ -59,7 +60,7 @@ void OpenParty()
     FrSendMessage(frame, PtChoosingMsg{FrIsValid(GmWindowFind(GmWindow::SELECT_MISSION))});
     FrFormApply(view, u"GmView-Party");
     GmWindowRestorePlace(frame, PR_WINDOW_PARTY);
-    GmViewShow(GmChild::PARTY, !MsCliGetFlag4() || PrGetFlag(PR_FLAG_PARTY_WINDOW));
+    GmViewShow(GmChild::PARTY, !MsCliIsObserving() || PrGetFlag(PR_FLAG_PARTY_WINDOW));
 }
 
 void CloseParty()
@@ -99,7 +100,7 @@ public:
     void EndMissions() { FrSendMessage(Child(PARTY), PtChoosingMsg{false}); }
     void ShowBattles(const BattleWindowWanted& in)
     {
-        if (!PyCliGetFlag80())
+        if (!PyCliIsLeader())
             return;
         if (in.isOpen)
             GmWindowOpen(GmWindow::PARTY_BATTLE);
@@ -116,14 +117,16 @@ public:
         if (!HasBattles())
             return;
         GmViewShow(GmChild::PARTY, !in.isActive);
-        if (!in.isActive && PyCliGetFlag40() && !FrIsValid(Child(REFUSAL)))
+        if (in.isActive)
+            GmWindowClose(GmWindow::PARTY_BATTLE);
+        if (!in.isActive && PyCliMayChooseBattle() && !FrIsValid(Child(REFUSAL)))
             ShowBattles({true});
     }
 
     // Whoever was refused for now can still choose among the battles.
     void ChooseBattle()
     {
-        if (!PyCliGetFlag40())
+        if (!PyCliMayChooseBattle())
             return;
         GmWindowOpen(GmWindow::PARTY_BATTLE);
         const FrameId status = FrGetChild(Child(uint32_t(GmChild::MISSION_STATUS)), 0);
@@ -138,9 +141,9 @@ public:
     }
     void HearEntering(const PartyEnterAnswered& in)
     {
-        constexpr uint32_t SAYS_CODE = 8, DONE = 80;
-        if (PyCliGetFlag80() && in.value == SAYS_CODE && in.text)
-            UiErrorCreateDialog(Frame(), REFUSAL, CodedText(in.text), in.code == DONE ? uint32_t{UI_ERROR_NO_SIGN} : 0);
+        if (PyCliIsLeader() && in.value == PARTY_ENTER_RESULTS && in.text)
+            UiErrorCreateDialog(Frame(), REFUSAL, CodedText(in.text),
+                                in.code == PARTY_RESULT_DONE ? uint32_t{UI_ERROR_NO_SIGN} : 0);
     }
     void HearHeld(const PartyHeld& in)
     {
@@ -211,7 +214,7 @@ constinit const FrClass GmPartiesProc = {.rows = ROWS, .base = &GmPopupsProc};
 
 void GmObservingToggle()
 {
-    if (MsCliGetFlag4())
+    if (MsCliIsObserving())
         UiAsk(GmViewGetFrame(), LEAVING, TEXT_LEAVE_MATCH_QUESTION);
     else
         GmWindowToggle(GmWindow::OBSERVE_SELECT);
@@ -220,7 +223,7 @@ void GmObservingToggle()
 void GmPartyToggle()
 {
     const bool isOpen = FrIsValid(GmViewFind(GmChild::PARTY));
-    if (MsCliGetFlag4() && isOpen)
+    if (MsCliIsObserving() && isOpen)
     {
         const bool isShown = !PrGetFlag(PR_FLAG_PARTY_WINDOW);
         PrSetFlag(PR_FLAG_PARTY_WINDOW, isShown);

@@ -36,7 +36,7 @@ public:
     {
         constexpr uint32_t PLAYERS = 0x100, PLAYERS_PLAYING = 0x2000100;
         m_isScene = CiCliIsRunning();
-        for (const AgentId agent : AvEnumAgents(MsCliGetFlag4() ? PLAYERS : PLAYERS_PLAYING))
+        for (const AgentId agent : AvEnumAgents(MsCliIsObserving() ? PLAYERS : PLAYERS_PLAYING))
             MarkParty(AvCharGetPlayerNumber(agent));
     }
 
@@ -99,9 +99,8 @@ private:
 
     static bool HasBubble(uint32_t channel, uint32_t channels)
     {
-        constexpr uint32_t SILENT = 0x40000;     // of the map's flags
         return channel < CHAT_CHANNELS && channels >> channel & 1 &&
-               !(MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & SILENT);
+               !(MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES);
     }
 
     template <typename Record>
@@ -118,7 +117,8 @@ private:
 
     static bool AreMarksAllowed()
     {
-        constexpr uint32_t KINDS = 1 << 19 | 1 << 13, FLAGS = 0x80010;
+        constexpr uint32_t KINDS = 1 << MISSION_MARKET | 1 << MISSION_TOWN;
+        constexpr uint32_t FLAGS = MISSION_HIDES_LEADERS | MISSION_HAS_BATTLES;
         const MapId map = MsCliGetMapId();
         if (map == MISSION_NONE || MsCliGetInstanceKind() != InstanceKind::TOWN)
             return false;

@@ -127,7 +127,7 @@ public:
     {
         char16_t line[32];
         StrPrintfW(line, std::size(line), u"/.examine %u", IdNumber(AvSelectGetActive()));
-        if (MsCliGetFlag3() && AvSelectGetActive() != AgentId{})
+        if (MsCliIsStaff() && AvSelectGetActive() != AgentId{})
             CommCliSendChat(line, {});
     }
     void ExamineNext(const TargetChanged& in)
@@ -137,13 +137,13 @@ public:
     }
     void ToggleExamine()
     {
-        if (!MsCliGetFlag3())
+        if (!MsCliIsStaff())
             return;
         m_examines = !m_examines;
         CommCliShowText(CHAT_GAME,
                         {TEXT_STRING, Lit1(m_examines ? u"Examine mode enabled." : u"Examine mode disabled.")});
     }
-    void ChangeOptions() { m_examines = m_examines && MsCliGetFlag3(); }
+    void ChangeOptions() { m_examines = m_examines && MsCliIsStaff(); }
 
 private:
     static void InvertConcise() { PrSetFlag(PR_FLAG_CONCISE_SKILL_TEXT, !PrGetFlag(PR_FLAG_CONCISE_SKILL_TEXT)); }
@@ -204,7 +204,7 @@ FrFlow GmTools::KeyDown(const FrKeyDownMsg& in)
 {
     constexpr uint32_t HELD = 1 << KEY_CTRL | 1 << KEY_SHIFT;     // without them, some of the keys fly
     const auto* key = std::ranges::find(KEYS, in.key, &ToolKey::key);
-    if (in.modifiers != HELD || !MsCliGetFlag3() || key == std::end(KEYS))
+    if (in.modifiers != HELD || !MsCliIsStaff() || key == std::end(KEYS))
         return FrFlow::GO_ON;
     (this->*key->press)();
     return FrFlow::STOP;
@@ -263,7 +263,7 @@ constinit const FrClass GmToolsProc = {.rows = ROWS, .base = &GmControlProc};
 
 void GmToolsBindKeys(FrameId view)
 {
-    if (MsCliGetFlag3())
+    if (MsCliIsStaff())
         for (const ToolKey& key : KEYS)
             FrKeyBind(view, key.key, FR_KEY_PRIORITY | FR_KEY_CTRL | FR_KEY_SHIFT);
 }

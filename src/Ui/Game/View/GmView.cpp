@@ -48,7 +48,7 @@ public:
     void Create()
     {
         CtNameListEnable();
-        if (!MsCliGetFlag4())
+        if (!MsCliIsObserving())
             SyncHeroes();
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
             CountInvitations();
@@ -61,7 +61,7 @@ public:
         CtNameListDisable();
         if (IsOwnDead())
             GmScreenShowDeath(false);
-        if (!MsCliGetFlag4())
+        if (!MsCliIsObserving())
             UiPlaySound(ROSE);
         GamePost(LeaveWanted{false, false});     // whether to another map or out of the game, nobody has to ask for it
     }
@@ -97,10 +97,9 @@ public:
     // Beginners learn where their first points go.
     void ShowDeckAtLevel2(const PointCounterChanged& in)
     {
-        constexpr uint32_t MATCHES = 0x40000;     // of the map's flags
         constexpr MapId TRAINING{212};
         if (in.counter == COUNTER_LEVEL && CharCliGetPointCounter(COUNTER_LEVEL) == 2 &&
-            !(MsCliGetMapFlags() & MATCHES) && MsCliGetMapId() != TRAINING)
+            !(MsCliGetMapFlags() & MISSION_HAS_MATCHES) && MsCliGetMapId() != TRAINING)
             GmWindowOpen(GmWindow::DECK_BUILDER);
     }
     void OpenTome(const SkillTomeShown& in)
@@ -122,7 +121,7 @@ public:
     void Die()
     {
         constexpr FileId DIED{265625};
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         GmScreenShowDeath(true);
         UiPlaySound(DIED);
@@ -130,7 +129,7 @@ public:
     void Rise()
     {
         GmWalkReset();
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         GmScreenShowDeath(false);
         UiPlaySound(ROSE);
@@ -180,7 +179,7 @@ public:
     // --- The party ---
     void SetParty()
     {
-        if (MsCliGetFlag4())
+        if (MsCliIsObserving())
             return;
         for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
             Meet(player.player);

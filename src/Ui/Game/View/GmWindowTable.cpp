@@ -2,6 +2,7 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Platform/Main/Param.h"
+#include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Character/Attributes.h"
 #include "Ui/Game/Character/FeatBoard.h"
@@ -71,65 +72,10 @@ constexpr uint32_t NO_KEY = 0;
 constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL, OWN = GM_WINDOW_OWN;
 
 constexpr GmWindowRow WINDOWS[] = {
-    {u"AgentCommander0", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 220, PR_WINDOW_HERO_COMMANDER_0, REMEMBERED},
-    {u"AgentCommander1", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 221, PR_WINDOW_HERO_COMMANDER_1, REMEMBERED},
-    {u"AgentCommander2", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 222, PR_WINDOW_HERO_COMMANDER_2, REMEMBERED},
-    {u"AgentCommander3", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 258, PR_WINDOW_HERO_COMMANDER_3, REMEMBERED},
-    {u"AgentCommander4", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 259, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
-    {u"AgentCommander5", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 260, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
-    {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
-    {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, PR_WINDOW_NONE},
-    {u"Attributes", &AttributesProc, USUAL, TEXT_CHARACTER_TITLE_2, 138, PR_WINDOW_ATTRIBUTES, REMEMBERED | OWN},
-    {u"AutoTourn", &AutoTournProc, USUAL, TEXT_PAGE_TOURNAMENTS, NO_KEY, PR_WINDOW_TOURNAMENT},
-    {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, PR_WINDOW_DECK_BUILDER, REMEMBERED | OWN},
-    {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, PR_WINDOW_DYE},
-    {u"FeatBoard", &FeatBoardProc, USUAL, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
-    {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, PR_WINDOW_FRIENDS, REMEMBERED},
-    {u"Guild", &GuRosterProc, USUAL, TEXT_GUILD, 186, PR_WINDOW_GUILD, REMEMBERED},
-    {u"HairStyle", &GmHairStyleProc, FIXED, TEXT_STYLIST, NO_KEY, PR_WINDOW_HAIR_STYLE},
-    {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, PR_WINDOW_HELP_GUIDE, REMEMBERED},
-    {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, PR_WINDOW_INVENTORY, REMEMBERED | OWN},
-    {u"InvAccount", &InvAccountProc, FIXED, TEXT_STORAGE, NO_KEY, PR_WINDOW_ACCOUNT_INVENTORY},
-    {u"InvAggregate", &InvAggregateProc, FIXED, TEXT_ALL_ITEMS, 184, PR_WINDOW_ALL_ITEMS, REMEMBERED | OWN},
-    {u"InvAuxiliary", &InvAuxProc, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, PR_WINDOW_AUXILIARY_INVENTORY},
-    {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, PR_WINDOW_NONE},
-    {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, PR_WINDOW_ITEM_UPGRADE, MODAL},
-    {u"MapWindow", &MpWindowProc, USUAL, TEXT_NONE, 182, PR_WINDOW_MAP, REMEMBERED},
-    {u"MercenaryRoster", &GmMercenaryRosterProc, FIXED, TEXT_MERCENARIES, NO_KEY, PR_WINDOW_NONE},
-    {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
-    {u"ObserveSelect", &ObserveSelectProc, USUAL, TEXT_OBSERVE_A_MATCH, 194, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
-    {u"PartyBattle", &PtBattleProc, USUAL, TEXT_BATTLES, NO_KEY, PR_WINDOW_PARTY_BATTLE},
-    {u"PartyMinions", &PtMinionsProc, USUAL, TEXT_MINIONS, 253, PR_WINDOW_PARTY_MINIONS, REMEMBERED | OWN},
-    {u"PartySearch", &PtSearchProc, USUAL, TEXT_PARTY_SEARCH, 191, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
-    {u"PetCommanderPlayer", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 223, PR_WINDOW_PET_COMMANDER},
-    {u"PetCommanderHero0", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 224, PR_WINDOW_HERO_PET_COMMANDER_0},
-    {u"PetCommanderHero1", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 225, PR_WINDOW_HERO_PET_COMMANDER_1},
-    {u"PetCommanderHero2", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 226, PR_WINDOW_HERO_PET_COMMANDER_2},
-    {u"PetCommanderHero3", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 254, PR_WINDOW_HERO_PET_COMMANDER_3},
-    {u"PetCommanderHero4", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 255, PR_WINDOW_HERO_PET_COMMANDER_4},
-    {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, PR_WINDOW_HERO_PET_COMMANDER_5},
-    {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, PR_WINDOW_HERO_PET_COMMANDER_6},
-    {u"PvpItemCreate", &PvpItemProc, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, PR_WINDOW_PVP_ITEM_CREATE},
-    {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, PR_WINDOW_QUEST, REMEMBERED | OWN},
-    {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, PR_WINDOW_SALVAGE, MODAL},
-    {u"ScoreChart", &ScoreChartProc, USUAL, TEXT_SCORE_CHART, 189, PR_WINDOW_SCORE_CHART, REMEMBERED},
-    {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, PR_WINDOW_SELECT_MISSION},
-    {u"DlgSkillCapture", &GmSkCaptureProc, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, PR_WINDOW_NONE},
-    {u"DlgSkillPlace", &GmSkPlaceProc, PLAIN, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
-    {u"SkillTome", &GmSkTomeProc, USUAL, TEXT_NONE, NO_KEY, PR_WINDOW_SKILL_TOME},
-    {u"TempltCodeEquip", &TplCodeEquipmentProc, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, PR_WINDOW_NONE},
-    {u"TempltCodeSkill", &TplCodeProc, FIXED, TEXT_SKILL_TEMPLATES, 210, PR_WINDOW_NONE},
-    {u"TempltLoadEquip", &TplLoadEquipmentProc, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, PR_WINDOW_TEMPLATE_LOAD},
-    {u"TempltLoadSkill", &TplLoadProc, USUAL, TEXT_SKILL_TEMPLATES, 210, PR_WINDOW_TEMPLATE_LOAD},
-    {u"TempltManage", &TplManageProc, USUAL, TEXT_MANAGE_TEMPLATES, 211, PR_WINDOW_TEMPLATE_MANAGE},
-    {u"TempltSaveEquip", &TplSaveEquipmentProc, USUAL, TEXT_SAVE_EQUIPMENT, 212, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
-    {u"TempltSaveSkill", &TplSaveProc, USUAL, TEXT_SAVE_SKILLS, 213, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
-    {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, PR_WINDOW_TRADE},
-    {u"Vendor", &VnFrameProc, USUAL, TEXT_NONE, NO_KEY, PR_WINDOW_MERCHANT},
-    {u"NPCInteract", &VnFrameProc, FIXED, TEXT_NONE, NO_KEY, PR_WINDOW_NONE},
-    {u"Vote", &GmVoteProc, BARE, TEXT_NONE, NO_KEY, PR_WINDOW_NONE, MODAL},
+#define GM_WINDOW(name, form, proc, skin, title, key, place, flags)                                                    \
+    {form, &proc, skin, title, key, PR_WINDOW_##place, flags},
+#include "Ui/Game/Shared/Window/GmWindowRows.inc"
 };
-static_assert(std::size(WINDOWS) == size_t(GmWindow::COUNT));
 
 // --- What is always there ---
 
@@ -139,7 +85,7 @@ bool IsInTown()
 }
 bool HasWeapons()
 {
-    return IsInTown() || !MsCliIsMapType5();
+    return IsInTown() || !MsCliHasFixedSkills();
 }
 bool ShowsFigures()
 {

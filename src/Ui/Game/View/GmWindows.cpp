@@ -16,11 +16,13 @@
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/View/GmParties.h"
+#include "Ui/Game/View/GmSounds.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/GameControls/UiCtlDistrict.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/GameControls/UiFrameQueue.h"
+#include "Ui/Shell/UiApi.h"
 
 #include <array>
 #include <vector>
@@ -33,14 +35,14 @@ constinit std::array<uint8_t, size_t(GmWindow::COUNT)> s_opened = {};     // sin
 
 bool IsWanted(const GmHudRow& row)
 {
-    const bool isObserving = MsCliGetFlag4();
+    const bool isObserving = MsCliIsObserving();
     const bool fits = row.when == GmHudWhen::ALWAYS || (row.when == GmHudWhen::OBSERVING) == isObserving;
     return fits && (!row.isWanted || row.isWanted());
 }
 
 PrWindow PlaceOf(const GmHudRow& row)
 {
-    return MsCliGetFlag4() ? row.observerPlace : row.place;
+    return MsCliIsObserving() ? row.observerPlace : row.place;
 }
 
 // Where the player last put it. A direction in which it can't be resized is left to the window.
@@ -79,6 +81,15 @@ void Label(FrameId frame, const GmWindowRow& row)
             FrSetShortcutText(frame, ConstKeyGetName(key));
 }
 
+// Those that were open when the player left come back without a sound.
+bool s_isHeard = false;
+void PlayOpened(bool isOpened)
+{
+    constexpr FileId OPENED{410270}, CLOSED{410271};
+    if (s_isHeard)
+        UiPlaySound(isOpened ? OPENED : CLOSED, true);
+}
+
 FrameId Create(GmWindow window, const FrParam& parameter)
 {
     const FrameId view = GmViewGetFrame();
@@ -98,6 +109,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     FrFormApply(view, u"GmView-Dialog");
     if (row.place != PR_WINDOW_NONE && !PrIsWindowPlacementDefault(row.place))
         ApplyPlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
+    PlayOpened(true);
     return frame;
 }
 
@@ -129,6 +141,7 @@ public:
             FrSetDrawOrder(frame, row.order);
         }
         FrFormApply(Frame(), u"GmView");
+        FrHandlerPush(Frame(), &GmSoundsProc);
         TellOwn();
         TellDistrict();
         for (const GmHudRow& row : GmHudGetRows())
@@ -138,12 +151,15 @@ public:
     // Those that were open when the player left. They lie above what the view itself shows.
     void OpenRemembered()
     {
+        s_isHeard = false;
         for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
             if (const GmWindow window = GmStartMenuGetWindow(entry);
                 window != GmWindow::COUNT && GmStartMenuIsAvailable(entry))
                 if (const GmWindowRow& row = GmWindowGetRow(window);
                     row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
                     GmWindowOpen(window);
+        FrSetKeyFocus({});     // keys are the game's until the player chooses a field
+        s_isHeard = true;
     }
     void Place()
     {
@@ -202,7 +218,10 @@ public:
     {
         const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
         if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
+        {
             Remember(GmWindow(number), false);
+            PlayOpened(false);
+        }
         else if (const uint32_t entry = in.child - uint32_t(GmChild::FIRST_START_BUTTON); entry < GM_START_ENTRIES)
             HearIcon(entry, in);
     }
@@ -328,6 +347,7 @@ void GmWindowClose(GmWindow window)
         return;
     Remember(window, false);
     FrDestroy(open);
+    PlayOpened(false);
 }
 
 void GmWindowClosePersons()

@@ -82,7 +82,7 @@ private:
     {
         if (m_onlyGadgets)
             return PICK_GADGETS;
-        return MsCliGetFlag4() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
+        return MsCliIsObserving() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
     }
 
     // It tells foes from all others.
@@ -117,11 +117,10 @@ public:
     // The view is made in the middle of the news, and hears only what comes later.
     void Create()
     {
-        constexpr uint32_t AGENTS_IN_WATER = 0x20000;     // of the map's flags
         GmViewSetFrame(Frame());
         FrSetInterfaceFrame(Frame(), false);
         GmCamReset();
-        const bool isObserving = MsCliGetFlag4();
+        const bool isObserving = MsCliIsObserving();
         if (isObserving && AvManagerGetViewMarker())
             GmCamFollowMarker(AvManagerGetViewMarker());
         else
@@ -135,7 +134,7 @@ public:
         GmCamSetRequest(GmCamRequest::CINEMATIC, CiCliIsRunning());
         GmCamSetRequest(GmCamRequest::ORBIT, AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD);
         GmCamEffectsChanged();
-        m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & AGENTS_IN_WATER;
+        m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_MIRRORS_AGENTS;
         FollowInterface();
     }
     void End()
@@ -146,7 +145,11 @@ public:
     }
 
     // --- Each frame ---
-    void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
+    void Tick(const FrTickMsg& in)
+    {
+        AvUpdate(in.seconds);
+        MsCliProgressUpdate(in.seconds);
+    }
     void Update(const FrUpdateMsg& in)
     {
         const GmCamView& view = GmCamUpdate(in.seconds);

@@ -59,7 +59,7 @@ const Ending* FindEnding(ActAccountEnding kind)
         const uint32_t language = TextGetLanguage();
         if (const auto own = std::ranges::find(ENDINGS, language, &Ending::language); own != std::end(ENDINGS))
             return own;
-        GcAuthGetHelloValue(&region);
+        GcAuthGetRegion(&region);
         if (region > LAST_WITH_OWN)
             return nullptr;
     }
@@ -268,7 +268,7 @@ void CtlLogin::Get(const ActLoginGetMsg& in)
     if (!ED_CHECK(in.credentials))
         return;
     FrSendMessage(Child(ACCOUNT), AccountGetMsg{in.credentials->account});
-    GcAuthSetSystemValue(static_cast<uint32_t>(CtlEditGetText(Child(PASSWORD)).size()));
+    GcAuthSetPasswordLength(static_cast<uint32_t>(CtlEditGetText(Child(PASSWORD)).size()));
     ActCopyText(Child(PASSWORD), in.credentials->password);
     ActCopyText(Child(CHARACTER), in.credentials->character);
     in.credentials->usesPortal = ParamGetSwitch(ParamSlot::NEWAUTH);

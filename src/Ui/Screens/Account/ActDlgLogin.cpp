@@ -4,6 +4,7 @@
 #include "Base/rtl/Path.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
@@ -27,7 +28,6 @@
 
 namespace
 {
-constexpr uint32_t OTHER_REGION = 8;     // the result of a log-in that only another server can take
 
 enum : uint32_t
 {
@@ -118,7 +118,7 @@ public:
     void TryElsewhere(UiWaitRefused& in);
     void Fail(const UiWaitFailed& in)
     {
-        if (in.result == OTHER_REGION)
+        if (in.result == RESULT_OTHER_REGION)
             GcClearAccount();
         StartAgain();
     }
@@ -206,7 +206,7 @@ void DlgLogin::TryElsewhere(UiWaitRefused& in)
     if (!reply)
         return;
     LogPrint(LOG_DETAIL, "OnAccountLogin err=%u; wasPortal=%u", reply->result, reply->wasPortal);
-    if (!reply->wasPortal || in.result == OTHER_REGION)
+    if (!reply->wasPortal || in.result == RESULT_OTHER_REGION)
         return;
     LogPrint(LOG_DETAIL, "Portal login failure; trying Ky1 Auth err=%u", reply->result);
     in.isMended = true;
@@ -242,7 +242,7 @@ void DlgLogin::UpdateTerritory()
 {
     const bool isChinese = TextGetLanguage() == LANGUAGE_CHINESE_SIMPLIFIED;
     uint32_t region;
-    GcAuthGetHelloValue(&region);
+    GcAuthGetRegion(&region);
     if (isChinese)
         region = 5;
     const auto found = std::ranges::find(TERRITORIES, region, &Territory::region);
@@ -326,10 +326,9 @@ public:
     }
     void Fail(const UiWaitFailed& in)
     {
-        constexpr uint32_t WRONG_PASSWORD = 11;
-        if (in.result == OTHER_REGION)
+        if (in.result == RESULT_OTHER_REGION)
             GcClearAccount();
-        if (in.result == WRONG_PASSWORD)
+        if (in.result == RESULT_WRONG_PASSWORD)
             FrSendMessage(Child(AUTH_FIELDS), ActLoginFocusMsg{});
         else
             FrSendMessage(Child(AUTH_FIELDS), ActLoginFocusAccountMsg{});

@@ -1,5 +1,6 @@
 #include "Ui/Screens/Account/ActEdit.h"
 
+#include "Messages/AccountFeature.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
@@ -135,11 +136,11 @@ constinit const FrClass ActEditProc = {.rows = ROWS, .base = &CtlDefProc, .style
 
 TextId ActAccountKindNotice()
 {
-    constexpr uint32_t TRIAL_1 = 10, TRIAL_2 = 12, NO_KIND_1 = 68, NO_KIND_2 = 70;
+    constexpr uint32_t TRIAL_1 = 10, TRIAL_2 = 12;
     const uint32_t kind = GcGetAccountKind();
     if (kind == TRIAL_1 || kind == TRIAL_2)
         return TEXT_TRIAL_IS_FULL;
-    if (GcGetAccountFeatureCount(NO_KIND_1))
+    if (GcGetAccountFeatureCount(FEATURE_OTHER_KIND))
         return TEXT_KIND_NOT_ALLOWED;
-    return GcGetAccountFeatureCount(NO_KIND_2) ? TEXT_KIND_NOT_ALLOWED_2 : TEXT_ACCOUNT_IS_FULL;
+    return GcGetAccountFeatureCount(FEATURE_OTHER_KIND_2) ? TEXT_KIND_NOT_ALLOWED_2 : TEXT_ACCOUNT_IS_FULL;
 }

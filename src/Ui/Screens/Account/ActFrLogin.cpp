@@ -188,7 +188,7 @@ void FrLogin::Create(const FrCreateMsg& in)
 
     const int32_t ownRegion = OsGetUserCountryRegion();
     m_ownRegion = ownRegion < 0 ? 0 : static_cast<uint32_t>(ownRegion);
-    GcAuthGetHelloValue(&m_region);
+    GcAuthGetRegion(&m_region);
     UpdateRating();
     Open(LOGIN, in.Get<ActLoginDefaults>());
     ShowNews();

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Account/ActMatrixCard.h"
 
 #include "Base/rtl/Random.h"
+#include "Messages/ServerResult.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrFont.h"
@@ -121,7 +122,7 @@ public:
         for (uint32_t digit = 0; digit < DIGITS; ++digit)
         {
             const char16_t text[] = {static_cast<char16_t>(u'0' + digit), 0};
-            CtlBtnSetTextB(FrCreate(Frame(), {.id = digit, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), text);
+            CtlBtnSetPlainText(FrCreate(Frame(), {.id = digit, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), text);
         }
         FrCreate(Frame(), {.id = CLEAR, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = TEXT_CLEAR});
     }
@@ -303,9 +304,8 @@ public:
     }
     void Hear(const FrAppMsg& in)
     {
-        constexpr uint32_t EXPIRED = 42, REFUSED = 241;
         const auto* reply = GcEventAs<GcLoginReply>(in.event);
-        if (reply && (reply->result == EXPIRED || reply->result == REFUSED))
+        if (reply && (reply->result == RESULT_SIGN_EXPIRED || reply->result == RESULT_SIGN_REFUSED))
             End();
     }
 

@@ -230,7 +230,7 @@ void Motd::Fill()
 {
     uint32_t region;
     m_count = 0;
-    if (GcAuthGetHelloValue(&region) != GC_SUCCESS)
+    if (GcAuthGetRegion(&region) != GC_SUCCESS)
         return FrFade(Frame(), 0, FrGetAlpha(Frame()), 0, FADE_SECONDS);     // until the server has said hello
     CtlViewSetContent(Child(LIST), {&CtlFrameListProc});
     AddFromFile((1u << (TextGetLanguage() % LANGUAGE_IDS)) |

@@ -98,11 +98,6 @@ void UiChModelSetAppearance(const UiChFigure& figure, uint32_t appearance)
     ModelSetPosition(figure->Model(), figure->position, figure->direction);
 }
 
-uint32_t UiChModelGetAppearance(const UiChFigure& figure)
-{
-    return figure->appearance;
-}
-
 void UiChModelSetItem(const UiChFigure& figure, const CharSummaryItem& item)
 {
     if (ED_CHECK(figure->Composite()))

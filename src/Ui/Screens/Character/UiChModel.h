@@ -22,8 +22,6 @@ UiChFigure UiChModelCreate();
 // --- How it looks ---
 
 void UiChModelSetAppearance(const UiChFigure& figure, uint32_t appearance);     // a character's data word
-uint32_t UiChModelGetAppearance(const UiChFigure& figure);
-
 void UiChModelSetItem(const UiChFigure& figure, const CharSummaryItem& item);
 void UiChModelRemoveAllItems(const UiChFigure& figure);
 

@@ -1,5 +1,6 @@
 #include "Ui/Screens/Character/UiChRename.h"
 
+#include "Messages/AccountFeature.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/GameControls/UiControls.h"
@@ -246,7 +247,6 @@ constinit const FrClass UiChPaidRenameProc = {.rows = PAID_ROWS, .base = &CtlDef
 
 uint32_t UiChCountRenames()
 {
-    constexpr uint32_t FEATURE = 89;
-    const uint32_t bought = GcGetAccountFeatureCount(FEATURE), used = GcGetAccountCounter();
+    const uint32_t bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetAccountCounter();
     return bought > used ? bought - used : 0;
 }

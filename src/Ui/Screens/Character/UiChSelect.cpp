@@ -4,6 +4,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
+#include "Messages/AccountFeature.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstChapter.h"
@@ -71,17 +72,17 @@ struct Status
 };
 constexpr Status STATUSES[] = {{TEXT_ONLINE, 1}, {TEXT_BUSY, 3}, {TEXT_AWAY, 2}, {TEXT_OFFLINE, 0}};
 
-constexpr uint32_t FEATURE_SLOTS = 1, FREE_SLOTS = 2;
+constexpr uint32_t FREE_SLOTS = 2;
 constexpr uint32_t STATUS_NEEDS_NAME = 107;
 constexpr float FADE_SECONDS = 0.25f;
 
 uint32_t CountSlots()
 {
-    return std::min(GcGetAccountFeatureCount(FEATURE_SLOTS) + FREE_SLOTS, UI_CH_MOST_SLOTS);
+    return std::min(GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS) + FREE_SLOTS, UI_CH_MOST_SLOTS);
 }
 bool OwnsAnyChapter()
 {
-    return MsCliChapterMaskGetAny() || MsCliChapterMaskGet1();
+    return MsCliGetStoryChapters() || MsCliGetMatchChapters();
 }
 
 // Why the character's chapter keeps it from some of the game; none when nothing does.
@@ -91,7 +92,7 @@ CodedText GetChapterNotice(const UiChInfoAskMsg& character)
         return nullptr;
     const uint32_t chapter = character.isPvp ? ConstCharGetProfessionChapter(character.profession)
                                              : static_cast<uint32_t>(character.chapter);
-    const uint32_t owned = character.isPvp ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const uint32_t owned = character.isPvp ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     if (chapter < 32 && owned >> chapter & 1)
         return nullptr;
     if (chapter == 0)

@@ -7,8 +7,7 @@
 
 namespace
 {
-constexpr uint32_t MISSION_KEEPS_PLACE = 0x400;     // a flag of maps that nobody returns to
-constexpr size_t NEW_RECORD = 8;                    // of a character that has only been created
+constexpr size_t NEW_RECORD = 8;     // of a character that has only been created
 
 bool IsSameLook(const CharSummary& a, const CharSummary& b)
 {
@@ -22,7 +21,7 @@ bool IsSamePlace(const CharSummary& a, const CharSummary& b)
 }
 bool IsPlaceKept(MapId map)
 {
-    return IdNumber(map) >= MISSION_COUNT || !(ConstMissionGet(map).flags & MISSION_KEEPS_PLACE);
+    return IdNumber(map) >= MISSION_COUNT || !(ConstMissionGet(map).flags & MISSION_IS_PASSED);
 }
 }
 

@@ -54,9 +54,9 @@ struct Kind
     TextId noticeText;
 };
 constexpr Kind KINDS[] = {
-    {ART_CARD_ADVENTURE, TEXT_ADVENTURER_2, MsCliChapterMaskGetAny, NO_ADVENTURER, u"TxtPvmRestrict",
+    {ART_CARD_ADVENTURE, TEXT_ADVENTURER_2, MsCliGetStoryChapters, NO_ADVENTURER, u"TxtPvmRestrict",
      TEXT_ADVENTURER_NEEDS_CHAPTER},
-    {ART_CARD_FIGHT, TEXT_TOURNAMENT_FIGHTER, MsCliChapterMaskGet1, NO_FIGHTER, u"TxtPvpRestrict",
+    {ART_CARD_FIGHT, TEXT_TOURNAMENT_FIGHTER, MsCliGetMatchChapters, NO_FIGHTER, u"TxtPvpRestrict",
      TEXT_NO_ACCESS_TO_TOURNAMENTS},
 };
 constexpr const char16_t* FORM = u"CharCreate-PvpPvm";

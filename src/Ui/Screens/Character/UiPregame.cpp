@@ -39,6 +39,13 @@ enum Timer : uint32_t
 constexpr float POLL_SECONDS = 1;
 constexpr FileId LOOP{134812};     // the sound behind the screen
 
+void PlayBehind(FileId file, uint32_t category)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    SndPlay(name, category | SND_FORGET);
+}
+
 // --- What a character wears ---
 
 bool IsSeen(const CharSummary& summary, const CharSummaryItem& item)
@@ -244,7 +251,7 @@ void UiPregame::Create(const FrCreateMsg& in)
     FrSetDrawOrder(Child(STATUS), 1);
     FrFormApply(Frame(), u"UiPregame");
     DnRequestFiles(std::array{LOOP}, DN_TRACKED | DN_HIGH);
-    UiPlaySound(OPENING);
+    PlayBehind(OPENING, SND_CATEGORY_EFFECT);
     FrTimerSet(Frame(), BACKGROUND, 0);
 }
 
@@ -394,8 +401,12 @@ void UiPregame::TellHead(UiPregameHeadMsg& in)
         return;
     const UiChPlace& stand = m_scene->Stand();
     const UiPregameCam::View view = m_camera.Wanted(stand);
-    in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least}, m_aspect);
-    in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most}, m_aspect);
+    // The heights are those of a cylinder around the whole figure, with all that it could wear.
+    constexpr ModelLocationId HEAD{0x9A20};
+    const std::optional<UiChPlace> head = UiChModelQueryLink(m_new.figure, HEAD);
+    const float part = head ? (stand.position.z - head->position.z) / heights.now : 1;
+    in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least * part}, m_aspect);
+    in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most * part}, m_aspect);
 }
 
 // --- The characters ---
@@ -491,7 +502,7 @@ void UiPregame::Wait(const FrTimerMsg& in)
         const Owned<HFile> file(FileOpenId(LOOP, FILE_ACCESS_READ));
         if (!file)
             return FrTimerSet(Frame(), BACKGROUND, POLL_SECONDS);
-        return UiPlaySound(LOOP);
+        return PlayBehind(LOOP, SND_CATEGORY_MUSIC);
     }
     bool isWaiting = false;
     for (Slot& slot : m_slots)

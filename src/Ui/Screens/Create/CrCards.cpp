@@ -51,7 +51,7 @@ public:
     {
         constexpr UiArt PICTURES[BODY_SETS] = {ART_CARD_FIRST, ART_CARD_SECOND, ART_CARD_THIRD};
         MakeCards({0.5f, 0.5f, 0, 0.5f, 0.7f, 5});
-        const uint32_t owned = (CrContextIsPvp() ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny()) >> 1 & 7;
+        const uint32_t owned = (CrContextIsPvp() ? MsCliGetMatchChapters() : MsCliGetStoryChapters()) >> 1 & 7;
         for (uint32_t card = 0; card < BODY_SETS; ++card)
             UiCardAddPicture(Child(CARDS), card, PICTURES[card], ConstChapterGetName(card + 1), owned >> card & 1);
         const uint32_t last = std::max(static_cast<uint32_t>(std::bit_width(owned)), 1u);

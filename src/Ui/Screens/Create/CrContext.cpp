@@ -96,7 +96,7 @@ void SendProfession(ProfessionId profession)
     s_state.pendingProfession = PROFESSION_UNKNOWN;
     s_state.professionTime = TimeGetMs();
     SetWaiting(true);
-    CharCliCreationRequest99(CrContextIsPvp() ? 0 : s_state.chapter, profession);
+    CharCliCreationSetProfession(CrContextIsPvp() ? 0 : s_state.chapter, profession);
     for (uint32_t slot = 0; slot < CR_SLOTS; ++slot)
         if (EQUIP_SLOTS[slot] != EQUIPMENT_SLOT_NONE)
             ItCliRequestEquipColor(EQUIP_SLOTS[slot], s_state.colors[slot]);

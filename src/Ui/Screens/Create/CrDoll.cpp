@@ -125,7 +125,7 @@ std::vector<FileId> FilesOf(ItemId item)
 {
     const ItCliItemData& data = ItCliItemGetData(item);
     std::vector<FileId> files;
-    if (data.flags & ITEM_FLAG_COMPOSITE)
+    if (data.flags & ITEM_COMPOSITE)
         CompositeEnumManifestFiles({&data.file, 1}, files);
     else
         files.push_back(FileId{data.file});

@@ -77,7 +77,7 @@ public:
 private:
     void Arrange()
     {
-        const uint32_t kind = m_item == ItemId{} ? 0 : ItCliItemGetKindByte(m_item);
+        const uint32_t kind = m_item == ItemId{} ? 0 : ItCliItemGetKindProfession(m_item);
         const bool isPlain =
             m_slot == HEAD && (HasPlainHead(ProfessionId{kind}) || HasPlainHead(CrContextGetProfession()));
         FrShow(Child(COLORS), !isPlain);

@@ -63,11 +63,11 @@ uint32_t CrAppearanceIndexToValue(uint32_t field, uint32_t choice, const CrBody&
     case APPEARANCE_FACE:
         return choice + FacesBefore(body);
     case APPEARANCE_HAIR_COLOR:
-        return ConstCharMapField1Choice(choice, body.variant, body.profession);
+        return ConstCharMapHairColor(choice, body.variant, body.profession);
     case APPEARANCE_HAIR_STYLE:
-        return ConstCharMapField2Choice(choice, body.variant, body.profession, body.sex);
+        return ConstCharMapHairStyle(choice, body.variant, body.profession, body.sex);
     case APPEARANCE_SKIN_COLOR:
-        return ConstCharMapField7Choice(choice, body.variant, body.profession);
+        return ConstCharMapSkinColor(choice, body.variant, body.profession);
     default:
         return choice;
     }

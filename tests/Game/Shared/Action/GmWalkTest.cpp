@@ -110,10 +110,10 @@ protected:
 TEST_F(GmWalk, WalksWhileKeysAreHeld)
 {
     body.camera = {0, 1};
-    Down(GM_WALK_FORWARD);
+    Down(ACTION_WALK);
     Run(1000);
     EXPECT_TRUE(body.isWalking);
-    Up(GM_WALK_FORWARD);
+    Up(ACTION_WALK);
     Run(1000);
     EXPECT_FALSE(body.isWalking);
     EXPECT_NEAR(body.place.x, 0, 1);
@@ -121,13 +121,13 @@ TEST_F(GmWalk, WalksWhileKeysAreHeld)
     EXPECT_EQ(Asked(), "walk stop ");
 
     // The key that is still held takes over; both to the side and forward leans forward.
-    Down(GM_WALK_STEP_LEFT);
-    Down(GM_WALK_STEP_RIGHT);
-    Up(GM_WALK_STEP_RIGHT);
+    Down(ACTION_STEP_LEFT);
+    Down(ACTION_STEP_RIGHT);
+    Up(ACTION_STEP_RIGHT);
     body.place = {};
     Run(1000);
     EXPECT_LT(body.place.x, -SPEED / 2);
-    Down(GM_WALK_FORWARD);
+    Down(ACTION_WALK);
     body.place = {};
     Run(1000);
     EXPECT_NEAR(body.place.y / -body.place.x, 2, 0.1);
@@ -141,13 +141,13 @@ TEST_F(GmWalk, TurnsSlowlyAtFirstWhileWalking)
         Run(400);
         return std::remainder(std::atan2(body.facing.y, body.facing.x) - before, 6.2831853f) / 0.4f / 2.0943952f;
     };
-    Down(GM_WALK_TURN_LEFT);
+    Down(ACTION_TURN_LEFT);
     EXPECT_NEAR(turn(), 1, 0.06);
-    Down(GM_WALK_FORWARD);     // goes on at full rate
+    Down(ACTION_WALK);     // goes on at full rate
     EXPECT_NEAR(turn(), 1, 0.06);
-    Up(GM_WALK_TURN_LEFT);
+    Up(ACTION_TURN_LEFT);
     Run(100);
-    Down(GM_WALK_TURN_LEFT);
+    Down(ACTION_TURN_LEFT);
     EXPECT_NEAR(turn(), 0.425, 0.06);
 }
 
@@ -156,15 +156,15 @@ TEST_F(GmWalk, TwoTapsRunOnOrTurnRound)
     walker.SetDoubleTap(true);
     for (int i = 0; i < 2; ++i)
     {
-        Down(GM_WALK_FORWARD);
+        Down(ACTION_WALK);
         Run(40);
-        Up(GM_WALK_FORWARD);
+        Up(ACTION_WALK);
         Run(40);
     }
     Run(2000);
     EXPECT_GT(body.place.x, 1.8f * SPEED);
-    Down(GM_WALK_FORWARD);
-    Up(GM_WALK_FORWARD);
+    Down(ACTION_WALK);
+    Up(ACTION_WALK);
     Run(100);
     Asked();
     Run(1000);
@@ -172,8 +172,8 @@ TEST_F(GmWalk, TwoTapsRunOnOrTurnRound)
 
     for (int i = 0; i < 2; ++i)
     {
-        Down(GM_WALK_BACKWARD);
-        Up(GM_WALK_BACKWARD);
+        Down(ACTION_WALK_BACK);
+        Up(ACTION_WALK_BACK);
     }
     Run(20);
     EXPECT_EQ(body.facing, Vec2(-1, 0));
@@ -231,7 +231,7 @@ TEST_F(GmWalk, GoesToTheSamePlaceAgainAfterAStop)
 
 TEST_F(GmWalk, HeldKeysGoOnWhenTheMouseLetsGo)
 {
-    Down(GM_WALK_FORWARD);
+    Down(ACTION_WALK);
     Run(500);
     walker.Click({0, 1});
     Run(1500);
@@ -254,7 +254,7 @@ TEST_F(GmWalk, HeldKeysGoOnWhenTheMouseLetsGo)
 // What keys are held decides where one gets, not how often the frames come. And few messages tell it.
 TEST_F(GmWalk, TakesTheSameWayAtAnyFrameRate)
 {
-    constexpr uint32_t ACTIONS[] = {GM_WALK_FORWARD, GM_WALK_BACKWARD, GM_WALK_STEP_LEFT, GM_WALK_STEP_RIGHT};
+    constexpr uint32_t ACTIONS[] = {ACTION_WALK, ACTION_WALK_BACK, ACTION_STEP_LEFT, ACTION_STEP_RIGHT};
     PathPos ends[3];
     for (const int run : {0, 1, 2})
     {
@@ -276,8 +276,8 @@ TEST_F(GmWalk, TakesTheSameWayAtAnyFrameRate)
 
     body = Body();
     walker = GmWalker(body);
-    Down(GM_WALK_FORWARD);
-    Down(GM_WALK_TURN_LEFT);
+    Down(ACTION_WALK);
+    Down(ACTION_TURN_LEFT);
     Run(10000, 7);
     EXPECT_LE(body.sent, 40);
 }

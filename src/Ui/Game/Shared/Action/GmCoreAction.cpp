@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 #include "Ui/GameControls/UiCtlDropMenu.h"
@@ -24,11 +25,9 @@ bool IsDead(AgentId agent)
 // With a weapon, and nothing else in the hands.
 bool CanAttack()
 {
-    constexpr uint32_t IS_WEAPON = 0x02000000;
     const AgentId own = CharCliPlayerGetAgent();
-    const ItemId weapon = ItCliAgentGetEquippedItem(own, 0).item;
-    return ItCliItemExists(weapon) && ItCliItemGetData(weapon).flags & IS_WEAPON &&
-           CharCliAgentGetBundle(own) == ItemId{};
+    const ItemId weapon = GmItemHelpersGetWeapon(own);
+    return weapon != ItemId{} && ItCliItemGetData(weapon).flags & ITEM_WEAPON && CharCliAgentGetBundle(own) == ItemId{};
 }
 
 struct Offer
@@ -62,8 +61,8 @@ Offer OfferOf(AgentId agent)
     case Allegiance::FRIEND:
     case Allegiance::ALLY:
     case Allegiance::ALLY_5:
-        return MsCliGetInstanceKind() == InstanceKind::TOWN && AvCharDefFlag10(agent) ? Offer{TALK, Bit(TALK)}
-                                                                                      : Offer{GO_TO};
+        return MsCliGetInstanceKind() == InstanceKind::TOWN && AvCharIsHenchman(agent) ? Offer{TALK, Bit(TALK)}
+                                                                                       : Offer{GO_TO};
     default:
         return {NONE};
     }
@@ -134,7 +133,7 @@ public:
     void Fill()
     {
         constexpr GmCoreAction ORDER[] = {ATTACK, PICK_UP, USE, GO_TO, TALK, TRADE};
-        if (!AvAgentIsValid(Agent()) || MsCliGetFlag4())
+        if (!AvAgentIsValid(Agent()) || MsCliIsObserving())
             return Add({.label = TEXT_MENU_NOTHING}, true);
         const AgentId own = CharCliPlayerGetAgent();
         if (Agent() != own && !IsDead(own))

@@ -121,8 +121,8 @@ void GmWalkStopAutorun()
 
 void GmWalkBindKeys(FrameId frame)
 {
-    for (const uint32_t action : {GM_WALK_STEP_LEFT, GM_WALK_STEP_RIGHT, GM_WALK_TURN_LEFT, GM_WALK_TURN_RIGHT,
-                                  GM_WALK_BACKWARD, GM_WALK_TURN_AROUND, GM_WALK_FORWARD, GM_WALK_AUTO_RUN})
+    for (const uint32_t action : {ACTION_STEP_LEFT, ACTION_STEP_RIGHT, ACTION_TURN_LEFT, ACTION_TURN_RIGHT,
+                                  ACTION_WALK_BACK, ACTION_TURN_AROUND, ACTION_WALK, ACTION_RUN_ON})
         FrKeyBind(frame, action, FR_KEY_ANY);
 }
 

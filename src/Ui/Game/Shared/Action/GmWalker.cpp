@@ -70,22 +70,22 @@ bool GmWalker::KeyDown(uint32_t action)
     Keys& keys = m_keys;
     switch (action)
     {
-    case GM_WALK_STEP_LEFT:
-    case GM_WALK_STEP_RIGHT:
-        keys.stepLeft = action == GM_WALK_STEP_LEFT;
+    case ACTION_STEP_LEFT:
+    case ACTION_STEP_RIGHT:
+        keys.stepLeft = action == ACTION_STEP_LEFT;
         keys.stepRight = !keys.stepLeft;
         break;
-    case GM_WALK_TURN_LEFT:
-    case GM_WALK_TURN_RIGHT:
-        keys.turnLeft = action == GM_WALK_TURN_LEFT;
+    case ACTION_TURN_LEFT:
+    case ACTION_TURN_RIGHT:
+        keys.turnLeft = action == ACTION_TURN_LEFT;
         keys.turnRight = !keys.turnLeft;
         break;
-    case GM_WALK_FORWARD:
+    case ACTION_WALK:
         keys.autorun = TapsTwice(m_forwardTap);
         keys.forward = !keys.autorun;
         keys.backward = false;
         break;
-    case GM_WALK_BACKWARD:
+    case ACTION_WALK_BACK:
         if (TapsTwice(m_backwardTap))
         {
             TurnAround();
@@ -94,10 +94,10 @@ bool GmWalker::KeyDown(uint32_t action)
         keys.backward = true;
         keys.autorun = keys.forward = false;
         break;
-    case GM_WALK_TURN_AROUND:
+    case ACTION_TURN_AROUND:
         TurnAround();
         break;
-    case GM_WALK_AUTO_RUN:
+    case ACTION_RUN_ON:
         keys.autorun = !keys.autorun;
         keys.forward = keys.backward = false;
         break;
@@ -117,9 +117,9 @@ bool GmWalker::KeyUp(uint32_t action)
         bool Keys::*key;
         bool Keys::*otherKey;
     } PAIRS[] = {
-        {GM_WALK_STEP_LEFT, GM_WALK_STEP_RIGHT, &Keys::stepLeft, &Keys::stepRight},
-        {GM_WALK_TURN_LEFT, GM_WALK_TURN_RIGHT, &Keys::turnLeft, &Keys::turnRight},
-        {GM_WALK_FORWARD, GM_WALK_BACKWARD, &Keys::forward, &Keys::backward},
+        {ACTION_STEP_LEFT, ACTION_STEP_RIGHT, &Keys::stepLeft, &Keys::stepRight},
+        {ACTION_TURN_LEFT, ACTION_TURN_RIGHT, &Keys::turnLeft, &Keys::turnRight},
+        {ACTION_WALK, ACTION_WALK_BACK, &Keys::forward, &Keys::backward},
     };
     for (const auto& pair : PAIRS)
     {

@@ -6,21 +6,10 @@
 #include "Base/rtl/PathPos.h"
 #include "Base/rtl/RtlMath.h"
 #include "Base/rtl/Types.h"
+#include "Text/ActionNames.h"
 
 #include <cmath>
 #include <optional>
-
-enum GmWalkAction : uint32_t     // of the key map
-{
-    GM_WALK_STEP_LEFT = 145,
-    GM_WALK_STEP_RIGHT = 146,
-    GM_WALK_TURN_LEFT = 162,
-    GM_WALK_TURN_RIGHT = 163,
-    GM_WALK_BACKWARD = 172,
-    GM_WALK_FORWARD = 173,
-    GM_WALK_TURN_AROUND = 177,
-    GM_WALK_AUTO_RUN = 183
-};
 
 // What walking needs to know, and what it asks for.
 class GmWalkBody

@@ -24,7 +24,7 @@ public:
     void Refresh() override
     {
         const bool isCharacter = AvAgentIsValid(Agent()) && AvAgentGetKind(Agent()) == AV_KIND_CHARACTER;
-        Show(isCharacter ? AvCharGetFlags(Agent()) : 0, isCharacter ? AvCharGetEventByte(Agent()) : 0);
+        Show(isCharacter ? AvCharGetFlags(Agent()) : 0, isCharacter ? AvCharGetMark(Agent()) : 0);
     }
     void HearState(const AgentStateChanged& in) { Show(in.flags, m_mark); }
     void HearMark(const AgentMarked& in) { Show(m_flags, in.agent == Agent() ? in.value : 0); }

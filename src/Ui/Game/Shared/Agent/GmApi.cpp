@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Messages/ItemUpgradeFlags.h"
 #include "Text/Const/ConstMission.h"
 #include "Ui/Game/Shared/Skill/GmSkHelpers.h"
 
@@ -15,22 +16,16 @@ constexpr uint32_t MAPS_REACHED = 5;     // a set of bits
 
 // Opens when the player has three things, wherever each of them was earned.
 constexpr MapId GATE{38};
-constexpr uint32_t GATE_KIND = 5, GATE_BITS[] = {116, 117, 118};
+constexpr uint32_t GATE_BITS[] = {116, 117, 118};
 
 uint32_t GateKind()
 {
     const auto isEarned = [](uint32_t bit) { return CharCliFlagSetGet(1).Test(bit) || CharCliFlagSetGet(3).Test(bit); };
-    return std::ranges::all_of(GATE_BITS, isEarned) ? GATE_KIND : GM_LOCATION_LOCKED;
+    return std::ranges::all_of(GATE_BITS, isEarned) ? uint32_t{MISSION_OF_OUTPOST} : GM_LOCATION_LOCKED;
 }
 
 // --- Kinds of items, as they are called where they can be unlocked ---
 
-enum LabelFlags : uint32_t     // of an item's data
-{
-    UPGRADE = 0x10000,
-    PART = 0x100000,
-    ALWAYS = 0x4000000
-};
 struct ItemLabel
 {
     uint32_t type;
@@ -54,12 +49,12 @@ bool IsOwnDead()
 
 uint32_t GmMapGetLocationKind(MapId map)
 {
-    constexpr uint32_t CLOSED_CAMPAIGNS = 1 << 4 | 1 << 5, MUST_BE_REACHED = 0x100;
+    constexpr uint32_t CLOSED_CAMPAIGNS = 1 << 4 | 1 << 5;
     if (map == GATE)
         return GateKind();
     const ConstMission& mission = ConstMissionGet(map);
-    const bool isClosed = CLOSED_CAMPAIGNS >> mission.campaign & 1 && mission.flags & MUST_BE_REACHED &&
-                          !CharCliFlagSetTest12(IdNumber(map)) && mission.unlockBit != MISSION_NEVER_LOCKED &&
+    const bool isClosed = CLOSED_CAMPAIGNS >> mission.campaign & 1 && mission.flags & MISSION_MUST_BE_REACHED &&
+                          !CharCliMapGetProgress(IdNumber(map)) && mission.unlockBit != MISSION_NEVER_LOCKED &&
                           !CharCliFlagSetGet(MAPS_REACHED).Test(mission.unlockBit);
     return isClosed ? GM_LOCATION_LOCKED : mission.kind;
 }
@@ -78,14 +73,14 @@ CodedText GmSkillGetDescription(SkillId skill, bool isConcise)
 TextId GmItemGetTypeLabel(uint32_t type, uint32_t flags)
 {
     constexpr TextId UNLOCKED{39906};
-    if (flags & ALWAYS)
+    if (flags & ITEM_UPGRADE_INSCRIPTION)
         return UNLOCKED;
     const auto* label = std::ranges::find(ITEM_LABELS, type, &ItemLabel::type);
     if (label == std::end(ITEM_LABELS))
         return TextId{NO_LABEL};
     // What is both counts as an upgrade, where its type has any.
-    const uint32_t part = flags & PART ? label->part : label->other;
-    return TextId{flags & UPGRADE && label->upgrade != NO_LABEL ? label->upgrade : part};
+    const uint32_t part = flags & ITEM_UPGRADE_SUFFIX ? label->part : label->other;
+    return TextId{flags & ITEM_UPGRADE_PREFIX && label->upgrade != NO_LABEL ? label->upgrade : part};
 }
 
 // Whoever watches a match is on everybody's side, and the dead on that of those who can still help.
@@ -93,7 +88,7 @@ bool GmPlayerIsOnOwnSide(PlayerId player)
 {
     if (player == PlayerId{})
         return false;
-    return MsCliGetFlag4() || player == MsCliGetPlayerNumber() ||
+    return MsCliIsObserving() || player == MsCliGetPlayerNumber() ||
            (IsOwnDead() && PyCliPartyFindPlayer({}, player).has_value());
 }
 
@@ -104,6 +99,6 @@ bool GmAgentIsOnOwnSide(AgentId agent)
     if (const PlayerId player = AvCharGetPlayerNumber(agent); player != PlayerId{})
         return GmPlayerIsOnOwnSide(player);
     const auto isMinion = [&] { return std::ranges::count(PyCliPartyGetMinions({}), agent) > 0; };
-    return MsCliGetFlag4() || agent == CharCliPlayerGetAgent() ||
+    return MsCliIsObserving() || agent == CharCliPlayerGetAgent() ||
            (IsOwnDead() && (PyCliPartyFindHenchman({}, agent).has_value() || isMinion()));
 }

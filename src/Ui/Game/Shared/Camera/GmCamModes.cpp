@@ -35,10 +35,11 @@ Anchor AnchorAt(AgentId agent, float share)
     return {place, AvAgentGetFacing(agent)};
 }
 
-// The player turned with keys after whatever moved the camera or the character by itself.
+// The player turned with keys after whatever moved the camera or the character by itself, or has done nothing of it yet: the
+// camera then turns to whom the character fights.
 bool HasSteered(const GmCamState& state)
 {
-    return state.since.input > state.since.steer && state.since.actionMove > state.since.steer;
+    return state.since.input >= state.since.steer && state.since.actionMove >= state.since.steer;
 }
 bool HasSettled(const GmCamState& state)
 {
@@ -125,7 +126,8 @@ bool GmCamFollow::Update(GmCamera& camera, float seconds)
         if (hasSteered && m_isAligned)
         {
             CharCliOwnSetFacing(facing);
-            if (CharCliOwnHasRecentTarget())
+            // Whoever runs up to somebody, too: those who walk by keys have a way of their own.
+            if (CharCliOwnHasRecentTarget() || AvAgentGetVelocity(camera.agent) != Vec3())
                 state.SetYaw(facing);
         }
     }

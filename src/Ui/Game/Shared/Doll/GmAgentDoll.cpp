@@ -35,7 +35,6 @@ uint32_t GetHidden(bool hasOtherEmblem)
     constexpr uint32_t HIDES[] = {GM_DOLL_HIDE_EMBLEM, GM_DOLL_HIDE_HELMET, GM_DOLL_HIDE_COSTUME,
                                   GM_DOLL_HIDE_COSTUME_HEAD};
     constexpr uint32_t COSTUMES = GM_DOLL_HIDE_COSTUME | GM_DOLL_HIDE_COSTUME_HEAD;
-    constexpr uint32_t NO_COSTUMES = 0x40000, COSTUMES_AFTER_ALL = 0x40000000;     // of maps
     const InstanceKind kind = MsCliGetInstanceKind();
     const uint32_t shown = CharCliGetVisibilityFlags(), map = MsCliGetMapFlags();
     uint32_t hidden = 0;
@@ -43,7 +42,7 @@ uint32_t GetHidden(bool hasOtherEmblem)
         for (uint32_t i = 0; i < std::size(HIDES); ++i)
             if (!(shown >> (2 * i + (kind == InstanceKind::TOWN)) & 1))
                 hidden |= HIDES[i];
-    if (kind == InstanceKind::FIELD && map & NO_COSTUMES && !(map & COSTUMES_AFTER_ALL))
+    if (kind == InstanceKind::FIELD && map & MISSION_HAS_MATCHES && !(map & MISSION_ALLOWS_COSTUMES))
         hidden |= COSTUMES;
     return hasOtherEmblem ? (hidden & ~uint32_t{GM_DOLL_HIDE_EMBLEM}) | COSTUMES : hidden;
 }

@@ -29,11 +29,13 @@ enum Group : uint32_t
 
 uint32_t GetSkillGroup(SkillId skill)
 {
-    constexpr uint32_t TYPES[] = {8, 4, 22, 5, 10, 3, 19, 12, 6}, TYPES_END = 30;
+    constexpr uint32_t TYPES[] = {SKILL_TYPE_SEAL,         SKILL_TYPE_BLESSING,  SKILL_TYPE_BOON,
+                                  SKILL_TYPE_CURSE,        SKILL_TYPE_SUMMONING, SKILL_TYPE_AFFLICTION,
+                                  SKILL_TYPE_BEAST_ATTACK, SKILL_TYPE_SNARE,     SKILL_TYPE_SIGIL};
     const uint32_t type = ConstSkillGet(skill).type;
     if (const auto* found = std::ranges::find(TYPES, type); found != std::end(TYPES))
         return GROUP_SKILLS + static_cast<uint32_t>(found - TYPES);
-    if (type > 0 && type < TYPES_END)
+    if (type > SKILL_TYPE_NONE && type <= SKILL_TYPE_MASK)
         return GROUP_OTHER_SKILLS;
     LogPrint(LOG_FAILURE, "GmEffect: skills of type %u have no place (skill %u)", type, IdNumber(skill));
     return GROUP_NONE;
@@ -172,9 +174,8 @@ void Effects::AddIcon(uint32_t id)
                            .proc = &GmEffectIconProc,
                            .style = FR_STYLE_ARRANGED | (FrTestStyle(Frame(), GM_EFFECT_SMALL) ? SMALL : 0),
                            .parameter = GmEffectIconParam{id, Agent()}});
-    constexpr uint32_t SEAL = 8;     // a type
     if (const SkillId skill{id - GM_EFFECT_SKILL};
-        id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SEAL)
+        id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SKILL_TYPE_SEAL)
         GmContextNoteSkill(skill);
     FrSetUserValue(icon, GROUP_NONE);
     SetTipPlace(icon);

@@ -48,7 +48,7 @@ constexpr SkillId BLESSING{2854};
 
 bool CountsFoes(const ConstMission& map)
 {
-    return map.flags & 0x10000000;
+    return map.flags & MISSION_COUNTS_FOES;
 }
 
 bool HasTasks(const ConstMission& map)
@@ -64,11 +64,11 @@ bool IsMapDone()
     if (id >= MISSION_NONE)
         return true;
     const ConstMission& map = ConstMissionGet(id);
-    if (CountsFoes(map) && CharCliGetEffectWordB() > 0)
+    if (CountsFoes(map) && CharCliGetFoesLeft() > 0)
         return false;
     if (!HasTasks(map))
         return true;
-    return map.worldMap < 32 && TELLING_WORLDS >> map.worldMap & 1 && CharCliFlagSetTest34(IdNumber(id)) == ALL;
+    return map.worldMap < 32 && TELLING_WORLDS >> map.worldMap & 1 && CharCliMapGetSecondProgress(IdNumber(id)) == ALL;
 }
 
 CodedText GetFoesTip(const AgentId&)
@@ -78,8 +78,8 @@ CodedText GetFoesTip(const AgentId&)
         return TEXT_NOTHING_TO_EARN;
     const ConstMission& map = ConstMissionGet(id);
     if (CountsFoes(map))
-        return CharCliGetEffectWordB() == 0 ? CodedText{TEXT_FOES_ARE_BEATEN, Num1(CharCliGetEffectWordA())}
-                                            : CodedText{TEXT_MORE_FOES_ARE_LEFT, Num1(CharCliGetEffectWordA())};
+        return CharCliGetFoesLeft() == 0 ? CodedText{TEXT_FOES_ARE_BEATEN, Num1(CharCliGetFoesBeaten())}
+                                         : CodedText{TEXT_MORE_FOES_ARE_LEFT, Num1(CharCliGetFoesBeaten())};
     if (!HasTasks(map))
         return TEXT_NOTHING_TO_EARN;
     return IsMapDone()         ? TEXT_MISSION_HAS_ALL_TASKS
@@ -118,8 +118,8 @@ struct Kind
 const Kind KINDS[] = {
     {[](AgentId) -> Shown
      {
-         const uint32_t beaten = CharCliGetEffectWordA();
-         const bool isCounting = CharCliGetEffectWordB() > 0;
+         const uint32_t beaten = CharCliGetFoesBeaten();
+         const bool isCounting = CharCliGetFoesLeft() > 0;
          return {&ART_FOE_COUNTS, IsMapDone(), isCounting ? CodedText{TEXT_NUMBER, Num1(beaten)} : CodedText{}};
      },
      [](FrameId icon, AgentId agent) { UiTipSetLive<&GetFoesTip, EffectCountersChanged, MapRewarded>(icon, agent); },
@@ -322,7 +322,7 @@ void Icon::RefreshPlain()
         return;
 
     constexpr uint32_t DONE_COLOR = 0xFFCCAA00, LEFT_COLOR = 0xFFCC0000;
-    const uint32_t beaten = CharCliGetEffectWordA(), all = beaten + CharCliGetEffectWordB();
+    const uint32_t beaten = CharCliGetFoesBeaten(), all = beaten + CharCliGetFoesLeft();
     const FrameId bar = Child(BAR);
     FrShow(bar, all > 0 && !isPopping);
     const bool isMore = FrSendMessage(bar, CtlProgressGetValueMsg{}).value < beaten;

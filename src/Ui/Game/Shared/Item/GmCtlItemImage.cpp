@@ -262,6 +262,6 @@ GmItemModelFile GmItemGetModelFile(uint32_t item, GmItemKind kind)
         id = ConstItemPvpGetUnlock(item).valid;
         flags = ConstItemPvpGetUnlock(item).flags;
     }
-    const bool isComposite = flags & ITEM_FLAG_COMPOSITE;
+    const bool isComposite = flags & ITEM_COMPOSITE;
     return {isComposite ? CompositeGetItemGeometry(id) : FileId{id}, isComposite};
 }

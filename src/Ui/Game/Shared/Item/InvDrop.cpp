@@ -3,6 +3,8 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/ItemModifierKind.h"
+#include "Messages/KitKind.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrCursor.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
@@ -65,16 +67,6 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
 // What an upgrade sounds like follows from the type of item that it is for, and from whether it is a prefix or a suffix.
 FileId UpgradeSoundOf(ItemId upgrade)
 {
-    enum : uint32_t     // types of weapons
-    {
-        CLUB = 2,
-        MAUL = 15,
-        QUARTERSTAFF = 26,
-        BLADE = 27,
-        GLAIVE = 35,
-        JAVELIN = 36
-    };
-    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;     // a modifier
     constexpr FileId USUAL{144762};
     struct Sounds
     {
@@ -82,12 +74,12 @@ FileId UpgradeSoundOf(ItemId upgrade)
         FileId prefix, suffix;
     };
     constexpr Sounds SOUNDS[] = {
-        {CLUB, FileId{144763}, FileId{144764}},   {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
-        {MAUL, FileId{144767}, FileId{144768}},   {QUARTERSTAFF, FileId{144769}, FileId{144770}},
-        {BLADE, FileId{144771}, FileId{144772}},  {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
-        {GLAIVE, FileId{144770}, FileId{144770}}, {JAVELIN, FileId{144770}, FileId{144770}},
+        {ITEM_TYPE_CLUB, FileId{144763}, FileId{144764}},   {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
+        {ITEM_TYPE_MAUL, FileId{144767}, FileId{144768}},   {ITEM_TYPE_QUARTERSTAFF, FileId{144769}, FileId{144770}},
+        {ITEM_TYPE_BLADE, FileId{144771}, FileId{144772}},  {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
+        {ITEM_TYPE_GLAIVE, FileId{144770}, FileId{144770}}, {ITEM_TYPE_JAVELIN, FileId{144770}, FileId{144770}},
     };
-    const uint32_t type = ItCliItemGetModifier(upgrade, TARGET_TYPE, NO_TYPE), flags = FlagsOf(upgrade);
+    const uint32_t type = ItCliItemGetModifier(upgrade, MODIFIER_UPGRADES, ITEM_TYPE_NONE), flags = FlagsOf(upgrade);
     const auto row = std::ranges::find(SOUNDS, type, &Sounds::type);
     if (row == std::end(SOUNDS))
         return USUAL;
@@ -136,23 +128,17 @@ bool TakesUpgrade(ItemId item, ItemId upgrade)
 // Some kits get materials only, others also the parts that have improved an item.
 GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
 {
-    enum : uint32_t     // kinds of kits
-    {
-        MATERIALS_ONLY = 3,
-        PARTS_ONLY = 6
-    };
     constexpr uint32_t TYPES_KEPT[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
-    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;
-    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetMod606(kit);
+    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetKitKind(kit);
     if (FlagsOf(item) & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
-        (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, TARGET_TYPE, NO_TYPE) != NO_TYPE))
+        (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, MODIFIER_UPGRADES, ITEM_TYPE_NONE) != ITEM_TYPE_NONE))
         return GM_DRAG_REFUSED;
 
     const InvSalvageable can = InvSalvageJudge(item);
-    const bool givesMaterials = can.givesMaterials && kind != PARTS_ONLY;
+    const bool givesMaterials = can.givesMaterials && kind != KIT_SALVAGES_PARTS;
     if (!givesMaterials && (!can.hasParts || can.isCustomized))
         return GM_DRAG_REFUSED;
-    const bool mayGiveParts = kind != MATERIALS_ONLY && (!givesMaterials || can.hasParts || can.isRare);
+    const bool mayGiveParts = kind != KIT_SALVAGES_MATERIALS && (!givesMaterials || can.hasParts || can.isRare);
     return mayGiveParts ? GM_DRAG_SALVAGE_PART : GM_DRAG_SALVAGE;
 }
 

@@ -14,6 +14,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrMesh.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Skill/GmIcons.h"
 #include "Ui/Game/Shared/Skill/GmSkMarks.h"
 #include "Ui/Game/Shared/Window/GmArriving.h"
@@ -133,7 +134,17 @@ uint32_t KindOf(const ConstSkill& skill)
     constexpr uint32_t ROW[] = {0, 1, 2, 0};     // places of attacks that follow one another
     if (skill.comboState > 0 && skill.comboState < std::size(ROW))
         return ROW[skill.comboState];
-    return skill.type == 4 ? 4 : skill.type == 6 ? 3 : skill.type == 25 ? 5 : GmSkSigns::NO_KIND;
+    switch (skill.type)
+    {
+    case SKILL_TYPE_BLESSING:
+        return 4;
+    case SKILL_TYPE_SIGIL:
+        return 3;
+    case SKILL_TYPE_SONG:
+        return 5;
+    default:
+        return GmSkSigns::NO_KIND;
+    }
 }
 
 // What the target is, by the bits of a skill's needs.
@@ -145,7 +156,7 @@ uint32_t TargetBits()
     const Allegiance allegiance = AvCharGetAllegiance(target);
     if (!AvAgentIsValid(target) || (allegiance != Allegiance::ANIMAL && allegiance != Allegiance::ENEMY))
         return 0;
-    const uint32_t mark = AvCharGetEventByte(target);
+    const uint32_t mark = AvCharGetMark(target);
     uint32_t bits = mark < std::size(BY_MARK) ? BY_MARK[mark] : 0;
     for (const Need& need : BY_FLAGS)
         if (AvCharGetFlags(target) & need.bits)
@@ -156,13 +167,10 @@ uint32_t TargetBits()
 // The weapon in the agent's hand, by the bits of a skill's weapons.
 uint32_t WeaponBit(AgentId agent)
 {
-    constexpr Need BY_TYPE[] = {{2, 0x1},   {5, 0x2},   {22, 0x4},  {26, 0x4}, {32, 0x8},
-                                {15, 0x10}, {35, 0x20}, {36, 0x40}, {27, 0x80}};
-    const HeroActive* hero = CharCliHeroFindByAgent(agent);
-    const AgentId inventory = agent == CharCliPlayerGetAgent() ? ItCliGetOwnInventoryAgent()
-                              : hero                           ? hero->inventory
-                                                               : AgentId{};
-    const ItemId weapon = ItCliAgentGetEquippedItem(inventory, 0).item;
+    constexpr Need BY_TYPE[] = {{ITEM_TYPE_CLUB, 0x1},         {ITEM_TYPE_LONGBOW, 0x2},     {ITEM_TYPE_ROD, 0x4},
+                                {ITEM_TYPE_QUARTERSTAFF, 0x4}, {ITEM_TYPE_TWIN_KNIVES, 0x8}, {ITEM_TYPE_MAUL, 0x10},
+                                {ITEM_TYPE_GLAIVE, 0x20},      {ITEM_TYPE_JAVELIN, 0x40},    {ITEM_TYPE_BLADE, 0x80}};
+    const ItemId weapon = GmItemHelpersGetWeapon(agent);
     if (weapon == ItemId{})
         return 0;
     const auto* type = std::ranges::find(BY_TYPE, uint32_t{ItCliItemGetData(weapon).type}, &Need::bits);
@@ -178,7 +186,8 @@ GmSkSigns FindSigns(const ConstSkill& skill, AgentId agent, bool onlyMissing)
     const bool isOwn = agent != AgentId{} && agent == CharCliPlayerGetAgent();
     if (isOwn && skill.targetNeeds && (!onlyMissing || skill.targetNeeds & ~TargetBits()))
         signs.need = SignOf(TARGETS, skill.targetNeeds, GmSkSigns::NO_NEED);
-    if (onlyMissing && agent != AgentId{} && skill.weapons && !MsCliGetFlag4() && !(skill.weapons & WeaponBit(agent)))
+    if (onlyMissing && agent != AgentId{} && skill.weapons && !MsCliIsObserving() &&
+        !(skill.weapons & WeaponBit(agent)))
         signs.weapon = SignOf(WEAPONS, skill.weapons, GmSkSigns::NO_WEAPON);
     signs.isUnmet = onlyMissing && (signs.need != GmSkSigns::NO_NEED || signs.weapon != GmSkSigns::NO_WEAPON);
     return signs;

@@ -140,7 +140,7 @@ bool GmSkHasStat(SkillId id, GmSkStat stat)
     case GmSkStat::UPKEEP:
         return skill.valueA[0] == UPKEEP_MARK;
     case GmSkStat::OVERCAST:
-        return skill.cost2 > 0 && skill.flags & 0x1;
+        return skill.cost2 > 0 && skill.flags & SKILL_OVERCASTS;
     default:
         return false;
     }

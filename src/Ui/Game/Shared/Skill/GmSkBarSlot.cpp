@@ -6,6 +6,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
+#include "Text/ActionNames.h"
 #include "Text/Const/ConstSealedDeck.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
@@ -30,7 +31,6 @@ enum : uint32_t
     IMAGE = 2
 };
 constexpr float TIP_DISTANCE = 18;
-constexpr uint32_t FIRST_SKILL_ACTION = 164;     // uses the first skill
 
 bool IsInField()
 {
@@ -248,8 +248,7 @@ void SkBarSlot::Change()
 
 void SkBarSlot::ShowKey()
 {
-    Tell(GmSkImageKeyMsg{Has(GM_SK_BAR_USE) && IsOwn() ? FrKeyMapFind(FIRST_SKILL_ACTION + m_slot)
-                                                       : GM_SK_IMAGE_NO_KEY});
+    Tell(GmSkImageKeyMsg{Has(GM_SK_BAR_USE) && IsOwn() ? FrKeyMapFind(ACTION_USE_SKILL + m_slot) : GM_SK_IMAGE_NO_KEY});
 }
 
 // An open tip closes when it is set anew.

@@ -42,14 +42,6 @@ struct SkillTypeText
 
 constexpr uint32_t MOST_RANK = 15;
 
-enum Type : uint32_t
-{
-    SEAL = 8,
-    HIDDEN = 17,
-    HIDDEN_2 = 18,
-    MASK = 29
-};
-
 // Values that depend on the rank stand out.
 CodedText FormatValue(const int32_t (&value)[2], uint32_t from, uint32_t to)
 {
@@ -66,7 +58,7 @@ CodedText FindRankSource(const ConstSkill& skill)
 {
     if (skill.title != TITLE_NONE)
         return {TEXT_SKILL_TITLE, Str1(ConstTitleGet(skill.title).name)};
-    if (skill.attribute == ATTRIB_NONE || skill.type == SEAL)
+    if (skill.attribute == ATTRIB_NONE || skill.type == SKILL_TYPE_SEAL)
         return TEXT_EMPTY;
     return {TEXT_SKILL_ATTRIBUTE, Str1(ConstAttribGetName(skill.attribute))};
 }
@@ -129,15 +121,15 @@ CodedText GmSkDescribeFor(SkillId skill, AgentId agent)
 
 TextId GmSkGetTypeText(SkillId id, bool isPlain)
 {
-    constexpr uint32_t ONLY_CONCISE = 0x2 | 0x8;
     const ConstSkill& skill = ConstSkillGet(id);
-    if (skill.type == HIDDEN || skill.type == HIDDEN_2 || (skill.type == MASK && MsCliIsMapType5()))
+    if (skill.type == SKILL_TYPE_PASSIVE || skill.type == SKILL_TYPE_HIDDEN ||
+        (skill.type == SKILL_TYPE_MASK && MsCliHasFixedSkills()))
         return TEXT_EMPTY;
     uint32_t flags = skill.flags;
     if (isPlain)
-        flags &= ~(ONLY_CONCISE | SKILL_ELITE);
+        flags &= ~(SKILL_SHORT_TYPE | SKILL_ELITE);
     else if (!PrGetFlag(PR_FLAG_CONCISE_SKILL_TEXT))
-        flags &= ~ONLY_CONCISE;
+        flags &= ~SKILL_SHORT_TYPE;
     const auto* row =
         std::ranges::find_if(SKILL_TYPE_TEXT, [&](const SkillTypeText& row) { return row.Fits(skill, flags); });
     if (row == std::end(SKILL_TYPE_TEXT))
@@ -185,8 +177,7 @@ CodedText GmSkFormatSeconds(float seconds)
 
 bool GmSkIsSkillAllowed(SkillId id)
 {
-    constexpr uint32_t NO_TITLE_SKILLS = 0x40000;     // of the map's flags
-    constexpr uint32_t NO_ELITES_WORLD = 1, ELITES_KIND = 20;
+    constexpr uint32_t NO_ELITES_WORLD = 1;
     if (id == SkillId{})
         return true;
     const ConstSkill& skill = ConstSkillGet(id);
@@ -195,17 +186,17 @@ bool GmSkIsSkillAllowed(SkillId id)
     if (map == MISSION_NONE)
         return true;
     const ConstMission& record = ConstMissionGet(map);
-    if (skill.flags & SKILL_THREE_ON_BAR && record.flags & NO_TITLE_SKILLS)
+    if (skill.flags & SKILL_THREE_ON_BAR && record.flags & MISSION_HAS_MATCHES)
         return false;
-    if (isElite && record.worldMap == NO_ELITES_WORLD && record.kind != ELITES_KIND)
+    if (isElite && record.worldMap == NO_ELITES_WORLD && record.kind != MISSION_ELITE_ARENA)
         return false;
     if (ConstSealedDeckIsOpenMap(map))
         return true;
     if (ConstSealedDeckIsSealedMap(map) && PrGetNumber(PR_NUMBER_SEALED_SEED))
         return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) &&
                GmSkIsInSealedDeck(id);
-    const bool isForMatches = MsCliGetStateFlag0() || CharCliPlayerIsFlag800();
-    const uint32_t chapters = isForMatches ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
+    const bool isForMatches = MsCliHasNoWayBack() || CharCliPlayerIsForMatches();
+    const uint32_t chapters = isForMatches ? MsCliGetMatchChapters() : MsCliGetStoryChapters();
     return !skill.campaign || chapters >> skill.campaign & 1;
 }
 

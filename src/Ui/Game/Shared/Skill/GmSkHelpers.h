@@ -26,5 +26,4 @@ bool GmSkIsSkillAllowed(SkillId skill);
 bool GmSkIsInSealedDeck(SkillId skill);     // that the player has drawn; false without one
 
 // Some skills have a form of their own for matches. Skill bars always keep the usual one.
-constexpr uint32_t SKILL_FOR_MATCHES = 0x400000;     // among ConstSkill::flags
 SkillId GmSkGetUsual(SkillId skill);

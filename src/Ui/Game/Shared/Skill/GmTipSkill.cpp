@@ -27,8 +27,6 @@ constexpr float STAT_OVERLAP = 4;     // they reach above the first line
 constexpr float GAP = 5;
 constexpr float LEAST_WIDTH = 200;     // when the description needs it
 
-constexpr uint32_t ACTION_TOGGLE_SKILL = 208;
-
 class TipSkill : public CtlInstance
 {
 public:
@@ -119,8 +117,8 @@ private:
                                    : GmSkDescribeAtRank(m_about.skill, m_about.rank);
         if (m_about.hero == GmTipSkillHero::NONE)
             return text;
-        const uint32_t key = FrKeyMapFind(ACTION_TOGGLE_SKILL);
-        const CodedText name = ConstKeyGetName(key < KEY_CODES ? key : ACTION_TOGGLE_SKILL);
+        const uint32_t key = FrKeyMapFind(ACTION_HOLD_SKILLS);
+        const CodedText name = ConstKeyGetName(key < KEY_CODES ? key : ACTION_HOLD_SKILLS);
         const CodedText help = m_about.hero == GmTipSkillHero::MAY_USE ? CodedText{TEXT_HOLD_TO_SWITCH_OFF, Str1(name)}
                                                                        : CodedText{TEXT_SKILL_IS_OFF, Str1(name)};
         return TextJoin(text, TEXT_LINE_BREAK_2, help);

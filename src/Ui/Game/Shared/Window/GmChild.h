@@ -5,54 +5,11 @@
 
 #include "Ui/Frame/Frame.h"
 
-// The windows that the player opens and closes, in the order of their rows.
+// The windows that the player opens and closes.
 enum class GmWindow : uint32_t
 {
-    AGENT_COMMANDER,     // and those of six more heroes
-    ANNOUNCEMENT = AGENT_COMMANDER + 7,
-    ATTRIBUTES,
-    AUTO_TOURNAMENT,
-    DECK_BUILDER,
-    DYE,
-    FEAT_BOARD,
-    FRIENDS,
-    GUILD,
-    HAIR_STYLE,
-    HELP_GUIDE,
-    INVENTORY,
-    INVENTORY_ACCOUNT,
-    INVENTORY_AGGREGATE,
-    INVENTORY_AUXILIARY,
-    EQUIPMENT_SETS,
-    ITEM_UPGRADE,
-    MAP,
-    MERCENARY_ROSTER,
-    NPC_INTERACT,
-    OBSERVE_SELECT,
-    PARTY_BATTLE,
-    PARTY_MINIONS,
-    PARTY_SEARCH,
-    PET_COMMANDER,
-    PET_COMMANDER_HERO,     // and those of six more heroes
-    PVP_ITEM_CREATE = PET_COMMANDER_HERO + 7,
-    QUEST,
-    SALVAGE,
-    SCORE_CHART,
-    SELECT_MISSION,
-    SKILL_CAPTURE,
-    SKILL_PLACE,
-    SKILL_TOME,
-    TEMPLATE_CODE_EQUIPMENT,
-    TEMPLATE_CODE_SKILLS,
-    TEMPLATE_LOAD_EQUIPMENT,
-    TEMPLATE_LOAD_SKILLS,
-    TEMPLATE_MANAGE,
-    TEMPLATE_SAVE_EQUIPMENT,
-    TEMPLATE_SAVE_SKILLS,
-    TRADE,
-    VENDOR,
-    MERCHANT,
-    VOTE,
+#define GM_WINDOW(name, ...) name,
+#include "Ui/Game/Shared/Window/GmWindowRows.inc"
     COUNT
 };
 

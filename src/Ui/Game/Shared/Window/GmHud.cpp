@@ -1,16 +1,17 @@
 #include "Ui/Game/Shared/Window/GmHud.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Text/ActionNames.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Frame/FrRect.h"
 #include "Ui/Frame/FrRelation.h"
 
 bool GmIsActionKeyHeld()
 {
-    constexpr uint32_t ACTION = 148;
-    if (MsCliGetFlag4())
+    if (MsCliIsObserving())
         return false;
-    for (uint32_t key = FrKeyMapFind(ACTION); key != KEY_CODES; key = FrKeyMapFind(ACTION, key + 1))
+    for (uint32_t key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES); key != KEY_CODES;
+         key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES, key + 1))
         if (FrIsKeyDown(key))
             return true;
     return false;

@@ -1,7 +1,7 @@
 // Runs shader code on the processor, one instruction after the other: what a card must give, to compare with.
 #pragma once
 
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <array>
@@ -64,9 +64,9 @@ struct ShaderMachine
 private:
     static constexpr T LARGEST = static_cast<T>(3.402823466e38f);
 
-    Vec<T>& Target(DWORD token)
+    Vec<T>& Target(uint32_t token)
     {
-        const DWORD number = ShdNumberOf(token);
+        const uint32_t number = ShdNumberOf(token);
         switch (ShdTypeOf(token))
         {
         case SHD_REG_RASTER:
@@ -84,7 +84,7 @@ private:
         }
     }
 
-    Vec<T> Read(DWORD token, DWORD row = 0) const
+    Vec<T> Read(uint32_t token, uint32_t row = 0) const
     {
         int number = static_cast<int>(ShdNumberOf(token) + row);
         if (token & SHD_RELATIVE)
@@ -243,13 +243,13 @@ private:
             const int count = in.info->opcode == SHD_M4X4 || in.info->opcode == SHD_M4X3 ? 4 : 3;
             out = Target(in.destination);
             for (int row = 0; row < in.info->matrixRows; ++row)
-                out[row] = Dot(a, Read(in.sources[1], static_cast<DWORD>(row)), count);
+                out[row] = Dot(a, Read(in.sources[1], static_cast<uint32_t>(row)), count);
             return out;
         }
         }
     }
 
-    void Write(DWORD token, Vec<T> value)
+    void Write(uint32_t token, Vec<T> value)
     {
         if (!m_pixel && ShdTypeOf(token) == SHD_REG_ADDRESS)
         {
@@ -280,7 +280,7 @@ private:
         Vec<T> at = Read(in.sources[0]);
         if (in.info->control == SHD_PROJECT)
             at = {at[0] / at[3], at[1] / at[3], at[2] / at[3], 1};
-        const DWORD stage = ShdNumberOf(m_version == SHD_PS_2_0 ? in.sources[1] : in.destination);
+        const uint32_t stage = ShdNumberOf(m_version == SHD_PS_2_0 ? in.sources[1] : in.destination);
         Write(in.destination, in.info->opcode == SHD_TEXCOORD ? at : sample(static_cast<int>(stage), at));
     }
 

@@ -1,4 +1,5 @@
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
+#include "Win/Direct3D/ShaderGlsl.h"
 #include "Win/Direct3D9.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,7 @@
 
 namespace
 {
-std::vector<DWORD> Tokens(std::string_view text)
+std::vector<uint32_t> Tokens(std::string_view text)
 {
     ShdAssembly assembly = ShdAssemble(text);
     EXPECT_EQ(assembly.error, "") << text;
@@ -49,19 +50,20 @@ constexpr const char* LATER_SHADERS[] = {
 // As the published format lays the tokens out.
 TEST(ShaderText, EncodesTheTokensOfTheFormat)
 {
-    const std::vector<DWORD> vertex = {0xFFFE0101, 31,         0x80000000, 0x900F0000,     // dcl_position v0
-                                       31,         0x80030005, 0x900F0007,                 // dcl_texcoord3 v7
-                                       81,         0xA00F0004, 0x3F800000, 0,          0xBF800000,
-                                       0x3F000000,                                         // def c4, 1, 0, -1, .5
-                                       20,         0xC00F0000, 0x90E40000, 0xA0E40000,     // m4x4 oPos, v0, c0
-                                       1,          0xB0010000, 0x80FF0001,                 // mov a0.x, r1.w
-                                       4,          0x80050002, 0xA1002005, 0x90E40000, 0x80540000,     // mad r2.xz, ...
-                                       0x0000FFFF};
+    const std::vector<uint32_t> vertex = {
+        0xFFFE0101, 31,         0x80000000, 0x900F0000,     // dcl_position v0
+        31,         0x80030005, 0x900F0007,                 // dcl_texcoord3 v7
+        81,         0xA00F0004, 0x3F800000, 0,          0xBF800000,
+        0x3F000000,                                                     // def c4, 1, 0, -1, .5
+        20,         0xC00F0000, 0x90E40000, 0xA0E40000,                 // m4x4 oPos, v0, c0
+        1,          0xB0010000, 0x80FF0001,                             // mov a0.x, r1.w
+        4,          0x80050002, 0xA1002005, 0x90E40000, 0x80540000,     // mad r2.xz, ...
+        0x0000FFFF};
     EXPECT_EQ(Tokens("vs_1_1 // first\ndcl_position v0\ndcl_texcoord3 v7\n\ndef c4, 1, 0, -1, .5\n"
                      "m4x4 oPos, v0, c0\nmov a0.x, r1.w ; address\nmad r2.xz, -c[5 + a0.x].x, v0, r0.xyy\n"),
               vertex);
 
-    const std::vector<DWORD> pixel = {
+    const std::vector<uint32_t> pixel = {
         0xFFFF0101, 66,         0xB00F0000,                  // tex t0
         5,          0x81170000, 0xB4E40000, 0x96E40001,      // mul_x2_sat r0.rgb, t0_bx2, 1-v1
         0x40000001, 0x8F080000, 0xA2FF0003, 0x0000FFFF};     // +mov_d2 r0.a, c3_bias.a
@@ -110,13 +112,13 @@ TEST(ShaderCode, RefusesDamagedStreamsWithoutHarm)
     std::mt19937 random(1);
     for (const char* text : {VERTEX_SHADER, PIXEL_SHADER, LATER_SHADERS[0], LATER_SHADERS[1], LATER_SHADERS[2]})
     {
-        const std::vector<DWORD> good = Tokens(text);
+        const std::vector<uint32_t> good = Tokens(text);
         for (size_t length = 0; length < good.size(); ++length)
             EXPECT_FALSE(ShdParse(std::span(good).first(length))) << "cut to " << length;
 
         for (int i = 0; i < 1000; ++i)
         {
-            std::vector<DWORD> bad = good;
+            std::vector<uint32_t> bad = good;
             for (int changes = 1 + static_cast<int>(random() % 3); changes > 0; --changes)
                 bad[random() % bad.size()] ^= 1u << random() % 32;
             if (const ShdProgram program = ShdParse(bad))

@@ -7,14 +7,13 @@
 // in a token of its own.
 #pragma once
 
-#include "Win/Types.h"
-
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-enum ShdOpcode : DWORD
+enum ShdOpcode : uint32_t
 {
     SHD_NOP = 0,
     SHD_MOV = 1,
@@ -76,9 +75,9 @@ enum ShdOpcode : DWORD
     SHD_END = 0xFFFF,
 };
 
-constexpr DWORD SHD_COISSUE = 0x40000000;     // in an opcode token: runs together with the instruction before
+constexpr uint32_t SHD_COISSUE = 0x40000000;     // in an opcode token: runs together with the instruction before
 
-enum ShdRegisterType : DWORD
+enum ShdRegisterType : uint32_t
 {
     SHD_REG_TEMP = 0,         // r
     SHD_REG_INPUT = 1,        // v
@@ -92,13 +91,13 @@ enum ShdRegisterType : DWORD
     SHD_REG_SAMPLER = 10,     // s
 };
 
-enum ShdRasterOutput : DWORD
+enum ShdRasterOutput : uint32_t
 {
     SHD_RASTER_POSITION = 0,
     SHD_RASTER_FOG = 1,
 };
 
-enum ShdWriteMask : DWORD
+enum ShdWriteMask : uint32_t
 {
     SHD_MASK_X = 0x00010000,
     SHD_MASK_Y = 0x00020000,
@@ -111,19 +110,19 @@ enum ShdWriteMask : DWORD
 };
 
 // The component that each of x, y, z and w is read from.
-constexpr DWORD ShdSwizzle(DWORD x, DWORD y, DWORD z, DWORD w)
+constexpr uint32_t ShdSwizzle(uint32_t x, uint32_t y, uint32_t z, uint32_t w)
 {
     return x << 16 | y << 18 | z << 20 | w << 22;
 }
 
-constexpr DWORD SHD_SWIZZLE_NONE = ShdSwizzle(0, 1, 2, 3);
-constexpr DWORD SHD_SWIZZLE_X = ShdSwizzle(0, 0, 0, 0);
-constexpr DWORD SHD_SWIZZLE_Y = ShdSwizzle(1, 1, 1, 1);
-constexpr DWORD SHD_SWIZZLE_Z = ShdSwizzle(2, 2, 2, 2);
-constexpr DWORD SHD_SWIZZLE_W = ShdSwizzle(3, 3, 3, 3);
+constexpr uint32_t SHD_SWIZZLE_NONE = ShdSwizzle(0, 1, 2, 3);
+constexpr uint32_t SHD_SWIZZLE_X = ShdSwizzle(0, 0, 0, 0);
+constexpr uint32_t SHD_SWIZZLE_Y = ShdSwizzle(1, 1, 1, 1);
+constexpr uint32_t SHD_SWIZZLE_Z = ShdSwizzle(2, 2, 2, 2);
+constexpr uint32_t SHD_SWIZZLE_W = ShdSwizzle(3, 3, 3, 3);
 
 // What a source does to the value before the instruction reads it.
-enum ShdSourceModifier : DWORD
+enum ShdSourceModifier : uint32_t
 {
     SHD_SOURCE_PLAIN = 0,
     SHD_SOURCE_NEGATE = 0x01000000,
@@ -138,37 +137,37 @@ enum ShdSourceModifier : DWORD
     SHD_SOURCE_BY_W = 0x0A000000,
 };
 
-constexpr DWORD SHD_RELATIVE = 0x00002000;     // in a source: c[a0.x + number]
-constexpr DWORD SHD_SATURATE = 0x00100000;     // in a destination: the result is clamped to 0..1
+constexpr uint32_t SHD_RELATIVE = 0x00002000;     // in a source: c[a0.x + number]
+constexpr uint32_t SHD_SATURATE = 0x00100000;     // in a destination: the result is clamped to 0..1
 
-constexpr DWORD SHD_PARTIAL_PRECISION = 0x00200000;     // in a destination: fewer digits would do
+constexpr uint32_t SHD_PARTIAL_PRECISION = 0x00200000;     // in a destination: fewer digits would do
 
 // In a destination of a pixel shader: the result is scaled by 2^n, n from -3 to 3.
-constexpr DWORD ShdScale(int power)
+constexpr uint32_t ShdScale(int power)
 {
-    return (static_cast<DWORD>(power) & 0xF) << 24;
+    return (static_cast<uint32_t>(power) & 0xF) << 24;
 }
 
-constexpr DWORD SHD_PARAMETER = 0x80000000;     // set in every destination, source and declaration token
+constexpr uint32_t SHD_PARAMETER = 0x80000000;     // set in every destination, source and declaration token
 
-constexpr DWORD ShdRegister(ShdRegisterType type, DWORD number)
+constexpr uint32_t ShdRegister(ShdRegisterType type, uint32_t number)
 {
     return SHD_PARAMETER | (type & 7) << 28 | (type >> 3 & 3) << 11 | number;
 }
 
-constexpr DWORD ShdDestination(ShdRegisterType type, DWORD number, DWORD mask = SHD_MASK_XYZW)
+constexpr uint32_t ShdDestination(ShdRegisterType type, uint32_t number, uint32_t mask = SHD_MASK_XYZW)
 {
     return ShdRegister(type, number) | mask;
 }
 
-constexpr DWORD ShdSource(ShdRegisterType type, DWORD number, DWORD swizzle = SHD_SWIZZLE_NONE,
-                          DWORD modifier = SHD_SOURCE_PLAIN)
+constexpr uint32_t ShdSource(ShdRegisterType type, uint32_t number, uint32_t swizzle = SHD_SWIZZLE_NONE,
+                             uint32_t modifier = SHD_SOURCE_PLAIN)
 {
     return ShdRegister(type, number) | swizzle | modifier;
 }
 
 // The first token behind SHD_DCL: what a vertex shader's input register holds. The usage is a D3DDECLUSAGE.
-constexpr DWORD ShdUsage(DWORD usage, DWORD index = 0)
+constexpr uint32_t ShdUsage(uint32_t usage, uint32_t index = 0)
 {
     return SHD_PARAMETER | usage | index << 16;
 }
@@ -178,10 +177,10 @@ constexpr DWORD ShdUsage(DWORD usage, DWORD index = 0)
 // comments start with ; or // and end with the line. The error names its line; then there are no tokens.
 struct ShdAssembly
 {
-    std::vector<DWORD> tokens;
+    std::vector<uint32_t> tokens;
     std::string error;
 };
 ShdAssembly ShdAssemble(std::string_view text);
 
 // Code to text that ShdAssemble takes. Damaged code gives the text up to the damage and a comment that names it.
-std::string ShdDisassemble(std::span<const DWORD> tokens);
+std::string ShdDisassemble(std::span<const uint32_t> tokens);

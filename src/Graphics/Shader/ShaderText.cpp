@@ -1,4 +1,4 @@
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <bit>
@@ -16,7 +16,7 @@ constexpr std::string_view USAGES[] = {"position", "blendweight", "blendindices"
 struct NamedValue
 {
     std::string_view name;
-    DWORD value;
+    uint32_t value;
 };
 
 constexpr NamedValue RESULT_MODIFIERS[] = {
@@ -27,8 +27,8 @@ constexpr NamedValue RESULT_MODIFIERS[] = {
 struct SourceModifier
 {
     std::string_view name;
-    DWORD plain;
-    DWORD negated;     // 0: it can't be
+    uint32_t plain;
+    uint32_t negated;     // 0: it can't be
 };
 
 constexpr SourceModifier SOURCE_MODIFIERS[] = {
@@ -87,11 +87,11 @@ std::optional<T> Number(std::string_view text)
     return value;
 }
 
-std::optional<DWORD> Component(char letter)
+std::optional<uint32_t> Component(char letter)
 {
     for (const std::string_view letters : {LETTERS, COLOR_LETTERS})
         if (const size_t at = letters.find(letter); at != std::string_view::npos)
-            return static_cast<DWORD>(at);
+            return static_cast<uint32_t>(at);
     return std::nullopt;
 }
 
@@ -128,8 +128,8 @@ public:
 private:
     bool Version(std::string_view text)
     {
-        const auto major = text.size() == 6 ? Number<DWORD>(text.substr(3, 1)) : std::nullopt;
-        const auto minor = text.size() == 6 ? Number<DWORD>(text.substr(5, 1)) : std::nullopt;
+        const auto major = text.size() == 6 ? Number<uint32_t>(text.substr(3, 1)) : std::nullopt;
+        const auto minor = text.size() == 6 ? Number<uint32_t>(text.substr(5, 1)) : std::nullopt;
         if (!major || !minor || (!text.starts_with("ps") && !text.starts_with("vs")))
             return Fail("expected a version such as vs_1_1");
         m_tokens = {(text.starts_with("ps") ? 0xFFFF0000 : 0xFFFE0000) | *major << 8 | *minor, SHD_END};
@@ -155,11 +155,11 @@ private:
 
         m_lines.push_back(m_line);
         const size_t start = m_tokens.size();
-        m_tokens.push_back(info->opcode | static_cast<DWORD>(info->control) << 16 | (coissue ? SHD_COISSUE : 0));
+        m_tokens.push_back(info->opcode | static_cast<uint32_t>(info->control) << 16 | (coissue ? SHD_COISSUE : 0));
         if (!Operands(*info, modifiers, text))
             return false;
         if (m_version & SHD_VERSIONS_2)
-            m_tokens[start] |= static_cast<DWORD>(m_tokens.size() - start - 1) << 24;
+            m_tokens[start] |= static_cast<uint32_t>(m_tokens.size() - start - 1) << 24;
         return true;
     }
 
@@ -168,7 +168,7 @@ private:
         if (info.form == ShdForm::DECLARE)
             return Usage(modifiers) && Destination(text, 0);
 
-        DWORD result = 0;
+        uint32_t result = 0;
         while (!modifiers.empty())
         {
             const std::string_view modifier = Cut(modifiers, '_');
@@ -187,7 +187,7 @@ private:
             const auto value = Number<float>(Cut(text, ','));
             if (!value)
                 return Fail("expected four numbers");
-            m_tokens.push_back(std::bit_cast<DWORD>(*value));
+            m_tokens.push_back(std::bit_cast<uint32_t>(*value));
         }
         return text.empty() || Fail("too many operands");
     }
@@ -202,20 +202,20 @@ private:
         }
         const size_t digits = std::min(text.find_first_of("0123456789"), text.size());
         const auto usage = std::ranges::find(USAGES, text.substr(0, digits));
-        const auto index = digits == text.size() ? 0 : Number<DWORD>(text.substr(digits));
+        const auto index = digits == text.size() ? 0 : Number<uint32_t>(text.substr(digits));
         if (usage == std::end(USAGES) || !index || *index > 15)
             return Fail("unknown usage " + std::string(text));
-        m_tokens.push_back(ShdUsage(static_cast<DWORD>(usage - USAGES), *index));
+        m_tokens.push_back(ShdUsage(static_cast<uint32_t>(usage - USAGES), *index));
         return true;
     }
 
-    bool Destination(std::string_view text, DWORD modifiers)
+    bool Destination(std::string_view text, uint32_t modifiers)
     {
         std::string_view mask = Trim(text);
         const auto token = Register(Cut(mask, '.'));
         if (!token)
             return false;
-        DWORD bits = 0;
+        uint32_t bits = 0;
         for (const char letter : mask)
         {
             const auto component = Component(letter);
@@ -248,12 +248,12 @@ private:
         const auto known = std::ranges::find(SOURCE_MODIFIERS, modifier, &SourceModifier::name);
         if (known == std::end(SOURCE_MODIFIERS) || (negate && !known->negated) || (invert && !modifier.empty()))
             return Fail("unknown modifier _" + std::string(modifier));
-        const DWORD bits = invert ? DWORD{SHD_SOURCE_INVERT} : negate ? known->negated : known->plain;
+        const uint32_t bits = invert ? uint32_t{SHD_SOURCE_INVERT} : negate ? known->negated : known->plain;
 
         const auto token = Register(name);
         if (!token)
             return false;
-        DWORD order = SHD_SWIZZLE_NONE;
+        uint32_t order = SHD_SWIZZLE_NONE;
         if (!letters.empty())
         {
             order = 0;
@@ -271,7 +271,7 @@ private:
         return true;
     }
 
-    std::optional<DWORD> Register(std::string_view name)
+    std::optional<uint32_t> Register(std::string_view name)
     {
         name = Trim(name);
         if (name == "oPos" && !m_pixel)
@@ -284,7 +284,7 @@ private:
         {
             if (!name.starts_with(known.name) || !(m_pixel ? known.pixel : known.vertex))
                 continue;
-            const auto number = Number<DWORD>(name.substr(known.name.size()));
+            const auto number = Number<uint32_t>(name.substr(known.name.size()));
             if (number && *number < 0x800)
                 return ShdRegister(known.type, *number);
         }
@@ -293,13 +293,13 @@ private:
     }
 
     // The inside of c[...]: a0.x, a number, or their sum in either order.
-    std::optional<DWORD> Relative(std::string_view text)
+    std::optional<uint32_t> Relative(std::string_view text)
     {
-        DWORD number = 0, relative = 0;
+        uint32_t number = 0, relative = 0;
         while (!text.empty())
         {
             const std::string_view term = Trim(Cut(text, '+'));
-            const auto value = Number<DWORD>(term);
+            const auto value = Number<uint32_t>(term);
             const auto component = term.starts_with("a0.") && term.size() == 4 ? Component(term[3]) : std::nullopt;
             if (!value && (!component || (*component > 0 && m_version == SHD_VS_1_1)))
             {
@@ -322,7 +322,7 @@ private:
     bool m_pixel = false;
     int m_line = 0;
     std::string m_error;
-    std::vector<DWORD> m_tokens;
+    std::vector<uint32_t> m_tokens;
     std::vector<int> m_lines;     // of each instruction
 };
 
@@ -333,7 +333,7 @@ public:
 
     std::string Run()
     {
-        const DWORD version = ShdVersionToken(m_program.version);
+        const uint32_t version = ShdVersionToken(m_program.version);
         m_text = m_program.Pixel() ? "ps_" : "vs_";
         m_text += std::to_string(version >> 8 & 0xFF) + "_" + std::to_string(version & 0xFF) + "\n";
         for (const ShdInstruction& instruction : m_program.instructions)
@@ -359,7 +359,7 @@ private:
         {
             m_text += "_";
             m_text += USAGES[instruction.usage & 0x1F];
-            if (const DWORD index = instruction.usage >> 16 & 0xF)
+            if (const uint32_t index = instruction.usage >> 16 & 0xF)
                 m_text += std::to_string(index);
         }
         if (info.destinations)
@@ -376,7 +376,7 @@ private:
         m_text += "\n";
     }
 
-    void Destination(DWORD token)
+    void Destination(uint32_t token)
     {
         for (const NamedValue& modifier : RESULT_MODIFIERS)
             if (modifier.value & 0x0F000000 ? (token & 0x0F000000) == modifier.value : token & modifier.value)
@@ -390,9 +390,9 @@ private:
                 m_text += LETTERS[i];
     }
 
-    void Source(DWORD token)
+    void Source(uint32_t token)
     {
-        const DWORD bits = ShdModifierOf(token);
+        const uint32_t bits = ShdModifierOf(token);
         const auto modifier = std::ranges::find_if(SOURCE_MODIFIERS, [&](const SourceModifier& m)
                                                    { return m.plain == bits || (m.negated && m.negated == bits); });
         const bool inverted = modifier == std::end(SOURCE_MODIFIERS);
@@ -411,7 +411,7 @@ private:
         }
     }
 
-    std::string Register(DWORD token) const
+    std::string Register(uint32_t token) const
     {
         const std::string number = std::to_string(ShdNumberOf(token));
         if (token & SHD_RELATIVE && ShdTypeOf(token) == SHD_REG_CONST)
@@ -434,7 +434,7 @@ ShdAssembly ShdAssemble(std::string_view text)
     return Assembler().Run(text);
 }
 
-std::string ShdDisassemble(std::span<const DWORD> tokens)
+std::string ShdDisassemble(std::span<const uint32_t> tokens)
 {
     const ShdProgram program = ShdParse(tokens);
     return Disassembler(program).Run();

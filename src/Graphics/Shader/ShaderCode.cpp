@@ -1,4 +1,4 @@
-#include "Win/Direct3D/ShaderCode.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <bit>
@@ -9,17 +9,17 @@
 
 namespace
 {
-constexpr DWORD MAX_DECLARED_USAGE = 13;
-constexpr DWORD RESULT_MODIFIERS = 0x0FF00000;
+constexpr uint32_t MAX_DECLARED_USAGE = 13;
+constexpr uint32_t RESULT_MODIFIERS = 0x0FF00000;
 constexpr size_t LONGEST_STREAM = 0x10000;
 
 using enum ShdForm;
 
-constexpr BYTE VERTEX = SHD_VS_1_1 | SHD_VS_2_0;
-constexpr BYTE PIXEL_1_3 = SHD_PS_1_3;
-constexpr BYTE PIXEL_1_2 = SHD_PS_1_2 | PIXEL_1_3;
-constexpr BYTE PIXEL_1 = SHD_PS_1_1 | PIXEL_1_2;     // before 1.4 changed how textures are read
-constexpr BYTE PIXEL = SHD_PIXEL_VERSIONS;
+constexpr uint8_t VERTEX = SHD_VS_1_1 | SHD_VS_2_0;
+constexpr uint8_t PIXEL_1_3 = SHD_PS_1_3;
+constexpr uint8_t PIXEL_1_2 = SHD_PS_1_2 | PIXEL_1_3;
+constexpr uint8_t PIXEL_1 = SHD_PS_1_1 | PIXEL_1_2;     // before 1.4 changed how textures are read
+constexpr uint8_t PIXEL = SHD_PIXEL_VERSIONS;
 
 constexpr ShdOpcodeInfo OPCODES[] = {
     // opcode, name, destinations, sources, form, versions, matrix rows, control
@@ -89,16 +89,16 @@ constexpr ShdOpcodeInfo OPCODES[] = {
 // How many registers of each type an instruction may name.
 struct RegisterLimits
 {
-    DWORD temps;
-    DWORD inputs;
-    DWORD constants;
-    DWORD textures;     // t registers, and the stages that texture instructions use
+    uint32_t temps;
+    uint32_t inputs;
+    uint32_t constants;
+    uint32_t textures;     // t registers, and the stages that texture instructions use
 };
 
 struct VersionInfo
 {
     ShdVersion version;
-    DWORD token;
+    uint32_t token;
     RegisterLimits registers;
 };
 
@@ -115,7 +115,7 @@ constexpr VersionInfo VERSIONS[] = {
 class Parser
 {
 public:
-    Parser(std::span<const DWORD> tokens, bool limits) : m_tokens(tokens), m_limits(limits) {}
+    Parser(std::span<const uint32_t> tokens, bool limits) : m_tokens(tokens), m_limits(limits) {}
 
     ShdProgram Run()
     {
@@ -130,7 +130,7 @@ public:
 private:
     void Version()
     {
-        const DWORD token = Next();
+        const uint32_t token = Next();
         const auto known = std::ranges::find(VERSIONS, token, &VersionInfo::token);
         if (known == std::end(VERSIONS))
         {
@@ -149,8 +149,8 @@ private:
     // False at the end.
     bool Instruction()
     {
-        const DWORD token = Next();
-        const DWORD opcode = token & 0xFFFF;
+        const uint32_t token = Next();
+        const uint32_t opcode = token & 0xFFFF;
         if (opcode == SHD_END)
             return false;
         if (opcode == SHD_COMMENT)
@@ -159,7 +159,7 @@ private:
         ShdInstruction instruction{};
         const bool counted = m_program.version & SHD_VERSIONS_2;
         const size_t end = m_next + (token >> 24 & 0xF);
-        instruction.info = ShdFindOpcode(opcode, static_cast<BYTE>(token >> 16), m_program.version);
+        instruction.info = ShdFindOpcode(opcode, static_cast<uint8_t>(token >> 16), m_program.version);
         if (!instruction.info)
             return Fail("opcode %u doesn't exist in this version", opcode);
 
@@ -176,7 +176,7 @@ private:
             instruction.destination &= ~RESULT_MODIFIERS;     // mean nothing here
         for (int i = 0; i < info.sources; ++i)
         {
-            DWORD& source = instruction.sources[i];
+            uint32_t& source = instruction.sources[i];
             source = Next() & ~(3u << SHD_INDEX_SHIFT);
             if (counted && (source & SHD_RELATIVE) && !Index(source))
                 return false;
@@ -195,9 +195,9 @@ private:
     }
 
     // Takes the index of a relative source, which follows it.
-    bool Index(DWORD& source)
+    bool Index(uint32_t& source)
     {
-        const DWORD token = Next();
+        const uint32_t token = Next();
         source |= ShdComponentOf(token, 0) << SHD_INDEX_SHIFT;
         return (ShdTypeOf(token) == SHD_REG_ADDRESS && ShdNumberOf(token) == 0) || Fail("a source has no such index");
     }
@@ -234,13 +234,13 @@ private:
     }
 
     // Pixel shaders 2.0 name what they read: colours, coordinates and samplers.
-    bool CheckDeclaration(DWORD token)
+    bool CheckDeclaration(uint32_t token)
     {
         const ShdRegisterType type = ShdTypeOf(token);
-        const DWORD count = type == SHD_REG_SAMPLER   ? SHD_MAX_SAMPLERS
-                            : type == SHD_REG_TEXTURE ? m_registers.textures
-                            : type == SHD_REG_INPUT   ? m_registers.inputs
-                                                      : 0;
+        const uint32_t count = type == SHD_REG_SAMPLER   ? SHD_MAX_SAMPLERS
+                               : type == SHD_REG_TEXTURE ? m_registers.textures
+                               : type == SHD_REG_INPUT   ? m_registers.inputs
+                                                         : 0;
         return ShdNumberOf(token) < count || Fail("dcl names a wrong register");
     }
 
@@ -248,7 +248,7 @@ private:
     bool CheckTexture(const ShdInstruction& instruction)
     {
         const ShdOpcodeInfo& info = *instruction.info;
-        const DWORD destination = instruction.destination;
+        const uint32_t destination = instruction.destination;
         if (m_program.version < SHD_PS_1_4)
         {
             if (!CheckRegister(info, destination, SHD_REG_TEXTURE, m_registers.textures) || !CheckStages(instruction))
@@ -270,14 +270,14 @@ private:
         return true;
     }
 
-    bool CheckRegister(const ShdOpcodeInfo& info, DWORD token, ShdRegisterType type, DWORD count)
+    bool CheckRegister(const ShdOpcodeInfo& info, uint32_t token, ShdRegisterType type, uint32_t count)
     {
         return (ShdTypeOf(token) == type && ShdNumberOf(token) < count) || Fail("%s names a wrong register", info.name);
     }
 
-    bool CheckDestination(const ShdOpcodeInfo& info, DWORD token)
+    bool CheckDestination(const ShdOpcodeInfo& info, uint32_t token)
     {
-        const DWORD number = ShdNumberOf(token);
+        const uint32_t number = ShdNumberOf(token);
         if (m_program.Pixel())
         {
             const ShdRegisterType type = ShdTypeOf(token);
@@ -316,10 +316,10 @@ private:
         return good || Fail("%s can't write its destination", info.name);
     }
 
-    bool CheckSource(const ShdOpcodeInfo& info, DWORD token, DWORD rows)
+    bool CheckSource(const ShdOpcodeInfo& info, uint32_t token, uint32_t rows)
     {
-        const DWORD last = ShdNumberOf(token) + (rows ? rows - 1 : 0);
-        const DWORD modifier = ShdModifierOf(token);
+        const uint32_t last = ShdNumberOf(token) + (rows ? rows - 1 : 0);
+        const uint32_t modifier = ShdModifierOf(token);
         bool good = modifier <= MostModified(info);
         switch (ShdTypeOf(token))
         {
@@ -344,7 +344,7 @@ private:
     }
 
     // The last of the source modifiers that an instruction can have.
-    DWORD MostModified(const ShdOpcodeInfo& info) const
+    uint32_t MostModified(const ShdOpcodeInfo& info) const
     {
         if (m_program.version == SHD_PS_1_4)
             return info.form == TEXTURE ? SHD_SOURCE_BY_W : SHD_SOURCE_DOUBLE_NEGATE;
@@ -354,8 +354,8 @@ private:
     // The matrix instructions of the texture part build on the stages before them.
     bool CheckStages(const ShdInstruction& instruction)
     {
-        const DWORD stage = ShdNumberOf(instruction.destination);
-        DWORD pads = 0;
+        const uint32_t stage = ShdNumberOf(instruction.destination);
+        uint32_t pads = 0;
         switch (instruction.info->opcode)
         {
         case SHD_TEXM3X2PAD:
@@ -374,13 +374,13 @@ private:
         default:
             return true;
         }
-        for (DWORD i = 1; i <= pads; ++i)
+        for (uint32_t i = 1; i <= pads; ++i)
             if (i > stage || !(m_padded >> (stage - i) & 1))
                 return Fail("%s lacks the rows before it", instruction.info->name);
         return true;
     }
 
-    DWORD Next()
+    uint32_t Next()
     {
         if (m_next < m_tokens.size())
             return m_tokens[m_next++];
@@ -409,17 +409,17 @@ private:
         return false;
     }
 
-    std::span<const DWORD> m_tokens;
+    std::span<const uint32_t> m_tokens;
     size_t m_next = 0;
     bool m_limits;
     size_t m_arithmetic = 0;
-    DWORD m_padded = 0;
+    uint32_t m_padded = 0;
     RegisterLimits m_registers{};
     ShdProgram m_program;
 };
 }
 
-const ShdOpcodeInfo* ShdFindOpcode(DWORD opcode, BYTE control, ShdVersion version)
+const ShdOpcodeInfo* ShdFindOpcode(uint32_t opcode, uint8_t control, ShdVersion version)
 {
     const auto info =
         std::ranges::find_if(OPCODES, [&](const ShdOpcodeInfo& i)
@@ -434,17 +434,17 @@ const ShdOpcodeInfo* ShdFindOpcode(std::string_view name, ShdVersion version)
     return info == std::end(OPCODES) ? nullptr : info;
 }
 
-DWORD ShdVersionToken(ShdVersion version)
+uint32_t ShdVersionToken(ShdVersion version)
 {
     return std::ranges::find(VERSIONS, version, &VersionInfo::version)->token;
 }
 
-ShdProgram ShdParse(std::span<const DWORD> tokens, bool limits)
+ShdProgram ShdParse(std::span<const uint32_t> tokens, bool limits)
 {
     return Parser(tokens, limits).Run();
 }
 
-size_t ShdTokenCount(const DWORD* tokens)
+size_t ShdTokenCount(const uint32_t* tokens)
 {
     const auto version = std::ranges::find(VERSIONS, tokens[0], &VersionInfo::token);
     if (version == std::end(VERSIONS))
@@ -452,11 +452,11 @@ size_t ShdTokenCount(const DWORD* tokens)
     size_t at = 1;
     while (at < LONGEST_STREAM)
     {
-        const DWORD token = tokens[at++];
-        const DWORD opcode = token & 0xFFFF;
+        const uint32_t token = tokens[at++];
+        const uint32_t opcode = token & 0xFFFF;
         if (opcode == SHD_END)
             return at;
-        const ShdOpcodeInfo* info = ShdFindOpcode(opcode, static_cast<BYTE>(token >> 16), version->version);
+        const ShdOpcodeInfo* info = ShdFindOpcode(opcode, static_cast<uint8_t>(token >> 16), version->version);
         if (opcode == SHD_COMMENT)
             at += token >> 16 & 0x7FFF;
         else if (version->version & SHD_VERSIONS_2)

@@ -1,0 +1,378 @@
+"""Blows, wounds and what skills do: all that people and creatures do to each other, as a part of their place.
+
+Whatever changes somebody answers the messages that tell of it. They go out in one write, behind the one that ties them to a blow,
+a spell or an arrow: clients show them when that lands.
+"""
+
+import itertools
+import random
+
+from deeds import ATTACK, BLESSING, CALL, CHARM, CURSE, LASTS, REFRAIN, SNARE, SONG, SPELLS, scale
+from motion import distance
+from words import AgentEventKind as Event, AttackResult, CharStateFlags
+
+FLIGHT = 1000                   # how far something flies in a second
+MOST_ARMOR = 0.8                # of the part that it keeps off
+CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health that comes back,
+RESTS = 4000                    # so often
+SPARED = 20000                  # milliseconds, of who has just risen
+HIT = 25                        # adrenaline that each one brings
+EARSHOT, BESIDE, RING, STEP = 1000, 150, 250, 70        # how far skills reach around somebody, and a snare
+LIES = 90                       # seconds, of a snare
+INTERVAL = 1750                 # milliseconds, of blows
+BOLT = 2                        # an effect
+SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
+REMOVED = {'ailment': (ATTACK, SNARE), 'curse': (CURSE,), 'blessing': (BLESSING, CHARM, REFRAIN)}       # types of skills
+
+
+class Effect:
+    """What a skill has changed for a while."""
+    numbers = itertools.count(1)
+
+    def __init__(self, skill, rank, user, changes, ends=0):
+        self.number, self.skill, self.rank, self.user = next(self.numbers), skill, rank, user
+        self.changes, self.ends = changes, ends
+
+
+class Shot:
+    """Flies to where somebody stands, and finds them."""
+    agent = victim = None           # it is nobody, and fights nobody
+
+    def __init__(self, place, shooter, aim, effect, outcome, sound=0):
+        seconds = distance(shooter.at, aim.at) / FLIGHT
+        self.place, self.shooter, self.aim, self.outcome, self.sound = place, shooter, aim, outcome, sound
+        self.number, self.lands = next(place.shots), place.clock + seconds * 1000
+        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, effect, self.number, 0))
+
+    def live(self):
+        place = self.place
+        if place.clock < self.lands:
+            return
+        place.lives.remove(self)
+        outcome = self.outcome() if self.aim.id in place.agents else []
+        place.tell(('ProjectileAwait', self.shooter.id, self.number, self.sound), *outcome)
+
+
+class Ground:
+    """What a skill has left on the ground. It reaches whoever is near until its time is over or its user lets it go."""
+    agent = victim = None
+
+    def __init__(self, place, user, target, skill, rank, deeds):
+        self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
+        self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
+        self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
+        place.lives.append(self)
+        if self.whom == 'near':
+            user.send('BuffSourceAdd', user.id, user.id, skill.id, rank, self.number)
+
+    def live(self):
+        place, user = self.place, self.user
+        if place.clock >= self.ends or user.is_dead or user.id not in place.agents:
+            return self.end()
+        if place.clock < self.next:
+            return None
+        self.next += 1000
+        if self.whom == 'near':
+            return self.hold([other for other in place.agents.values() if user.helps(other) and distance(other.at, self.at) <= RING])
+        near = [other for other in place.agents.values() if user.harms(other) and distance(other.at, self.at) <= BESIDE]
+        if self.whom == 'there' and not any(distance(foe.at, self.at) <= STEP for foe in near):
+            return None
+        if near:
+            place.tell(*(message for foe in near for message in place.affect(user, foe, self.skill, self.rank, self.deeds)))
+        return self.end() if self.whom == 'there' else None
+
+    def hold(self, friends):
+        """Those inside, and lets go of who has left."""
+        messages = []
+        for friend in [friend for friend in self.inside if friend not in friends]:
+            messages += self.place.end_effect(friend, self.inside.pop(friend))
+        for friend in [friend for friend in friends if friend not in self.inside]:
+            effect = Effect(self.skill, self.rank, self.user, self.skill.find_changes(self.deeds, self.rank), self.ends + 1000)
+            self.inside[friend] = effect
+            friend.effects.append(effect)
+            messages += [('BuffTargetAdd', friend.id, self.user.id, self.skill.id, self.rank, effect.number),
+                         *self.place.show_changes(friend, effect.changes)]
+        if messages:
+            self.place.tell(*messages)
+
+    def end(self):
+        self.place.lives.remove(self)
+        self.hold([])
+        if self.whom == 'near':
+            self.user.send('BuffSourceRemove', self.user.id, self.number)
+
+
+class Spirit:
+    """Stands where it was summoned, and sends something at foes."""
+    victim = None
+
+    def __init__(self, place, agent, points, ends):
+        self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
+
+    def struck(self, attacker):
+        pass
+
+    def live(self):
+        place, agent = self.place, self.agent
+        if agent.is_dead or place.clock >= self.ends:
+            place.lives.remove(self)
+            return place.remove(agent)
+        place.pass_time(agent)
+        foe = place.near(agent.at, EARSHOT, agent.harms) if place.clock >= self.next else None
+        if foe:
+            self.next = place.clock + INTERVAL
+            place.start_blow(agent, foe)
+            place.lives.append(Shot(place, agent, foe, BOLT, lambda: place.wound(agent, foe, self.points)))
+        return None
+
+
+class Fights:
+    # ---------------------------------------------------------------------------------------------- blows
+
+    def start_blow(self, agent, victim):
+        self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
+
+    def stop_fight(self, agent):
+        self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
+
+    def strike(self, agent, victim, skill=None, more=0, and_then=list):
+        """The blow lands, or something is shot, which does later. What else comes of it does so only if it hits."""
+        def find_outcome():
+            if victim.is_dead:
+                return []
+            if random.random() * 100 < victim.total('block'):
+                return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)]
+            agent.charge(HIT)
+            points = max(agent.blow + agent.total('might') + more - victim.total('guard'), 1)
+            return [*self.wound(agent, victim, points, skill), *and_then()]
+
+        if agent.shot:
+            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, agent.weapon.kind.type))
+        else:
+            self.tell(('AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0), *find_outcome())
+
+    def hurt(self, agent, victim, points):
+        self.tell(*self.wound(agent, victim, points))
+
+    def wound(self, agent, victim, points, skill=None):
+        """Armor keeps off a part of the points."""
+        if victim.is_dead or self.clock < victim.spared_until:
+            return []
+        part = points * (1 - min(victim.armor, MOST_ARMOR)) / victim.most_health
+        victim.health, victim.struck_at = victim.health - part, self.clock
+        messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
+        if victim.is_dead:
+            self.stop(victim)
+            messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
+            messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
+        for life in self.lives:
+            if life.agent is victim is not agent:
+                life.struck(agent)
+        winner = agent.connection or agent.master
+        if victim.is_dead and winner and not victim.connection:
+            victim.winner = winner
+            winner.win()
+        return messages
+
+    @staticmethod
+    def name_cause(agent, skill):
+        return [('AgentEvent', Event.CAUSE, agent.id, skill.id)] if skill else []
+
+    # ---------------------------------------------------------------------------------------------- recovering
+
+    def heal(self, agent, target, points, skill=None):
+        gain = min(points / target.most_health, 1 - target.health) if target.most_health and not target.is_dead else 0
+        if gain <= 0:
+            return []
+        target.health += gain
+        return [*self.name_cause(target, skill), ('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)]
+
+    def rest(self, agent):
+        """Now and then, once nobody has struck for a while."""
+        if agent.health < 1 and self.clock >= max(agent.struck_at + CALM, agent.rested_at + RESTS):
+            agent.rested_at = self.clock
+            self.tell(*self.heal(agent, agent, RECOVERS * agent.most_health))
+
+    def raise_up(self, agent, healer):
+        agent.spared_until = self.clock + SPARED
+        self.tell(*self.revive(healer, agent))
+
+    def revive(self, healer, agent, energy=50, skill=None):
+        """With half of the health, or all of it by a skill; the energy is in percent."""
+        if not agent.is_dead:
+            return []
+        agent.health = 1.0 if skill else 0.5
+        if agent.connection:
+            agent.connection.rise()
+        agent.energy, agent.energy_at = energy / 100, self.clock
+        return [('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
+                *agent.describe_energy()]
+
+    def pass_time(self, agent):
+        """What lasts goes on and ends, and skills have rested."""
+        seconds, agent.lived_until = (self.clock - agent.lived_until) / 1000, self.clock
+        for used in [used for used, ready in agent.resting.items() if self.clock >= ready]:
+            del agent.resting[used]
+            agent.send('SkillRechargeClear', agent.id, *used)
+        for effect in [effect for effect in agent.effects if self.clock >= effect.ends]:
+            self.tell(*self.end_effect(agent, effect))
+        part = agent.total('rate') * seconds / agent.most_health if agent.effects else 0
+        if part and agent.health + part > 0:
+            agent.health = min(agent.health + part, max(agent.health, 1))       # clients foresee it
+            agent.struck_at = self.clock if part < 0 else agent.struck_at
+        elif part:
+            worst = min(agent.effects, key=lambda effect: effect.changes.get('rate', 0))
+            self.tell(*self.wound(worst.user, agent, 10 * agent.most_health, worst.skill))
+
+    # ---------------------------------------------------------------------------------------------- what lasts
+
+    def begin_effect(self, target, user, skill, rank, changes, seconds):
+        """The same once more only begins anew."""
+        former = next((effect for effect in target.effects if effect.skill is skill), None)
+        effect = former or Effect(skill, rank, user, changes)
+        effect.changes, effect.ends = changes, self.clock + seconds * 1000
+        if former:
+            return [('BuffTargetExtend', target.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
+        target.effects.append(effect)
+        return [('BuffTargetAddTimed', target.id, skill.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
+
+    def end_effect(self, target, effect):
+        if effect not in target.effects:
+            return []
+        target.effects.remove(effect)
+        return [('BuffTargetRemove', target.id, effect.number), *self.show_changes(target, effect.changes)]
+
+    def show_changes(self, agent, changes):
+        """How fast it now walks, strikes and recovers."""
+        messages = []
+        if 'speed' in changes:
+            self.change_speed(agent)
+        if 'pace' in changes:
+            messages.append(agent.attack_timing)
+        if 'rate' in changes and not agent.is_dead:
+            messages += [('AgentValue', Event.HEALTH_FRACTION, agent.id, agent.health),
+                         ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
+        return messages
+
+    # ---------------------------------------------------------------------------------------------- skills
+
+    def begin_skill(self, agent, target, skill):
+        self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == ATTACK else Event.SKILL, agent.id, target.id, skill.id))
+
+    def break_off(self, agent, skill):
+        self.tell(('AgentEvent', Event.SKILL_ENDS if skill.type == ATTACK else Event.SKILL_CANCELLED, agent.id, 0))
+
+    def end_skill(self, agent, target, skill, rank):
+        """All that it does happens now, or when something has flown there."""
+        def find_outcome():
+            return self.affect_all(agent, target, skill, rank)
+
+        if skill.type == ATTACK:
+            more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
+            return self.strike(agent, target, skill, more, find_outcome)
+        prepared = self.meet_effects(agent, skill)
+        if skill.look.flight and target is not agent:
+            self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome))
+            return self.tell(*prepared) if prepared else None
+        return self.tell(('AgentEvent', Event.SKILL_LANDS, agent.id, 0), *find_outcome(), *prepared)
+
+    def meet_effects(self, agent, skill):
+        """What others have done for or against the next spell of somebody; calls and songs renew refrains."""
+        messages = []
+        for effect in list(agent.effects) if skill.type in SPELLS else ():
+            changes = effect.changes
+            messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
+            messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
+            messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
+        if skill.type in (CALL, SONG):
+            for friend in self.find_reached(agent, agent, 'allies'):
+                for effect in [effect for effect in friend.effects if effect.skill.type == REFRAIN]:
+                    seconds = effect.skill.find_seconds(effect.skill.deeds, effect.rank)
+                    messages += self.begin_effect(friend, effect.user, effect.skill, effect.rank, effect.changes, seconds)
+        return messages
+
+    def find_reached(self, agent, target, whom):
+        if whom in ('self', 'target'):
+            return [agent if whom == 'self' else target]
+        if whom in ('party', 'pet'):
+            return [friend for friend in (agent.company if whom == 'party' else agent.pets) if not friend.is_dead]
+        others = [other for other in self.agents.values() if (agent.helps if whom == 'allies' else agent.harms)(other)]
+        middle, reach = {'allies': (agent, EARSHOT), 'foes': (agent, RING), 'beside': (target, BESIDE)}[whom]
+        return [other for other in others if distance(other.at, middle.at) <= reach]
+
+    def affect_all(self, agent, target, skill, rank):
+        messages = []
+        for whom in dict.fromkeys(deed.whom for deed in skill.deeds):
+            deeds = [deed for deed in skill.deeds if deed.whom == whom]
+            if whom in ('near', 'around', 'there'):
+                Ground(self, agent, target, skill, rank, deeds)
+            else:
+                messages += [message for reached in self.find_reached(agent, target, whom)
+                             for message in self.affect(agent, reached, skill, rank, deeds)]
+        if skill.look.ground:
+            messages.append(('GroundEffect', target.spot, agent.id, skill.look.ground, 0, 0))
+        return messages
+
+    def affect(self, agent, target, skill, rank, deeds):
+        """Those deeds happen to somebody, who shows it."""
+        messages = [('AgentEventWithTarget', Event.EFFECT_TOWARDS, target.id, agent.id, skill.look.mark)] if skill.look.mark else []
+        for deed in deeds:
+            if deed.does in REMOVED:
+                messages += self.cleanse(target, REMOVED[deed.does])
+            elif deed.does not in (*LASTS, 'strike'):
+                messages += getattr(self, deed.does)(agent, target, skill.value(deed.much, rank), skill)
+        if (changes := skill.find_changes(deeds, rank)) and not target.is_dead:
+            messages += self.begin_effect(target, agent, skill, rank, changes, skill.find_seconds(deeds, rank))
+        return messages
+
+    # Each of these is a word of deeds.txt, as are `wound`, `heal` and `revive` above.
+
+    def drain(self, agent, target, points, skill):
+        return [*self.wound(agent, target, points, skill), *self.heal(agent, agent, points, skill)]
+
+    def energy(self, agent, target, points, skill):
+        part = min(points / target.MOST_ENERGY, 1 - target.rested_energy)
+        target.energy, target.energy_at = target.rested_energy + part, self.clock
+        return [('AgentValueWithTarget', Event.ENERGY_CHANGE, target.id, agent.id, part), *target.describe_energy()]
+
+    def cleanse(self, target, types):
+        """Of one of them, the last."""
+        effect = next((effect for effect in reversed(target.effects) if effect.skill.type in types), None)
+        return self.end_effect(target, effect) if effect else []
+
+    def interrupt(self, agent, target, points, skill):
+        """Whatever it does; if that was a spell, it costs some health."""
+        if not target.use or not target.use.has_begun:
+            return []
+        broken = target.use.skill
+        target.use.cancel()
+        return self.wound(agent, target, points, skill) if broken.type in SPELLS else []
+
+    def throw(self, agent, target, seconds, skill):
+        """To the ground, if it casts a spell."""
+        if not target.use or not target.use.has_begun or target.use.skill.type not in SPELLS:
+            return []
+        target.use.cancel()
+        target.lies_until = self.clock + seconds * 1000
+        self.stop(target)
+        return [('AgentValue', Event.FALLS, target.id, seconds)]
+
+    def pounce(self, agent, target, points, skill):
+        """The companion goes there, and its next blow is harder."""
+        for pet in agent.pets:
+            pet.more = points
+            next(life for life in self.lives if life.agent is pet).victim = target
+        return []
+
+    def call_pet(self, agent, target, points, skill):
+        if agent.connection and not agent.pets:
+            agent.connection.call_pet()
+        return []
+
+    def spirit(self, agent, target, points, skill):
+        """Its level and its time are numbers of the tip, too."""
+        rank = agent.rank(skill)
+        level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank)
+        spirit = self.summon(agent, SPIRIT, level, SPIRIT_HEALTH * level)
+        self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
+        return []

@@ -1,0 +1,92 @@
+"""What players tell their party with a click: whom they fight, what they use, and what they have."""
+
+import functools
+
+import coded
+from connection import answers, expect
+from fights import Ground
+from game_skills import SKILLS
+from game_talk import Talk
+from person import USUAL_MORALE
+
+# Kinds of calls, and the texts that they say.
+THE_DEAD, GOES_THERE, MORALE, BLESSING, SKILL_BAR, TARGET = 0, 3, 7, 8, 9, 10
+SAYS = {THE_DEAD: 45313, GOES_THERE: 45314, TARGET: 45315}
+USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
+MORALE_IS_UP, MORALE_IS_DOWN = 50500, 50502
+BLESSING_SKILL = 2854
+
+
+def name_skill(skill):
+    return coded.text(expect(SKILLS.get(skill), f'there is no skill {skill}').name)
+
+
+def list_things(names):
+    return functools.reduce(lambda one, other: coded.text(TWO_THINGS, one, other), names)
+
+
+def name_agent(agent):
+    return agent.item.kind.title if agent.item else coded.say(agent.name)
+
+
+class Calls(Talk):
+    def call(self, text, *parameters):
+        """Each member of the party reads it in an own language."""
+        self.say('#', coded.text(text, *parameters))
+
+    def call_agent(self, agent, kind=TARGET):
+        """A key chooses what somebody has called last."""
+        if other := self.find(agent):
+            self.call(SAYS[kind], name_agent(other))
+            if kind == TARGET:
+                self.party.tell('PlayerMark', self.number, agent)
+
+    def call_way(self, agent):
+        self.call_agent(agent, GOES_THERE)
+
+    def call_use(self, skill, target):
+        if other := target != self.agent.id and self.find(target):
+            self.call(USES_ON, name_skill(skill), name_agent(other))
+        else:
+            self.call(USES, name_skill(skill))
+
+    def call_things(self, agent, names):
+        if agent == self.agent.id:
+            self.call(HAS, list_things(names))
+        else:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            self.call(OTHER_HAS, name_agent(other), list_things(names))
+
+    @answers('TargetCall')
+    async def call_target(self, kind, agent):
+        if kind == SKILL_BAR:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            self.call_things(agent, expect([name_skill(skill) for skill, _ in other.bar if skill], 'the bar is empty'))
+        elif kind == MORALE:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            is_up = other.player and other.player.morale > USUAL_MORALE
+            self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
+        elif kind == BLESSING:
+            self.call_things(agent, [name_skill(BLESSING_SKILL)])
+        else:
+            expect(kind in SAYS, f'there is no call {kind}')
+            self.call_agent(agent, kind)
+
+    @answers('BuffAnnounce')
+    async def call_what_is_kept_up(self, agent, buff):
+        kept = next((life.skill for life in self.place.lives
+                     if isinstance(life, Ground) and (life.user.id, life.number) == (agent, buff)), None)
+        self.call_things(agent, [name_skill(expect(kept, f'nobody keeps up effect {buff}').id)])
+
+    @answers('BuffAnnounceSkill')
+    async def call_effect(self, agent, skill):
+        self.call_things(agent, [name_skill(skill)])
+
+    @answers('SkillMonitorAnnounce')
+    async def call_foreign_use(self, agent, skill):
+        other = expect(self.find(agent), f'there is no agent {agent}')
+        self.call(OTHER_USES, name_agent(other), name_skill(skill))
+
+    @answers('WeaponSetAnnounce')
+    async def call_weapons(self, agent, *items):
+        self.call_things(agent, [self.inventory.find(item).kind.title for item in items if item])

@@ -1,0 +1,62 @@
+"""What players do in fights: blows, skills, and what they keep up."""
+
+from connection import Refused, answers, expect
+from fights import SPARED, Ground
+from game_skills import NO_SKILL
+from person import Person
+
+
+class Combat(Person):
+    def can_act(self):
+        return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
+
+    def try_skill(self, life, skill, copy, target):
+        """As a player asks, also for a hero."""
+        expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
+               f'{life.agent.name} can not use skill {skill} now')
+        life.use(skill, copy, self.find(target), self)
+
+    @answers('Attack')
+    async def attack(self, agent, tells_party):
+        """Friends are no targets."""
+        victim = self.find(agent)
+        if tells_party:
+            self.call_agent(agent)
+        if self.can_act() and victim and self.agent.harms(victim):
+            self.agent.spared_until = 0
+            self.life.victim = victim
+
+    @answers('SkillUse')
+    async def use_skill(self, skill, copy, target, tells_party):
+        if tells_party:
+            self.call_use(skill, target)
+        try:
+            expect(self.can_act(), 'who lies on the ground uses no skills')
+            self.try_skill(self.life, skill, copy, target)
+        except Refused:
+            self.send('SkillPendingRemove', self.agent.id, skill, copy)
+            raise
+
+    @answers('AttackSkillUse')
+    async def use_attack_skill(self, skill, copy, target, tells_party):
+        await self.use_skill(skill, copy, target, tells_party)
+
+    @answers('ActionCancel')
+    async def cancel(self):
+        self.stop_acting()
+        if self.deed:
+            self.deed.cancel()
+
+    def stop_acting(self):
+        """Whoever goes elsewhere or does something else breaks off a spell, too."""
+        self.life.give_up()
+        self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
+        while self.agent.use:
+            self.agent.use.cancel()
+
+    @answers('BuffDrop')
+    async def let_go(self, buff):
+        """Of something that the player keeps up."""
+        ground = next((life for life in self.place.lives
+                       if isinstance(life, Ground) and (life.user, life.number) == (self.agent, buff)), None)
+        expect(ground, f'effect {buff} is not kept up by {self.name}').end()

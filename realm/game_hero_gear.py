@@ -1,0 +1,123 @@
+"""What heroes have: weapons and armour from their player's bags, and a bar of skills that the account has unlocked."""
+
+from connection import answers, expect
+from game_equipment import SKILLS_UNLOCKED
+from game_heroes import Heroes
+from game_skills import SKILLS, Skills
+from inventory import NOWHERE
+from words import ContainerKind
+
+FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
+SLOTS = 8
+
+
+class HeroGear(Heroes, Skills):
+    def bring_hero(self, ally):
+        agent, worn = ally.agent.id, ally.agent.inventory.equipment
+        belongs_to_other = 1
+        self.send('InventoryCreate', agent, belongs_to_other)
+        self.send('ContainerAdd', agent, ContainerKind.EQUIPMENT, 0, self.find_container(ally), len(worn.slots), 0)
+        for item in worn.items:
+            self.show_hero_item(ally, item)
+        super().bring_hero(ally)
+
+    def dismiss(self, ally):
+        super().dismiss(ally)
+        self.send('InventoryDestroy', ally.agent.id)
+
+    @staticmethod
+    def find_container(ally):
+        return FIRST_CONTAINER + ally.hero.id
+
+    def show_hero_item(self, ally, item):
+        self.send(*item.description)
+        self.send('ItemPlace', ally.agent.id, item.id, self.find_container(ally), item.slot)
+
+    def find_hero_ally(self, agent):
+        ally = self.find_ally(agent)
+        return expect(ally.hero and ally, f'{ally.agent.name} is no hero')
+
+    # ---------------------------------------------------------------------------------------------- what they wear
+
+    @answers('HeroItemEquip')
+    async def equip_hero(self, agent, item):
+        """What was worn there lies where the item was."""
+        ally, item = self.find_hero_ally(agent), self.inventory.find(item)
+        gear, place, slot = ally.agent.inventory, (item.container, item.slot), item.kind.body_slot
+        expect(slot != NOWHERE and item.container.kind == ContainerKind.BAG, f'no hero can wear {item.kind.name}')
+        former = gear.equipment.slots[slot]
+        self.inventory.give(item)
+        if former:
+            self.inventory.receive(gear.give(former), place)
+        gear.receive(item, (gear.equipment, slot))
+        self.show_hero_item(ally, item)
+        self.place.tell(*self.place.clothes(ally.agent))
+
+    @answers('HeroItemUnequip')
+    async def unequip_hero(self, agent, equipment_slot, container, slot):
+        ally = self.find_hero_ally(agent)
+        gear, (target, slot) = ally.agent.inventory, self.inventory.find_place(container, slot)
+        item = expect(equipment_slot < NOWHERE and gear.equipment.slots[equipment_slot], 'nothing is worn there')
+        if other := target.slots[slot]:
+            expect(other.kind.body_slot == equipment_slot, f'{other.kind.name} is not worn there')
+            return await self.equip_hero(agent, other.id)
+        self.inventory.check_fit(item, target, slot)
+        self.inventory.receive(gear.give(item), (target, slot))
+        self.place.tell(*self.place.clothes(ally.agent))
+
+    @answers('CommanderDropBundle')
+    async def put_down_of_hero(self, agent):
+        ally = self.find_hero_ally(agent)
+        self.place.put_down(expect(ally.agent.bundle and ally.agent, f'{ally.agent.name} carries nothing'))
+
+    # ---------------------------------------------------------------------------------------------- their bars
+
+    def change_hero_bar(self, agent, skills):
+        """The client shows a change at once, and sees the bar as it is when that can't be."""
+        ally = self.find_hero_ally(agent)
+        chosen = [skill for skill in skills if skill]
+        own = 0, ally.hero.profession, ally.hero.secondary_profession
+        if (len(set(chosen)) == len(chosen) and SKILLS_UNLOCKED.issuperset(chosen)
+                and all(SKILLS[skill].profession in own for skill in chosen)):
+            ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
+        else:
+            self.show_hero_bar(ally)
+
+    def exchange_hero_skills(self, agent, skill, slot):
+        bar = list(self.find_hero_ally(agent).agent.skills)
+        if skill in bar and slot < SLOTS:
+            other = bar.index(skill)
+            bar[slot], bar[other] = bar[other], bar[slot]
+        self.change_hero_bar(agent, bar)
+
+    @answers('SkillBarSetSlot')
+    async def put_skill(self, agent, slot, skill, copy):
+        if agent == self.agent.id:
+            return await super().put_skill(agent, slot, skill, copy)
+        bar = self.find_hero_ally(agent).agent.skills
+        expect(slot < SLOTS, f'there is no slot {slot}')
+        return self.change_hero_bar(agent, [*bar[:slot], skill, *bar[slot + 1:]])
+
+    @answers('SkillBarSetAll')
+    async def put_skills(self, agent, skills):
+        if agent == self.agent.id:
+            return await super().put_skills(agent, skills)
+        return self.change_hero_bar(agent, [*skills, *[0] * SLOTS][:SLOTS])
+
+    @answers('SkillBarSwap')
+    async def swap_skills(self, agent, skill, copy, other, other_copy):
+        if agent == self.agent.id:
+            return await super().swap_skills(agent, skill, copy, other, other_copy)
+        bar = self.find_hero_ally(agent).agent.skills
+        return self.exchange_hero_skills(agent, skill, bar.index(other) if other in bar else SLOTS)
+
+    @answers('SkillBarMove')
+    async def move_skill(self, agent, skill, copy, slot):
+        if agent == self.agent.id:
+            return await super().move_skill(agent, skill, copy, slot)
+        return self.exchange_hero_skills(agent, skill, slot)
+
+    @answers('AttributeSetAll')
+    async def set_attributes(self, agent, attributes, ranks):
+        expect(agent == self.agent.id, 'heroes have no attributes')
+        await super().set_attributes(agent, attributes, ranks)

@@ -1,0 +1,114 @@
+"""How somebody uses a skill: comes near, begins, and it happens; or why not."""
+
+from deeds import AT_ONCE, ATTACK, FALLEN_FRIEND, FOE, FOREVER, FRIEND, NOBODY, SPELLS
+from motion import distance
+
+REACH = 1000
+TOLD_BEFORE = 100               # milliseconds, so that clients know in time
+NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET = 46481, 46489, 46490, 46491, 46492         # of data/texts
+
+
+class Use:
+    def __init__(self, life, skill, copy, target, player=None):
+        """The player, if one asked for it, is told why it fails."""
+        self.life, self.skill, self.copy, self.player = life, skill, copy, player
+        self.place, self.agent = life.place, life.agent
+        self.target, self.next, self.lands = self.find_target(target), None, 0
+
+    @property
+    def has_begun(self):
+        return bool(self.lands)
+
+    def find_target(self, chosen):
+        """Who was chosen, if the skill is for them, or else who is meant; None when there is nobody."""
+        agent, place, kind = self.agent, self.place, self.skill.target
+        if kind == NOBODY:
+            return agent
+        if kind == FRIEND:
+            return chosen if chosen and agent.helps(chosen) else agent
+        if kind == FOE:
+            return next((foe for foe in (chosen, self.life.victim) if foe and agent.harms(foe)), None)
+        fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN_FRIEND else []
+        return chosen if chosen in fallen else min(fallen, key=lambda friend: distance(friend.at, agent.at), default=None)
+
+    def find_hindrance(self):
+        """A text that says why it can't begin."""
+        agent, skill, target = self.agent, self.skill, self.target
+        if not target or target.id not in self.place.agents or target.is_dead != (skill.target == FALLEN_FRIEND):
+            return NO_FALLEN if skill.target == FALLEN_FRIEND else NO_FOE
+        if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and not agent.pets:
+            return NO_PET
+        if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
+            return NO_ADRENALINE
+        return NO_ENERGY if self.energy > agent.rested_energy * agent.MOST_ENERGY else 0
+
+    @property
+    def energy(self):
+        saved = self.agent.total('thrift') if self.skill.type in SPELLS else 0
+        return max(self.skill.energy - saved, 0)
+
+    def live(self):
+        """False while the user does something else first."""
+        place, agent, skill = self.place, self.agent, self.skill
+        if self.lands:
+            if place.clock >= self.lands:
+                self.finish()
+            return True
+        if reason := self.find_hindrance():
+            if self.player:
+                self.player.tell_why_not(reason)
+            self.cancel()
+            return False
+        reach = agent.reach(self.target) if skill.type == ATTACK else REACH
+        if self.life.pursue(self.target, reach):
+            return True
+        if skill.type not in AT_ONCE and self.life.is_fighting and not self.life.has_struck:
+            return False
+        self.begin()
+        return True
+
+    def begin(self):
+        place, agent, skill = self.place, self.agent, self.skill
+        used = skill.id, self.copy
+        agent.spared_until = 0
+        agent.spend(self.energy)
+        if self.energy:
+            agent.send_together(agent.describe_energy())
+        if skill.adrenaline:
+            agent.discharge(used)
+        if skill.type not in AT_ONCE:
+            place.stop(agent)
+        place.begin_skill(agent, self.target, skill)
+        milliseconds = agent.interval / 2 if skill.type == ATTACK else skill.seconds * 1000
+        self.lands = place.clock + max(milliseconds - TOLD_BEFORE, 0)
+        if not milliseconds:
+            self.finish()
+
+    def finish(self):
+        place, agent, skill = self.place, self.agent, self.skill
+        used = skill.id, self.copy
+        self.leave()
+        if skill.rests == FOREVER:
+            agent.resting[used] = float('inf')
+            agent.send('SkillRechargeDisable', agent.id, *used)
+        elif skill.rests:
+            agent.resting[used] = place.clock + skill.rests * 1000
+            agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
+        if skill.type == ATTACK:
+            self.life.go_on_after_blow(self.target)
+        place.end_skill(agent, self.target, skill, agent.rank(skill))
+
+    def cancel(self):
+        """Before it began, nothing was paid."""
+        if self.lands:
+            self.place.break_off(self.agent, self.skill)
+        self.leave()
+
+    def leave(self):
+        """Another one may wait."""
+        if self.agent.use is self:
+            self.agent.use = self.next
+        if self.player and self.player.agent is self.agent:
+            self.agent.send('SkillPendingRemove', self.agent.id, self.skill.id, self.copy)
+        elif self.player:
+            self.agent.send('SkillActiveClear', self.agent.id)

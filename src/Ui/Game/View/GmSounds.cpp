@@ -1,0 +1,59 @@
+#include "Ui/Game/View/GmSounds.h"
+
+#include "Events/CharEvents.h"
+#include "Events/ItemEvents.h"
+#include "Events/PartyEvents.h"
+#include "Ui/Game/View/GmView.h"
+#include "Ui/Shell/UiApi.h"
+
+namespace
+{
+enum File : uint32_t
+{
+    NEW_QUEST = 410272,
+    GOAL_DONE,
+    QUEST_DONE,
+    SKILL_LEARNT,
+    PAID,
+    PARTY_ASKED,
+    PARTY_GREW,
+    PARTY_SHRANK,
+    OTHER_WEAPONS = 410284
+};
+
+class Sounds : public CtlInstance
+{
+public:
+    // Once, also when news come by the dozen.
+    template <File FILE>
+    void Play()
+    {
+        UiPlaySound(FileId{FILE}, true);
+    }
+    // What is found has a sound of its own.
+    void Pay()
+    {
+        if (FrIsValid(GmWindowFind(GmWindow::VENDOR)) || FrIsValid(GmWindowFind(GmWindow::MERCHANT)))
+            Play<PAID>();
+    }
+};
+
+constexpr FrRow<Sounds> ROWS[] = {
+    FrHear<QuestAdded, &Sounds::Play<NEW_QUEST>>,
+    FrHear<ObjectiveCompleted, &Sounds::Play<GOAL_DONE>>,
+    FrHear<QuestRewarded, &Sounds::Play<QUEST_DONE>>,
+    FrHear<MissionRewarded, &Sounds::Play<QUEST_DONE>>,
+    FrHear<SkillLearnt, &Sounds::Play<SKILL_LEARNT>>,
+    FrHear<GoldChanged, &Sounds::Pay>,
+    FrHear<PartyInvited, &Sounds::Play<PARTY_ASKED>>,
+    FrHear<PartyPlayerAdded, &Sounds::Play<PARTY_GREW>>,
+    FrHear<PartyHenchmanAdded, &Sounds::Play<PARTY_GREW>>,
+    FrHear<PartyHeroAdded, &Sounds::Play<PARTY_GREW>>,
+    FrHear<PartyPlayerRemoved, &Sounds::Play<PARTY_SHRANK>>,
+    FrHear<PartyHenchmanRemoved, &Sounds::Play<PARTY_SHRANK>>,
+    FrHear<PartyHeroRemoved, &Sounds::Play<PARTY_SHRANK>>,
+    FrHear<WeaponSetActivated, &Sounds::Play<OTHER_WEAPONS>>,
+};
+}
+
+constinit const FrClass GmSoundsProc = {.rows = ROWS};

@@ -1,0 +1,86 @@
+#include "Win/DebugHelp.h"
+
+#include "Win/Windows.h"
+
+// clang-format off
+#include "Win/HeadersBegin.h"
+#include <dbghelp.h>
+#include <psapi.h>
+#include "Win/HeadersEnd.h"
+// clang-format on
+
+namespace
+{
+constexpr size_t WORD_SIZE = sizeof(uint64_t);
+
+// The registers of the caller, as the tables of the program tell; 0 in Rip when there is none.
+CONTEXT CallerOf(const CONTEXT& registers, ReadMemoryProc read, void* parameter)
+{
+    CONTEXT caller = registers;
+    uint64_t word = 0;
+    if (!read(parameter, registers.Rsp, &word, sizeof word))
+        return {};
+    DWORD64 base = 0;
+    if (RUNTIME_FUNCTION* const function = RtlLookupFunctionEntry(registers.Rip, &base, nullptr))
+    {
+        void* handlerData = nullptr;
+        DWORD64 frame = 0;
+        RtlVirtualUnwind(UNW_FLAG_NHANDLER, base, registers.Rip, function, &caller, &handlerData, &frame, nullptr);
+        return caller;
+    }
+    // Without an entry it calls nobody, and its return address is the word on top.
+    caller.Rip = word;
+    caller.Rsp += WORD_SIZE;
+    return caller;
+}
+}
+
+BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parameter)
+{
+    if (!first)
+        frame->registers = CallerOf(frame->registers, read, parameter);
+    if (!frame->registers.Rip)
+        return FALSE;
+    const CONTEXT caller = CallerOf(frame->registers, read, parameter);
+    frame->returnAddress = caller.Rip;
+    if (!caller.Rip || !read(parameter, caller.Rsp, frame->arguments, sizeof frame->arguments))
+        std::fill_n(frame->arguments, std::size(frame->arguments), 0);
+    return TRUE;
+}
+
+void WinVisitModules(ModuleProc proc, void* parameter)
+{
+    static HMODULE s_modules[512];
+    DWORD size = 0;
+    if (!EnumProcessModules(GetCurrentProcess(), s_modules, sizeof s_modules, &size))
+        return;
+    const size_t count = std::min<size_t>(size / sizeof(HMODULE), std::size(s_modules));
+    for (size_t i = 0; i < count; ++i)
+    {
+        char name[MAX_PATH] = "";
+        MODULEINFO information = {};
+        GetModuleFileNameA(s_modules[i], name, sizeof name);
+        GetModuleInformation(GetCurrentProcess(), s_modules[i], &information, sizeof information);
+        if (!proc(parameter, {reinterpret_cast<uint64_t>(information.lpBaseOfDll), information.SizeOfImage, name}))
+            return;
+    }
+}
+
+BOOL WinWriteDump(const char* hostPath, const WinThreadState* threads, DWORD threadCount,
+                  const EXCEPTION_RECORD* exception)
+{
+    WCHAR path[1024];
+    if (!MultiByteToWideChar(CP_UTF8, 0, hostPath, -1, path, std::size(path)))
+        return FALSE;
+    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+        return FALSE;
+    // The system adds all other threads by itself.
+    EXCEPTION_RECORD none = {};
+    CONTEXT context = threadCount ? *threads->context : CONTEXT{};
+    EXCEPTION_POINTERS pointers = {exception ? const_cast<EXCEPTION_RECORD*>(exception) : &none, &context};
+    MINIDUMP_EXCEPTION_INFORMATION information = {threadCount ? threads->threadId : 0, &pointers, FALSE};
+    const BOOL isWritten = MiniDumpWriteDump(GetCurrentProcess(), GetCurrentProcessId(), file, MiniDumpNormal,
+                                             threadCount ? &information : nullptr, nullptr, nullptr);
+    return CloseHandle(file) && isWritten;
+}

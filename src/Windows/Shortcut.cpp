@@ -1,0 +1,55 @@
+#include "Win/Shortcut.h"
+
+#include "Win/Com.h"
+#include "Win/File.h"
+
+// The compiler's header for this has wide texts of its own. What nobody calls only keeps its place.
+struct IShellLinkW : IUnknown
+{
+    virtual void STDMETHODCALLTYPE GetPath() = 0;
+    virtual void STDMETHODCALLTYPE GetIDList() = 0;
+    virtual void STDMETHODCALLTYPE SetIDList() = 0;
+    virtual void STDMETHODCALLTYPE GetDescription() = 0;
+    virtual void STDMETHODCALLTYPE SetDescription() = 0;
+    virtual void STDMETHODCALLTYPE GetWorkingDirectory() = 0;
+    virtual HRESULT STDMETHODCALLTYPE SetWorkingDirectory(const WCHAR* folder) = 0;
+    virtual void STDMETHODCALLTYPE GetArguments() = 0;
+    virtual void STDMETHODCALLTYPE SetArguments() = 0;
+    virtual void STDMETHODCALLTYPE GetHotkey() = 0;
+    virtual void STDMETHODCALLTYPE SetHotkey() = 0;
+    virtual void STDMETHODCALLTYPE GetShowCmd() = 0;
+    virtual void STDMETHODCALLTYPE SetShowCmd() = 0;
+    virtual void STDMETHODCALLTYPE GetIconLocation() = 0;
+    virtual HRESULT STDMETHODCALLTYPE SetIconLocation(const WCHAR* file, int icon) = 0;
+    virtual void STDMETHODCALLTYPE SetRelativePath() = 0;
+    virtual void STDMETHODCALLTYPE Resolve() = 0;
+    virtual HRESULT STDMETHODCALLTYPE SetPath(const WCHAR* program) = 0;
+};
+__CRT_UUID_DECL(IShellLinkW, 0x000214F9, 0x0000, 0x0000, 0xC0, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x46)
+constexpr GUID CLSID_ShellLink = GuidOf("00021401-0000-0000-C000-000000000046");
+
+const WCHAR* const WIN_SHORTCUT_EXTENSION = u".lnk";
+const WCHAR* const WIN_WEB_SHORTCUT_EXTENSION = u".url";
+
+// The system's list of programs offers the removal, so entries have no tasks here.
+bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask&)
+{
+    void* created = nullptr;
+    CoInitialize(nullptr);
+    if (FAILED(CoCreateInstance(CLSID_ShellLink, nullptr, CLSCTX_INPROC_SERVER, __uuidof(IShellLinkW), &created)))
+        return false;
+    const Com<IShellLinkW> link(static_cast<IShellLinkW*>(created));
+    const std::u16string whole = program;
+    const std::u16string folder = whole.substr(0, whole.rfind(u'\\'));
+    const auto file = ComQuery<IPersistFile>(link.get());
+    return file && SUCCEEDED(link->SetPath(program)) && SUCCEEDED(link->SetWorkingDirectory(folder.c_str())) &&
+           SUCCEEDED(link->SetIconLocation(program, 0)) && SUCCEEDED(file->Save(path, TRUE));
+}
+
+bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
+{
+    const std::u16string_view text = address;
+    if (!text.starts_with(u"http://") && !text.starts_with(u"https://"))
+        return false;
+    return WritePrivateProfileStringW(u"InternetShortcut", u"URL", address, path);
+}

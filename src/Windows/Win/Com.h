@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/ComObject.h"
+#include "Win/Windows.h"

@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/Windows.h"
+#include "Win/Words.h"

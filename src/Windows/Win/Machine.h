@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/Hardware.h"
+#include "Win/Windows.h"

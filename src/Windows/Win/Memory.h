@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/Process.h"
+#include "Win/Windows.h"

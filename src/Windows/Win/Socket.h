@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/Hosts.h"
+#include "Win/Windows.h"

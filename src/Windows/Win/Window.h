@@ -1,0 +1,4 @@
+#pragma once
+
+#include "Win/Kernel.h"
+#include "Win/Words.h"

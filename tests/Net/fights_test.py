@@ -1,0 +1,254 @@
+"""Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
+import random
+import sys
+import time
+import unittest
+from pathlib import Path
+from types import SimpleNamespace
+from unittest import mock
+
+PROJECT = Path(__file__).parents[2]
+sys.path.append(str(PROJECT / "realm"))
+import wire
+from connection import Refused
+from deeds import find_skill
+from game_fights import Combat
+from inventory import KINDS, Inventory, Item
+from life import Creature
+from place import FOE, Agent, Place
+from shared import read_table
+from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET
+from words import AgentEventKind as Event, AgentType
+from world import Character, Map, Ticket
+
+BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
+
+
+class Hero(Combat):
+    """Writes down what it is told, after it was packed."""
+    messages, guild, party = wire.Messages("game"), None, None
+
+    def __init__(self, place, name, at=(0.0, 0.0), level=1):
+        self.place, self.told, self.number = place, [], next(place.numbers)
+        self.ticket = Ticket(None, Character(name, level=level), place.map)
+        self.make_agent(at)
+        place.look(self)
+        self.appear()
+
+    def send(self, *message):
+        self.messages.pack(*message)
+        self.told.append(message)
+
+    def send_together(self, messages):
+        for message in messages:
+            self.send(*message)
+
+    def tell_why_not(self, text):
+        self.told.append(("why not", text))
+
+    def take(self, name):
+        found = [message[1:] for message in self.told if message[0] == name]
+        self.told = [message for message in self.told if message[0] != name]
+        return found
+
+
+class Fights(unittest.TestCase):
+    def setUp(self):
+        random.seed(1)
+        self.now = 100.0
+        for patch in (mock.patch.object(time, "monotonic", lambda: self.now),
+                      mock.patch("asyncio.create_task", lambda task: task.close() or True)):
+            patch.start()
+            self.addCleanup(patch.stop)
+        self.place = Place(Map(1, 410000))
+        self.hero, self.friend = Hero(self.place, "Hero"), Hero(self.place, "Friend", (0.0, 100.0))
+        self.hero.party = self.friend.party = SimpleNamespace(id=1, players=[self.hero, self.friend])
+        self.foe, self.other = self.bring((80.0, 0.0)), self.bring((80.0, 60.0))
+
+    def bring(self, at, level=1, tag=FOE):
+        """Somebody who stands there and does nothing."""
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(420100, level), at, "Foe", tag, 200.0, 16.0, 100)
+        life = Creature(self.place, self.place.add(agent))
+        life.fight = life.wander = life.choose_skill = lambda: None
+        self.place.lives.append(life)
+        return agent
+
+    def live(self, seconds):
+        for _ in range(round(seconds * 10)):
+            self.now += 0.1
+            self.place.tick()
+            for life in list(self.place.lives):
+                life.live()
+
+    def use(self, skill, target=None, user=None, seconds=4):
+        """With all adrenaline that it needs."""
+        user = user or self.hero
+        user.ticket.character.bar[0] = (skill, 0)
+        user.agent.charges[skill, 0] = 1000
+        user.try_skill(user.life, skill, 0, target.id if target else 0)
+        self.live(seconds)
+        user.life.give_up()
+
+    def points(self, agent):
+        return round(agent.health * agent.most_health)
+
+    def test_each_skill_does_something(self):
+        """All that somebody can learn: their tips are in the table of deeds."""
+        idle = {0, 1912, 2854, 3068}        # they only show something
+        for number in read_table("Skill").keys() - idle:
+            skill = find_skill(number)
+            self.assertTrue(skill.deeds, skill.row.name)
+            for deed in skill.deeds:
+                self.assertTrue(hasattr(self.place, deed.does) or deed.does in skill.find_changes([deed], 0)
+                                or deed.does in ("strike", "ailment", "curse", "blessing"), deed)
+
+    def test_numbers_of_tips_count(self):
+        for skill, target, rank, expected in ((BURST, self.foe, 0, (24, 24)), (LANCE, self.foe, 5, (51, 0)), (DRAIN, self.foe, 0, (12, 0)),
+                                          (GASH, self.foe, 0, (2 + 3 * 10 + 4 * 3, 0))):       # three blows with bare hands; it bleeds for 4 seconds
+            with self.subTest(skill):
+                self.foe.health = self.other.health = 1.0
+                self.hero.agent.energy = 1.0
+                self.hero.ticket.character.ranks = {find_skill(skill).attribute: rank}
+                self.use(skill, target, seconds=6 if skill == GASH else 4)
+                lost = (100 - self.points(self.foe), 100 - self.points(self.other))
+                self.assertEqual(lost, expected)
+
+    def test_what_cannot_be_costs_nothing(self):
+        hero = self.hero.agent
+        cases = ((BURST, self.friend.agent, NO_FOE), (BURST, None, NO_FOE), (GASH, self.friend.agent, NO_FOE), (RETURN, None, NO_FALLEN),
+                 (300, self.foe, NO_PET), (TOLL, self.foe, NO_ADRENALINE), (BURST, self.foe, NO_ENERGY))
+        for skill, target, reason in cases:
+            with self.subTest(skill=skill, reason=reason):
+                hero.energy = hero.energy_at = 0 if reason == NO_ENERGY else 1
+                hero.energy_at = self.place.clock
+                self.hero.ticket.character.bar[0] = (skill, 0)
+                before = hero.energy
+                self.hero.try_skill(self.hero.life, skill, 0, target.id if target else 0)
+                self.assertEqual(self.hero.take("why not"), [(reason,)])
+                self.assertEqual(self.hero.take("SkillPendingRemove"), [(hero.id, skill, 0)])
+                self.assertEqual((hero.energy, hero.use, self.friend.agent.health, hero.health), (before, None, 1, 1))
+        with self.assertRaises(Refused):
+            self.hero.try_skill(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
+
+    def test_what_lasts_counts_until_it_ends(self):
+        """The skill, who has it, and how a blow of 20 points changes, or something else."""
+        hero, foe = self.hero.agent, self.foe
+        for skill, target, measure, changed in (
+                (MANTLE, hero, lambda: self.lose(hero), 18), (WEIGHT, foe, lambda: foe.speed, 100), (RAGE, hero, lambda: hero.interval, 1315.8),
+                (POSTURE, hero, lambda: hero.total("block"), 30), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
+                (CIRCLE, self.friend.agent, lambda: self.friend.agent.total("guard"), 4)):
+            with self.subTest(skill):
+                usual = measure()
+                self.hero.told.clear()
+                self.use(skill, target)
+                self.assertAlmostEqual(measure(), changed, 1)
+                begun = self.hero.take("BuffTargetAddTimed") + self.hero.take("BuffTargetAdd")
+                self.assertIn(target.id, [agent for agent, *_ in begun])
+                self.live(20)
+                self.assertAlmostEqual(measure(), usual, 1)
+                self.assertEqual(len(self.hero.take("BuffTargetRemove")), len(begun))
+                hero.energy = 1.0
+
+    def lose(self, agent):
+        agent.health = 1.0
+        self.place.hurt(self.foe, agent, 20)
+        self.hero.life.give_up()
+        lost = agent.most_health - self.points(agent)
+        agent.health = 1.0
+        return lost
+
+    def test_health_goes_and_comes_with_time(self):
+        self.use(WILTING, self.foe, seconds=9)                  # 4 points a second, for 6 seconds
+        self.assertEqual(self.points(self.foe), 76)
+        self.assertEqual([value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_RATE], [-0.04, 0])
+        self.live(20)
+        self.foe.health = 0.1
+        self.use(WILTING, self.foe, seconds=9)
+        self.assertTrue(self.foe.is_dead)
+        self.assertIs(self.foe.winner, self.hero)
+
+    def test_what_lies_in_wait_strikes_later(self):
+        """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
+        self.use(SNARE, seconds=2.5)
+        self.assertEqual(self.foe.health, 1)
+        self.foe.motion.place = 10.0, 0.0
+        self.live(1.5)
+        self.assertEqual((self.points(self.foe), self.foe.speed), (85, 100))
+
+        self.hero.agent.energy = self.foe.health = 1.0
+        self.use(SPIRIT, seconds=10)
+        self.assertLess(self.foe.health + self.other.health, 2)
+        self.live(30)
+        self.assertFalse([agent for agent in self.place.agents.values() if agent.master])
+
+        foe, hero, self.friend.agent.tag = self.friend, self.hero.agent, FOE
+        hero.energy, hero.health = 1.0, 0.5
+        self.use(SONG, seconds=2)
+        self.use(ECHO, self.hero.agent, foe)
+        before = self.points(hero)
+        self.use(BURST, foe.agent, seconds=2)
+        self.assertEqual(self.points(hero), before + 12 - 20)
+
+    def test_spells_are_broken_off(self):
+        for skill, falls in (HALT, []), (SLAM, [(Event.FALLS, self.friend.agent.id, 2.0)]):
+            with self.subTest(skill):
+                caster = self.friend
+                caster.agent.tag = FOE
+                caster.ticket.character.bar[0] = (LANCE, 0)
+                caster.try_skill(caster.life, LANCE, 0, self.hero.agent.id)
+                self.use(skill, caster.agent, seconds=3)
+                self.assertEqual(self.hero.agent.health, 1)
+                self.assertIn((Event.SKILL_CANCELLED, caster.agent.id, 0), self.hero.take("AgentEvent"))
+                self.assertEqual([value for value in self.hero.take("AgentValue") if value[0] == Event.FALLS], falls)
+                self.assertEqual(caster.take("SkillPendingRemove"), [(caster.agent.id, LANCE, 0)])
+                self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
+
+    def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
+        fallen = self.friend.agent
+        self.place.hurt(self.foe, fallen, 200)
+        self.use(RETURN)
+        self.assertEqual(fallen.health, 1)
+        self.assertTrue(self.hero.take("SkillRechargeDisable"))
+        with self.assertRaises(Refused):
+            self.use(RETURN)
+
+    def test_clients_hear_in_which_order_a_skill_happens(self):
+        """Of a spell and an attack: how it begins, what ties the wound to it, and which skill the wound names."""
+        for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (
+                DRAIN, Event.SKILL, Event.SKILL_LANDS):
+            with self.subTest(skill):
+                self.hero.agent.energy = self.foe.health = 1.0
+                self.hero.told.clear()
+                self.use(skill, self.foe)
+                told = [message for message in self.hero.told if message[0] in (
+                    "AgentEvent", "AgentEventWithTarget", "AgentValueWithTarget", "ProjectileLaunch", "ProjectileAwait")]
+                wound = next(i for i, message in enumerate(told) if message[:3] == ("AgentValueWithTarget", Event.WOUND, self.foe.id))
+                self.assertEqual(told[0][1], begins)
+                self.assertEqual(told[wound - 1], ("AgentEvent", Event.CAUSE, self.foe.id, skill))
+                tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
+                self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
+
+    def test_better_weapons_hit_harder(self):
+        blows = []
+        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage), key=lambda kind: KINDS[kind].value):
+            self.hero.agent.inventory = Inventory()
+            if kind:
+                self.hero.agent.inventory.wear_or_carry(Item(KINDS[kind]))
+            blows.append(self.hero.agent.blow)
+        self.assertEqual((blows, blows[0] < blows[1] < blows[-1]), (sorted(blows), True))
+
+    def test_strong_foes_beat_newcomers(self):
+        del self.foe, self.other
+        strong = self.bring((60.0, 0.0), level=12)
+        life = next(life for life in self.place.lives if life.agent is strong)
+        del life.fight
+        life.victim = self.hero.agent
+        self.live(30)
+        self.assertTrue(self.hero.agent.is_dead)
+        self.live(15)
+        self.assertFalse(self.hero.agent.is_dead)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,227 @@
+// What one hears who stays in a place: it never ends, and nothing in it jumps out.
+//
+// With KY_SOUNDS=FOLDER they leave ten minutes of each map, and of the screens before the game, as files.
+#include "Engine/Map/MapRecord.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Sound/DeviceRecorder.h"
+#include "Sound/SoundSystem.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <numeric>
+#include <set>
+
+namespace
+{
+constexpr FileId CATEGORIES{175192}, REVERBS{175191};
+constexpr FileId EVENING{96693}, EVENING_MUSIC{134812};
+constexpr FileId MAPS[] = {FileId{410000}, FileId{410001}, FileId{410002}, FileId{410003}, FileId{410004}};
+constexpr uint32_t FRAME_MS = 50;
+constexpr double SILENCE = -60;     // decibels
+
+// The client's own content.
+class Content
+{
+protected:
+    Content()
+    {
+        const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::create_symlink(programs / "Ky.dat", m_root / "Ky.dat");
+        m_archive.reset(FileOpenArchive(u"C:\\Ky.dat", uint32_t{FILE_ACCESS_READ} | EXE_FILE_READ_ONLY));
+        FileSetDefaultArchive(m_archive.get());
+        SndLoadCategoryFile(CATEGORIES);
+        SndLoadReverbFile(REVERBS);
+    }
+    ~Content()
+    {
+        m_archive.reset();
+        ExeShutdown();
+    }
+
+private:
+    const TestRoot m_root;
+    Owned<HArchive> m_archive;
+};
+
+struct PlacedSounds
+{
+    OwnedMapSounds sounds;
+    std::vector<Vec3> places;     // one for each sound that no map before had
+};
+
+PlacedSounds ReadSounds(FileId map, std::set<std::u16string>& known)
+{
+    const FileContent file(map);
+    const Owned<HRiff> riff(RiffOpen(RIFF_IN_PLACE, file.Bytes()));
+    const auto chunk = [&](uint32_t id)
+    {
+        const std::span<const uint8_t> bytes = RiffGetChunk(riff.get(), id);
+        return std::vector<uint8_t>(bytes.begin(), bytes.end());
+    };
+    MsNames names;
+    EXPECT_TRUE(MapPath(chunk(MapNamesChunk(MapKindId::SOUND, MsMode::STRIPPED)), names));
+    const std::vector<uint8_t> data = chunk(MapDataChunk(MapKindId::SOUND, MsMode::STRIPPED));
+    PlacedSounds map = {SoundImport(data, names), {}};
+    ByteReader in(data);
+    in.Read<MapLayerHeader>();
+    MsChunkExpect(MsMode::STRIPPED, in, SOUND_CHUNK_DEFAULTS);
+    in.Read<SoundStoredNames>();
+    MsChunkExpect(MsMode::STRIPPED, in, SOUND_CHUNK_EMITTERS);
+    for (const SoundStoredEmitter& emitter : in.ReadList<SoundStoredEmitter>(in.U16()))
+        if (known.insert(names.At(emitter.names.first)).second)
+            map.places.push_back({static_cast<float>(emitter.x), static_cast<float>(emitter.y), 0});
+    return map;
+}
+
+void WriteWave(const std::string& name, const std::vector<float>& heard)
+{
+    const char* folder = std::getenv("KY_SOUNDS");
+    if (!folder)
+        return;
+    std::vector<int16_t> samples;
+    for (const float value : heard)
+        samples.push_back(static_cast<int16_t>(std::clamp(value, -1.0f, 1.0f) * 32767));
+    const auto bytes = static_cast<uint32_t>(samples.size() * 2);
+    std::ofstream out(std::filesystem::path(folder) / (name + ".wav"), std::ios::binary);
+    const auto put = [&](const auto& value) { out.write(reinterpret_cast<const char*>(&value), sizeof value); };
+    out << "RIFF", put(bytes + 36), out << "WAVEfmt ", put(16), put(uint16_t{1}), put(uint16_t{2}), put(RATE),
+        put(RATE * 4), put(uint16_t{4}), put(uint16_t{16}), out << "data", put(bytes);
+    out.write(reinterpret_cast<const char*>(samples.data()), bytes);
+}
+
+// In decibels, for each second.
+std::vector<double> Loudnesses(const std::vector<float>& heard)
+{
+    std::vector<double> loudnesses;
+    for (size_t second = 0; second + 2 * RATE <= heard.size(); second += 2 * RATE)
+    {
+        const double energy = std::transform_reduce(&heard[second], &heard[second] + 2 * RATE, 1e-12, std::plus(),
+                                                    [](double value) { return value * value; });
+        loudnesses.push_back(10 * std::log10(energy / (2 * RATE)));
+    }
+    return loudnesses;
+}
+
+class PlaceSounds : public Content, public testing::Test
+{
+protected:
+    // From where it begins to be heard.
+    std::vector<float> Listen(
+        uint32_t seconds, const std::function<void()>& update = [] {})
+    {
+        std::vector<float> heard;
+        heard.reserve(size_t{seconds} * RATE * 2);
+        while (heard.size() < size_t{seconds} * RATE * 2)
+        {
+            update();
+            const std::vector<float> frame = m_system.Play(FRAME_MS, FRAME_MS);
+            heard.insert(heard.end(), frame.begin(), frame.end());
+            if (heard.size() < 4 * RATE)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));     // files are read by other threads
+        }
+        return heard;
+    }
+    std::vector<float> ListenAt(PlacedSounds& map, const Vec3& place, uint32_t seconds)
+    {
+        return Listen(seconds,
+                      [&]
+                      {
+                          SoundUpdate(*map.sounds, place);
+                          SndSetListener(place, {0, 1, 0});
+                      });
+    }
+
+    SoundSystem m_system;
+};
+
+void ExpectNoSilence(const std::vector<float>& heard, const std::string& where)
+{
+    constexpr size_t BEGINS = 3;
+    const std::vector<double> loudnesses = Loudnesses(heard);
+    for (size_t second = BEGINS; second < loudnesses.size(); ++second)
+        ASSERT_GT(loudnesses[second], SILENCE) << where << ", second " << second;
+}
+
+uint32_t Seconds(uint32_t usual)
+{
+    return std::getenv("KY_SOUNDS") ? 600 : usual;
+}
+}
+
+TEST_F(PlaceSounds, GoOnAsLongAsOneStays)
+{
+    constexpr uint32_t LONGER_THAN_ANY = 30;     // that is recorded
+    std::set<std::u16string> known;
+    for (const FileId file : MAPS)
+    {
+        const std::string name = std::to_string(IdNumber(file));
+        PlacedSounds map = ReadSounds(file, known);
+        ASSERT_TRUE(map.sounds) << name;
+        const std::vector<float> heard = ListenAt(map, {0, 0, 0}, Seconds(LONGER_THAN_ANY));
+        WriteWave(name, heard);
+        ExpectNoSilence(heard, name);
+        for (const Vec3& place : map.places)
+            ExpectNoSilence(ListenAt(map, place, LONGER_THAN_ANY),
+                            name + " at " + std::to_string(place.x) + ", " + std::to_string(place.y));
+        SndStopAll(0);
+        m_system.Step(100);
+    }
+}
+
+TEST_F(PlaceSounds, GoOnBeforeTheGame)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    for (const FileId file : {EVENING, EVENING_MUSIC})
+    {
+        FileIdToNameNoStream(file, name);
+        SndPlay(name, SND_FORGET);
+    }
+    // The piece, its pause, and the piece again: by the volume of music alone.
+    constexpr uint32_t PIECE = 98, MOST_PAUSE = 32;
+    SndSetCategoryVolume(SndVolume::BACKGROUND, 0);
+    SndSetCategoryVolume(SndVolume::INTERFACE, 0);
+    const std::vector<double> music = Loudnesses(Listen(PIECE + MOST_PAUSE + 5));
+    EXPECT_GT(music[PIECE / 2], SILENCE);
+    EXPECT_GT(music.back(), SILENCE);
+    SndSetCategoryVolume(SndVolume::MUSIC, 0);
+    EXPECT_LT(Loudnesses(Listen(3)).back(), SILENCE);
+
+    SndSetCategoryVolume(SndVolume::BACKGROUND, 0.75f);
+    ExpectNoSilence(Listen(65), "the air");
+    SndSetCategoryVolume(SndVolume::MUSIC, 0.75f);
+    if (std::getenv("KY_SOUNDS"))
+        WriteWave("before", Listen(600));
+}
+
+// So a step sounds different in the hall, among rocks and in the open.
+TEST(PlaceReverbs, AreChosenByEachPlace)
+{
+    struct Place : Content
+    {
+        DeviceRecorder device;
+        SoundSystem system{MainSoundDevice::MUTE};
+    } place;
+    SndSetDevice(&place.device);
+    SndSetReverbEnabled(true);
+    std::set<std::u16string> known;
+    std::set<float> decays;
+    for (const FileId file : MAPS)
+    {
+        PlacedSounds map = ReadSounds(file, known);
+        for (const Vec3& at : map.places)
+        {
+            for (int frame = 0; frame < 40; ++frame)
+            {
+                SoundUpdate(*map.sounds, at);
+                place.system.Step(100);
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));     // files are read by other threads
+            }
+            ASSERT_FALSE(place.device.reverbs.empty());
+            decays.insert(std::round(place.device.reverbs.back().decayTime * 10));
+        }
+    }
+    EXPECT_GE(decays.size(), 5u);
+}
