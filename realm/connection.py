@@ -194,6 +194,12 @@ class MessageConnection(Connection):
             self.log(f'makes up {name} {values}'[:500])
             self.writer.write(self.outgoing.crypt(packed))
 
+    def send_flood(self, message, count, chance):
+        """One kind by the thousand."""
+        self.log(f'makes up {count} times {message}')
+        for _ in range(count):
+            self.writer.write(self.outgoing.crypt(self.messages.make_up(message, chance, self.realm.library.ids)[1]))
+
     async def take(self, size):
         return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''
 

@@ -381,3 +381,14 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         """[COUNT [SEED]], as many messages with random fields; with "away" also those that lead out of play"""
         self.send_any(int(count), random.Random(int(seed)), others == 'away')
         return f'{count} messages are sent'
+
+    @command('flood')
+    def flood(self, message='', count='10000', seed=''):
+        """[MESSAGE [COUNT [SEED]]], as many of one kind with random fields, or of any that doesn't lead out of play"""
+        chance = random.Random(seed or None)
+        kinds = [name for name in self.messages.from_server if isinstance(name, str) and name not in self.LEADING_AWAY]
+        message = message or chance.choice(kinds)
+        if message not in kinds:
+            return f'{message} is no such message'
+        self.send_flood(message, int(count), chance)
+        return f'{count} messages {message} are sent'

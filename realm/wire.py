@@ -10,6 +10,7 @@ import struct
 from collections import defaultdict, deque
 from copy import copy
 
+import coded
 from shared import read_messages
 
 ODD_FLOATS = math.inf, -math.inf, math.nan, 1e30
@@ -88,6 +89,12 @@ class Block:
         return random.randbytes(self.size)
 
 
+# With the largest numbers that it can have.
+MARKUP = ('<img=0 size=(2097152,2097152)>', '<img fileId=184320 size=(16384,16384) artSize=(1,1)>', '<quote=4294967295>',
+          '<a=4294967295>', '<font=4294967295>', '<indent>', '<li>', '<p>', '<brx>', '</a>', '</li>', '<', '<c=@none>', '[f:"',
+          '[sep]', '%str1%', ' three words here ')
+
+
 class Text:
     def __init__(self, size):
         self.size = size
@@ -105,6 +112,10 @@ class Text:
         return next(words)
 
     def any(self, random):
+        if random.randrange(4) == 0:        # markup, as far as there is room
+            text = coded.plain(''.join(random.choices(MARKUP, k=random.randrange(1, 20))))
+            if len(text) < self.size:
+                return text
         length = pick_count(random, self.size - 1)
         return ''.join(chr(random.choice((random.randrange(0x100, 0x120), random.randrange(0xD800)))) for _ in range(length))
 

@@ -72,6 +72,19 @@ BENCH(Visibility)
     MapSetCurrent(nullptr);
 }
 
+namespace
+{
+// As behind the loading screen; then the ground has as much time as in play.
+template <typename Frame>
+void BuildAll(Frame frame)
+{
+    MapSetTerrainRange(static_cast<uint32_t>(TrnBudget::ALL));
+    for (int i = 0; i < 300; ++i)
+        frame();
+    MapSetTerrainRange(static_cast<uint32_t>(TrnBudget::PLAY));
+}
+}
+
 BENCH(RunningThroughHills)
 {
     const BenchDevice device;
@@ -86,8 +99,7 @@ BENCH(RunningThroughHills)
         MapRender({}, 1.0f / 60);
         MapRenderLayers(models, nullptr, 1.0f / 60);
     };
-    for (int i = 0; i < 300; ++i)
-        frame();
+    BuildAll([&] { frame(); });
     PrintNone("a map that nobody moves on, allocations", CountAllocations(frame, 100), 0, "blocks");
 
     constexpr float speed = 300.0f / 60;     // for each frame
@@ -128,8 +140,7 @@ BENCH(RunningThroughTheValley)
         GrDeviceEndFrame(device.device.get());
         return seconds;
     };
-    for (int i = 0; i < 200; ++i)     // as behind the loading screen
-        frame(road[0], {1, 0});
+    BuildAll([&] { frame(road[0], {1, 0}); });
     std::vector<double> times;
     for (size_t i = 0; i + 1 < std::size(road); ++i)
     {

@@ -26,7 +26,7 @@
 namespace
 {
 constexpr DdiSize SCREEN = {1280, 960};
-constexpr time_t MOST_SECONDS = 60;     // of the processor, that one frame may take
+constexpr time_t MOST_SECONDS = 20;     // of the processor, that one frame may take
 
 uint32_t Variable(const char* name)
 {

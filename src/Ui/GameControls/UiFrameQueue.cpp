@@ -174,6 +174,9 @@ void FrameQueue::Dequeue(FrameId popup, bool isHidden)
 
 void FrameQueue::Add(UiFrameQueueAddMsg& in)
 {
+    constexpr size_t MOST_WAITING = 100;     // nobody reads as many, but servers may send them without end
+    if (FrGetChildren(Frame()).Count() >= MOST_WAITING)
+        return;
     in.frame = UiPlacementCreateChild(Frame(), in);
     FrShow(in.frame, 0);
     if (!IsWaiting(in.frame))

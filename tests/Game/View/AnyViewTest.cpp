@@ -41,9 +41,9 @@ protected:
 
     uint32_t Any(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
 
-    void ReceiveAny()
+    void ReceiveAny() { ReceiveAny(m_ids[Any(static_cast<uint32_t>(m_ids.size()))]); }
+    void ReceiveAny(uint32_t id)
     {
-        const uint32_t id = m_ids[Any(static_cast<uint32_t>(m_ids.size()))];
         AnyMessage message(m_channel->Incoming(id)->format, m_random);
         std::vector<uint32_t> record(message.record.size() / sizeof(uint32_t));
         std::memcpy(record.data(), message.record.data(), record.size() * sizeof(uint32_t));
@@ -107,5 +107,33 @@ TEST_F(AnyViewTest, NothingEndsIt)
             ShowFrame(0.1f);
         }
         FrDestroy(view);
+    }
+}
+
+// By the thousand in one frame, as from a server that means harm: those that open windows or make notices, and some others.
+TEST_F(AnyViewTest, NoKindOfMessageHoldsItUp)
+{
+    std::vector<uint32_t> ids = {In::SkillTest::ID,  In::CinematicStartEmpty::ID, In::VoteAsked::ID,
+                                 In::BitSet6Add::ID, In::SkillCaptureOffer::ID,   In::PartyEnterText::ID};
+    for (int i = 0; i < 6; ++i)
+        ids.push_back(m_ids[Any(static_cast<uint32_t>(m_ids.size()))]);
+    constexpr int MANY = 2000;
+    constexpr double MOST_SECONDS = 5;     // of the processor, with the sanitizers
+    const auto now = []
+    {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+    };
+    m_server.Enter(InstanceKind::FIELD, MapId(1));
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    OpenView();
+    for (const uint32_t id : ids)
+    {
+        const double start = now();
+        for (int i = 0; i < MANY; ++i)
+            ReceiveAny(id);
+        ShowFrame(0.1f);
+        EXPECT_LT(now() - start, MOST_SECONDS) << "message " << id;
     }
 }

@@ -170,6 +170,25 @@ TEST_F(GmViewTest, OnePressOneDeed)
     }
 }
 
+TEST_F(GmViewTest, NobodyUnderAWindowIsHighlighted)
+{
+    const FrameId view = OpenView();
+    const auto show = [&]
+    {
+        for (int frame = 0; frame < 8; ++frame)
+            ShowFrame(0.1f);
+        return AvSelectGetHover();
+    };
+    show();
+    MoveTo(FOE);
+    EXPECT_EQ(show(), FOE);
+    const FrameId window = FrCreate(view, {.proc = &LISTENER, .style = FR_STYLE_WINDOW | FR_STYLE_FILL});
+    FrSetMouseMask(window, FR_MOUSE_HOVER);
+    show();
+    MoveTo(FOE);
+    EXPECT_EQ(show(), AgentId{});
+}
+
 // The server says how fast they fill, and nothing more until that changes.
 TEST_F(GmViewTest, ProgressGoesOnByItself)
 {

@@ -24,10 +24,15 @@
 #include "Ui/GameControls/UiFrameQueue.h"
 #include "Ui/Shell/UiApi.h"
 
+#include <array>
 #include <vector>
 
 namespace
 {
+// A server may want a window by the thousand, each time with something else in it.
+constexpr uint8_t MOST_IN_A_FRAME = 16;
+constinit std::array<uint8_t, size_t(GmWindow::COUNT)> s_opened = {};     // since the last frame
+
 bool IsWanted(const GmHudRow& row)
 {
     const bool isObserving = MsCliIsObserving();
@@ -120,6 +125,7 @@ class GmWindows : public CtlInstance
 public:
     void Create()
     {
+        BeginFrame();
         for (const GmHudRow& row : GmHudGetRows())
         {
             if (!IsWanted(row))
@@ -263,6 +269,7 @@ public:
             GmObservingToggle();
     }
     void CloseWorldMap() { MpWorldToggle(); }
+    void BeginFrame() { s_opened = {}; }
     void ChangeKeys()
     {
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
@@ -281,6 +288,7 @@ constexpr FrRow<GmWindows> ROWS[] = {
     FrOn<FrReadyMsg, &GmWindows::OpenRemembered>,
     FrOn<FrLayoutMsg, &GmWindows::Place>,
     FrOn<FrNotifyMsg, &GmWindows::Hear>,
+    FrHear<FrUpdateMsg, &GmWindows::BeginFrame>,
     FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
     FrHear<ControlGained, &GmWindows::TellOwn>,
     FrHear<DistrictChanged, &GmWindows::TellDistrict>,
@@ -324,8 +332,9 @@ FrameId GmWindowOpen(GmWindow window)
 
 FrameId GmWindowOpen(GmWindow window, const FrParam& parameter)
 {
-    if (!FrIsValid(GmViewGetFrame()))
+    if (!FrIsValid(GmViewGetFrame()) || s_opened[size_t(window)] == MOST_IN_A_FRAME)
         return {};
+    ++s_opened[size_t(window)];
     Remember(window, true);
     FrDestroy(GmWindowFind(window));
     return Create(window, parameter);

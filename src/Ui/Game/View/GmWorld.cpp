@@ -45,6 +45,11 @@ public:
         m_isInside = isInside;
         m_onlyGadgets = onlyGadgets;
     }
+    void Leave()     // onto a window
+    {
+        m_hasMoved = true;
+        m_isInside = false;
+    }
     void TagHovered(AgentId agent)
     {
         m_isOnTag = agent != AgentId{};
@@ -182,6 +187,11 @@ public:
 
     // --- The mouse, and whom it meets ---
     void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
+    void HoverWorld(const FrHoverMsg& in)
+    {
+        if (!in.isOver)
+            m_hover.Leave();
+    }
     void DragOver(const FrDragOverMsg& in)
     {
         if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
@@ -244,6 +254,7 @@ constexpr FrRow<GmWorld> ROWS[] = {
     FrOn<FrDestroyMsg, &GmWorld::End>,
     FrOn<FrDrawMsg, &GmWorld::Draw>,
     FrOn<FrMouseMoveMsg, &GmWorld::MoveMouse>,
+    FrOn<FrHoverMsg, &GmWorld::HoverWorld>,
     FrOn<FrDragOverMsg, &GmWorld::DragOver>,
     // each frame
     FrHear<FrTickMsg, &GmWorld::Tick>,
