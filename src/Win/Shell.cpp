@@ -231,3 +231,8 @@ bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
     const std::string text = WinTextToHost(address);
     return IsWebAddress(text) && SaveEntry(path, "Exec=xdg-open " + QuoteForEntry(text) + '\n' + LOOK);
 }
+
+BOOL WinDeleteLater(const WCHAR*)
+{
+    return FALSE;
+}

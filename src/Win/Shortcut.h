@@ -1,4 +1,5 @@
-// Shortcuts: entries that the desktop's menus and its background show, called as their files.
+// What installing needs and each system does its own way. Shortcuts are entries that the desktop's menus and its background
+// show, called as their files.
 #pragma once
 
 #include "Win/Types.h"
@@ -17,3 +18,7 @@ struct WinTask
 
 bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask& task);
 bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address);     // http or https
+
+// Deletes the file of this program, and its folder when that is empty, once the program has ended. Where programs that run
+// can be deleted at once, nothing is done later: the answer is false.
+BOOL WinDeleteLater(const WCHAR* program);

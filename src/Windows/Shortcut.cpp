@@ -53,3 +53,44 @@ bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
         return false;
     return WritePrivateProfileStringW(u"InternetShortcut", u"URL", address, path);
 }
+
+// A script does it, a try each second: the system deletes no program that runs.
+BOOL WinDeleteLater(const WCHAR* program)
+{
+    // Scripts are read in this code page, where a percent sign stands twice.
+    char name[1024];
+    BOOL isLost = FALSE;
+    if (!WideCharToMultiByte(CP_OEMCP, WC_NO_BEST_FIT_CHARS, program, -1, name, sizeof name, nullptr, &isLost) ||
+        isLost)
+        return FALSE;
+    std::string path;
+    for (const char* at = name; *at; ++at)
+        path.append(*at == '%' ? 2 : 1, *at);
+    const std::string file = '"' + path + '"', folder = '"' + path.substr(0, path.rfind('\\')) + '"';
+    const std::string text = "@echo off\r\nset tries=0\r\n:next\r\ndel " + file + "\r\nif not exist " + file +
+                             " goto gone\r\nping -n 2 127.0.0.1\r\nset /a tries+=1\r\nif not %tries%==600 goto next\r\n"
+                             ":gone\r\nrmdir " +
+                             folder + "\r\ndel \"%~f0\"\r\n";
+
+    WCHAR temporary[MAX_PATH], shell[MAX_PATH];
+    if (!GetTempPathW(MAX_PATH, temporary) || !GetEnvironmentVariableW(u"ComSpec", shell, MAX_PATH))
+        return FALSE;
+    const std::u16string script = std::u16string(temporary) + u"_uninky$.bat";
+    const HANDLE output =
+        CreateFileW(script.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
+    if (output == INVALID_HANDLE_VALUE)
+        return FALSE;
+    DWORD written = 0;
+    const BOOL isWritten = WriteFile(output, text.data(), static_cast<DWORD>(text.size()), &written, nullptr);
+    CloseHandle(output);
+
+    std::u16string line = u"cmd /d /c \"\"" + script + u"\"\"";
+    STARTUPINFOW startup = {};
+    startup.cb = sizeof startup;
+    PROCESS_INFORMATION process = {};
+    if (!isWritten || !CreateProcessW(shell, line.data(), nullptr, nullptr, FALSE,
+                                      CREATE_NO_WINDOW | IDLE_PRIORITY_CLASS, nullptr, temporary, &startup, &process))
+        return FALSE;
+    CloseHandle(process.hThread);
+    return CloseHandle(process.hProcess);
+}

@@ -24,6 +24,7 @@
 namespace
 {
 constexpr DWORD LONGEST_REPORT_MS = 700;
+constexpr DWORD LONGEST_DUMP_MS = 10000;     // some systems write it themselves, and take their time
 constexpr size_t MOST_FRAMES = 100;
 constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log
@@ -250,6 +251,7 @@ void EdReportFinish(const EdReport& report, const EdCrash& crash, const CONTEXT&
                     const EXCEPTION_RECORD* exception)
 {
     EdReportAppendToLog(report);
+    WinCallLater(LONGEST_DUMP_MS, EndProcess);
     const WinThreadState thread = {GetCurrentThreadId(), &context};
     WinWriteDump(s_dumpPath, &thread, 1, exception);
     WinCallLater(0, nullptr);
@@ -302,7 +304,7 @@ void EdReportWriteSystem(EdReport& report)
 
     SYSTEM_INFO machine;
     GetSystemInfo(&machine);
-    OSVERSIONINFOW version = {};
+    OSVERSIONINFOW version = {.dwOSVersionInfoSize = sizeof(version)};
     GetVersionExW(&version);
     const OsCpuIdentity cpu = OsGetCpuIdentity();
     EdReportHeading(report, "System");

@@ -9,7 +9,6 @@
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsReg.h"
 #include "Platform/Os/OsStr.h"
-#include "Win/Shell.h"
 #include "Win/System.h"
 #include "Win/Window.h"
 
@@ -210,11 +209,9 @@ void InDeleteProductKey()
 // The list of games holds what a user may run. Where there is none, everything is allowed.
 bool InVerifyAccess()
 {
-    void* object = nullptr;
-    if ((GetVersion() & 0xFF) < VISTA || FAILED(CoCreateInstance(CLSID_GameExplorer, nullptr, CLSCTX_INPROC_SERVER,
-                                                                 INTERFACE_ID<IGameExplorer>, &object)))
+    const Com<IGameExplorer> games = (GetVersion() & 0xFF) < VISTA ? nullptr : InOpenGames();
+    if (!games)
         return true;
-    const Com<IGameExplorer> games(static_cast<IGameExplorer*>(object));
     char16_t running[PATH_SIZE];
     GetModuleName(nullptr, running, PATH_SIZE);
     BOOL hasAccess = TRUE;

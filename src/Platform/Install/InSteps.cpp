@@ -11,7 +11,6 @@
 #include "Platform/Os/OsReg.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/File.h"
-#include "Win/Shell.h"
 #include "Win/System.h"
 
 #include <ranges>
@@ -64,7 +63,8 @@ public:
     {
         if (m_before)
             return OsPatchWriteFile(name.c_str(), *m_before, PATIENCE_MS);
-        return !PathIsFile(name.c_str()) || PathDeleteFile(name.c_str());
+        return !PathIsFile(name.c_str()) || PathDeleteFile(name.c_str()) ||
+               (IsRunning() && WinDeleteLater(name.c_str()));
     }
 
 protected:
@@ -72,6 +72,13 @@ protected:
     virtual bool Make() = 0;
 
 private:
+    bool IsRunning() const
+    {
+        char16_t running[PATH_SIZE];
+        GetModuleName(nullptr, running, PATH_SIZE);
+        return StrCompareIW(running, name.c_str()) == 0;
+    }
+
     std::optional<std::vector<uint8_t>> m_before;
 };
 
@@ -203,13 +210,6 @@ private:
     const std::u16string m_address;
 };
 
-Com<IGameExplorer> OpenGameExplorer()
-{
-    void* object = nullptr;
-    CoCreateInstance(CLSID_GameExplorer, nullptr, CLSCTX_INPROC_SERVER, INTERFACE_ID<IGameExplorer>, &object);
-    return Com<IGameExplorer>(static_cast<IGameExplorer*>(object));
-}
-
 class GameStep : public InStep
 {
 public:
@@ -220,7 +220,7 @@ public:
 
     bool Apply() override
     {
-        const Com<IGameExplorer> games = OpenGameExplorer();
+        const Com<IGameExplorer> games = InOpenGames();
         const GAME_INSTALL_SCOPE scope = flags & IN_STEP_MACHINE ? GIS_ALL_USERS : GIS_CURRENT_USER;
         const BSTR program = SysAllocString(name.c_str()), folder = SysAllocString(FolderOf(name).c_str());
         const HRESULT result = games ? games->AddGame(program, folder, scope, &m_id) : E_FAIL;
@@ -233,7 +233,7 @@ public:
 
     bool Undo() override
     {
-        if (const Com<IGameExplorer> games = OpenGameExplorer())
+        if (const Com<IGameExplorer> games = InOpenGames())
             games->RemoveGame(m_id);
         return true;
     }
@@ -369,12 +369,15 @@ public:
     {
         AddFiles();
         AddRegistration();
-        // Where the system has a list of games, it shows the entries. Uninstalling looks in both places.
-        const bool hasGames = OpenGameExplorer() != nullptr;
-        if (hasGames)
+        // Where the system has a list of games, it shows the entries; Windows 10 still has one, but nobody sees it there.
+        // Uninstalling looks in both places.
+        constexpr DWORD WINDOWS_10 = 10;
+        const bool hasGames = InOpenGames() != nullptr;
+        const bool showsGames = hasGames && (GetVersion() & 0xFF) < WINDOWS_10;
+        if (showsGames || (hasGames && !m_plan.image))
             AddGameTasks();
         AddUpgradeHints();
-        if (!hasGames || !m_plan.image)
+        if (!showsGames || !m_plan.image)
             AddShortcuts();
         AddUninstallEntry();
         if (!m_plan.image)
@@ -502,6 +505,14 @@ private:
     const std::u16string m_program, m_folder;
     InSteps m_steps;
 };
+}
+
+Com<IGameExplorer> InOpenGames()
+{
+    void* object = nullptr;
+    CoInitialize(nullptr);
+    CoCreateInstance(CLSID_GameExplorer, nullptr, CLSCTX_INPROC_SERVER, INTERFACE_ID<IGameExplorer>, &object);
+    return Com<IGameExplorer>(static_cast<IGameExplorer*>(object));
 }
 
 InSteps InMakeSteps(const InPlan& plan)

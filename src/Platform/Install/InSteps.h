@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Platform/Install/InInstall.h"
+#include "Win/Shell.h"
 
 #include <memory>
 #include <string>
@@ -53,3 +54,6 @@ bool InApplySteps(const InSteps& steps);
 
 // Undoes what was installed there, the last step first. Answers a line for each thing that could not be removed.
 std::u16string InRemoveSteps(const InSteps& steps, InWhere where);
+
+// Null where the system has no list of games.
+Com<IGameExplorer> InOpenGames();

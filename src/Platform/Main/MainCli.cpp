@@ -44,6 +44,7 @@ constexpr uint32_t FIRST_CRASH_TEXT = 42;
 constexpr uint32_t CRASH_TEXTS = 10;
 constexpr uint16_t DEFAULT_SERVER_PORT = 6112;
 constexpr int32_t LAST_TERRITORY = 6;
+constexpr GUID GAME_ID = GuidOf("DE00CA6E-BC3E-4517-B5AA-D503A2D2ECC5");     // in the system's list of games
 
 constexpr FileId COMPOSITES_FILE{13290};
 constexpr FileId SOUND_CATEGORIES_FILE{175192};
@@ -98,7 +99,7 @@ void MainInitInstaller()
         texts[i] = EmbeddedText(FIRST_INSTALLER_TEXT + i);
     if (!texts[0][0])
         texts[0] = productName;
-    InInitialize(texts, GUID{});
+    InInitialize(texts, GAME_ID);
 }
 
 void UseUserFolder()

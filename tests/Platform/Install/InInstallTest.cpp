@@ -231,6 +231,14 @@ void InstallAmongGames()
     InUninstall();
     EXPECT_EQ(s_games.games, "");
     EXPECT_EQ(FilesOf(ReadDisk(home.root)), FilesOf(before));
+
+    WinSetVersion(10, 0, 19045);     // has the list, but doesn't show it
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    EXPECT_EQ(s_games.games, "");
+    EXPECT_TRUE(std::filesystem::exists(home.root / "home/Desktop/Kyrovan.desktop"));
+    InUninstall();
+    EXPECT_EQ(FilesOf(ReadDisk(home.root)), FilesOf(before));
     WinProvideClass(CLSID_GameExplorer, nullptr);
 }
 
