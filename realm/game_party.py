@@ -79,6 +79,17 @@ class Party:
         for player in self.players:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
+        self.show_size()
+
+    def describe_size(self):
+        """What everybody else in a town sees over its players; nothing over those who are alone."""
+        size = len(self.players)
+        return [('PlayerGroupValue', self.leader.number, size if size > 1 else 0),
+                *(('PlayerLink', player.number, self.leader.number) for player in self.players)]
+
+    def show_size(self):
+        for message in self.describe_size():
+            self.tell_neighbours(*message)
 
     def tell_neighbours(self, *message):
         for person in self.leader.place.people:
@@ -157,6 +168,7 @@ class Party:
         self.tell('PartyPlayerRemove', self.id, player.number)
         if self.players:
             self.update_search()
+            self.show_size()
         if led and self.players:
             self.leader.send('PartyLeader', 1)
 

@@ -10,6 +10,7 @@ class Searches(Parties):
     def show_searches(self):
         """On entering."""
         for party in {person.party.id: person.party for person in self.place.people}.values():
+            self.send_together(party.describe_size())
             if party.search is not None:
                 self.send(*party.describe_search())
         for life in self.place.lives:

@@ -119,10 +119,10 @@ bool ItemView::IsReserved() const
 
 AvTag ItemView::GetTagInfo(AvTagDetail* detail) const
 {
-    const CodedText name = g_avServices.getItemName ? g_avServices.getItemName(item) : nullptr;
+    const bool isReserved = IsReserved();
+    const CodedText name = g_avServices.getItemName ? g_avServices.getItemName(item, !isReserved) : nullptr;
     if (!name)
         return {};
-    const bool isReserved = IsReserved();
     const CodedText assignee = isReserved && g_avServices.getName ? g_avServices.getName(m_assignee) : CodedText();
     if (detail && assignee)
         detail->text = {TEXT_RESERVED_FOR, Str1(assignee)};

@@ -94,7 +94,7 @@ struct AvServices
     std::optional<AvItem> (*getItem)(ItemId item);
     uint32_t (*getItemModifier)(ItemId item, uint32_t modifier, uint32_t otherwise);
     uint32_t (*getItemModifierLong)(ItemId item, uint32_t modifier, uint32_t otherwise);
-    CodedText (*getItemName)(ItemId item);
+    CodedText (*getItemName)(ItemId item, bool isColored);
     AvGadgetKind (*getGadgetKind)(uint32_t kind);
     CodedText (*getGadgetName)(AgentId agent);
 

@@ -7,6 +7,7 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Engine/Map/Map.h"
 #include "Platform/Pref/PrApi.h"
 
 namespace
@@ -39,6 +40,12 @@ std::optional<AvItem> GetItem(ItemId item)
 }
 
 constexpr ModelServices MODEL = {
+    .getMapCubeTexture =
+        []
+    {
+        constexpr uint32_t SURROUNDINGS = 1;
+        return MapGetCubeTexture(SURROUNDINGS).release();
+    },
     .getItem = GetModelItem,
     .getDefinition = [](uint32_t definition) { return Model(CharCliDefinitionFind(DefinitionId{definition})); },
     .getAgentDefinition = [](AgentId agent) { return Model(CharCliAgentGetDefinition(agent)); },
@@ -87,7 +94,12 @@ constexpr AvServices VIEW = {
     .getItem = GetItem,
     .getItemModifier = ItCliItemGetModifier,
     .getItemModifierLong = ItCliItemGetModifierLong,
-    .getItemName = [](ItemId item) { return ItCliItemGetName(item); },
+    .getItemName =
+        [](ItemId item, bool isColored)
+    {
+        constexpr uint32_t USUAL = 3;
+        return ItCliItemGetName(item, isColored ? USUAL : USUAL & ~ITEM_NAME_COLORED);
+    },
     .getGadgetKind = GdCliKindGet,
     .getGadgetName = GdCliAgentGetName,
 
@@ -113,6 +125,7 @@ void Fill(Proc& proc, Proc own)
 void ClientFillServices()
 {
     ModelServices& model = g_modelServices;
+    Fill(model.getMapCubeTexture, MODEL.getMapCubeTexture);
     Fill(model.getItem, MODEL.getItem);
     Fill(model.getDefinition, MODEL.getDefinition);
     Fill(model.getAgentDefinition, MODEL.getAgentDefinition);

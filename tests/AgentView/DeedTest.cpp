@@ -320,6 +320,25 @@ TEST_F(DeedTest, ThingsFallWhenWhoHeldThemIsDone)
     EXPECT_EQ(AvItemGetId(ITEM), ItemId{});
 }
 
+// Else a rare one would look as if anybody could take it.
+TEST_F(DeedTest, WhatIsReservedForOthersHasNoColorOfItsOwn)
+{
+    constexpr AgentId ITEM{20};
+    g_avServices.getItem = [](ItemId item) { return std::optional(AvItem{.id = IdNumber(item)}); };
+    g_avServices.getItemName = [](ItemId, bool isColored) { return CodedText(isColored ? u"\x108" : u"\x109"); };
+    Receive(Standing(ITEM, At({0, 50})));
+    AvItemCreate(ITEM, ItemId{1});
+    AvSetViewAgent(AGENT);
+    for (const auto& [owner, name] : {std::pair{AGENT, u'\x108'}, {OTHER, u'\x109'}})
+    {
+        AvItemSetAssignee(ITEM, owner);
+        const AvTag tag = View(ITEM).GetTagInfo(nullptr);
+        EXPECT_EQ(static_cast<const char16_t*>(tag.name)[0], name);
+        EXPECT_EQ(tag.color != 0, owner == OTHER);
+    }
+    g_avServices.getItemName = nullptr;
+}
+
 TEST_F(DeedTest, GhostsEndBySelf)
 {
     const Owned<HModel> model(ModelCreate(FileId{1}, {}, 0));

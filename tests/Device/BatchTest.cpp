@@ -306,6 +306,23 @@ TEST_F(BatchTest, ShowsWhatTheStagesCompute)
     EXPECT_EQ(Send(prepare), DdiResult::OK);
 }
 
+// Software drawing blurs texts that are filtered so.
+TEST_F(BatchTest, OnlyTheWorldIsFilteredAsWellAsTheAdapterCan)
+{
+    core.banks[core.bank][GR_SET_MATERIAL_MODE] = 1;
+    core.materials[5] = core.materials[MATERIAL];
+    core.materials[5].flags |= GR_MAT_NO_DEPTH_TEST;
+    Start();
+    for (const auto& [material, filter] : {std::pair{MATERIAL, D3DTEXF_ANISOTROPIC}, {5u, D3DTEXF_LINEAR}})
+    {
+        DWORD used = 0;
+        RecordingDevice::s_onDraw = [&] { used = RecordingDevice::s_samplerStates[0][D3DSAMP_MINFILTER]; };
+        Shown(material);
+        EXPECT_EQ(used, DWORD(filter)) << material;
+    }
+    RecordingDevice::s_onDraw = nullptr;
+}
+
 // Texels without alpha weigh most here.
 TEST_F(BatchTest, AddsClearTexelsWhole)
 {

@@ -23,6 +23,7 @@ public:
     static inline D3DPRESENT_PARAMETERS s_parameters;     // of the last creation or reset
     static inline DWORD s_states[256];
     static inline DWORD s_stageStates[8][32];
+    static inline DWORD s_samplerStates[16][16];
     static inline std::function<void()> s_onDraw;     // before each indexed draw
     static inline std::vector<UINT> s_draws;          // triangles of each draw
 
@@ -112,6 +113,7 @@ public:
     HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override
     {
         Note("SetSamplerState", 100 * sampler + state, value);
+        s_samplerStates[sampler][state] = value;
         return m_device->SetSamplerState(sampler, state, value);
     }
     HRESULT ChangeTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override

@@ -16,6 +16,10 @@ CodedText GetText(const Place& place)
 {
     return TextEncodeString(TextId{place.text + s_next});
 }
+CodedText GetTextOfNumber(const uint32_t& place)
+{
+    return GetText({place});
+}
 }
 
 TEST_F(UiTipTest, ALongTextIsBrokenByTheWidthOfItsKind)
@@ -42,20 +46,28 @@ TEST_F(UiTipTest, ALongTextIsBrokenByTheWidthOfItsKind)
 
 TEST_F(UiTipTest, ALivingTextIsAskedForAgain)
 {
-    s_next = 0;
-    const FrameId frame = Add(CtlDefProc, {0, 0, 100, 100});
-    UiTipSetLive<&GetText, QueueShown>(frame, Place{1});
-    Move(50, 50);
-    for (int i = 0; i < 100; ++i)
-        FrTimerAdvance(0.1f);
-    Show();
-    const auto shown = []
+    for (const bool isNumber : {false, true})
     {
-        const FrameId tip = FrGetChild(FR_ROOT, FR_TIP_WINDOW);
-        return std::u16string(CtlTextMlGetLastPart(FrGetChild(tip, 0)));
-    };
-    EXPECT_EQ(shown(), u"Valley");
-    s_next = 1;
-    GamePost(QueueShown{true});
-    EXPECT_EQ(shown(), u"Castle");
+        s_next = 0;
+        const FrameId frame = Add(CtlDefProc, {0, 0, 100, 100});
+        if (isNumber)
+            UiTipSetLive<&GetTextOfNumber, QueueShown>(frame, uint32_t{1});
+        else
+            UiTipSetLive<&GetText, QueueShown>(frame, Place{1});
+        Move(50, 50);
+        for (int i = 0; i < 100; ++i)
+            FrTimerAdvance(0.1f);
+        Show();
+        const auto shown = []
+        {
+            const FrameId tip = FrGetChild(FR_ROOT, FR_TIP_WINDOW);
+            return std::u16string(CtlTextMlGetLastPart(FrGetChild(tip, 0)));
+        };
+        EXPECT_EQ(shown(), u"Valley");
+        s_next = 1;
+        GamePost(QueueShown{true});
+        EXPECT_EQ(shown(), u"Castle");
+        FrDestroy(frame);
+        Move(300, 300);
+    }
 }

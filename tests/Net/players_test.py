@@ -670,6 +670,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
         self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
 
+    async def test_everybody_sees_how_large_a_party_is(self):
+        viewer, sizes, links = Client(self.realm, self.place, "Viewer"), {}, {}
+
+        def seen():
+            sizes.update(viewer.take("PlayerGroupValue"))
+            links.update(viewer.take("PlayerLink"))
+            return [sizes[links[person.number]] for person in (self.hero, self.friend, viewer)]
+
+        viewer.show_searches()
+        self.assertEqual(seen(), [0, 0, 0])
+        self.hero.party.absorb(self.friend.party)
+        self.assertEqual(seen(), [2, 2, 0])
+        self.hero.party.absorb(viewer.party)
+        self.assertEqual(seen(), [3, 3, 3])
+        await self.hero.go_alone()              # led them
+        self.assertEqual(seen(), [0, 2, 2])
+
     async def test_who_is_declined_or_removed_is_told(self):
         hero, friend = self.hero, self.friend
         await carry_out(hero, hero.chat("/invite Nobody", 0))

@@ -203,6 +203,14 @@ TEST_F(GraphicsTest, OneSliderSetsThemAll)
     EXPECT_EQ(CtlSliderGetValue(quality), 2);
 }
 
+TEST_F(GraphicsTest, WhatIsChosenForThePlayerLeavesNothingAsItWas)
+{
+    FrNotifyParent(At(u"SliderQuality"), CtlChanged{0});
+    EXPECT_EQ(CtlDropListGetChosenValue(At(u"Advanced", u"CboShaderQlty")), 1u);
+    FrNotifyParent(At(u"Advanced", u"BtnAutoDetect"), CtlClicked{});
+    EXPECT_EQ(CtlDropListGetChosenValue(At(u"Advanced", u"CboShaderQlty")), 3u);
+}
+
 TEST_F(GraphicsTest, TakesAnyStoredTerrain)
 {
     for (const uint32_t stored : {0u, 4u})

@@ -164,10 +164,17 @@ struct Receiver
             Revert(*record, change);
         }
         record->changes.Clear();
+        // Whoever lists attributes is told of those that aren't there any more.
+        std::vector<AttributeId> before;
+        for (const AttribEntry& entry : record->entries)
+            before.push_back(entry.attribute);
         record->entries.Clear();
         for (size_t i = 0; i < count; ++i)
             SetAndTell(*record, AttributeId{attributes[i]}, ranks[i], ranks[count + i]);
         UpdateList(*record);
+        for (const AttributeId attribute : before)
+            if (!record->entries.Has(attribute))
+                GamePost(AttributeGone{in.agent, attribute});
     }
     static void On(const In::AttributeRank& in)
     {

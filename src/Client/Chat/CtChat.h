@@ -9,6 +9,7 @@
 
 void CtChatInit();     // while the interface runs
 void CtChatExit();
+void CtChatForget();       // all that was said and typed, since somebody else plays
 void CtChatEditInit();     // the part of them that is about typing
 void CtChatEditExit();
 

@@ -221,6 +221,12 @@ void CtChatExit()
     CtChatEditExit();
 }
 
+void CtChatForget()
+{
+    if (s_log)
+        CtChatInit();
+}
+
 void CtChatLogAdd(uint32_t channel, CodedText text)
 {
     if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)

@@ -6,6 +6,7 @@
 bool CiCliIsRunning();
 void CiCliRequestSkip();
 void CiCliReset();
+void CiCliHold(bool isHeld);     // at the present moment, while something hides the world
 
 struct CiCliCamera
 {

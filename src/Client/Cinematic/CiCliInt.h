@@ -192,6 +192,7 @@ struct CiContext
     AgentId actor{};     // the last one that stands for nobody else
     std::unique_ptr<CiPlayer> player;
     std::vector<uint8_t> received;     // of a script that isn't whole
+    bool isHeld = false;
 
     ~CiContext()
     {

@@ -272,11 +272,17 @@ void CiCliReset()
     s_cinematic->actor = {};
 }
 
+void CiCliHold(bool isHeld)
+{
+    if (s_cinematic)
+        s_cinematic->isHeld = isHeld;
+}
+
 CiCliCamera CiCliGetCamera(float seconds)
 {
     if (!CiCliIsRunning())
         return {};
-    const CiCliCamera camera = s_cinematic->player->Advance(seconds);
+    const CiCliCamera camera = s_cinematic->player->Advance(s_cinematic->isHeld ? 0 : seconds);
     if (camera.hasEnded)
         Stop(true);
     return camera;

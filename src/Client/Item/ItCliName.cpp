@@ -188,7 +188,8 @@ ItCliNames ItCliPvpUnlockGetName(uint32_t row, uint32_t options, std::span<const
     if (!ED_CHECK(row < PVP_UNLOCKS))
         return {TEXT_EMPTY, {}};
     const ConstPvpUnlock& unlock = ConstItemPvpGetUnlock(row);
-    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options, modifiers);
+    // It is named after what it does already.
+    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options | ITEM_NAME_BARE, modifiers);
 }
 
 std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row)

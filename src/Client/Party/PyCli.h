@@ -94,6 +94,7 @@ inline constexpr auto& PyCliMayChooseBattle = PyCliGetFlag40;
 bool PyCliGetFlag100();
 inline constexpr auto& PyCliOnlyObserves = PyCliGetFlag100;
 bool PyCliIsPartyHeld();
+bool PyCliCanCancelStart();     // members may, too
 bool PyCliIsModeActive();
 inline constexpr auto& PyCliIsEntering = PyCliIsModeActive;
 bool PyCliOptionOrMode3();

@@ -384,6 +384,11 @@ bool PyCliIsModeActive()
     return s_party->mode;
 }
 
+bool PyCliCanCancelStart()
+{
+    return PyHas(PY_CAN_CANCEL);
+}
+
 bool PyCliOptionOrMode3()
 {
     return s_party->mode == 3 || s_party->optionWord & 1;

@@ -21,12 +21,14 @@ struct Request
     uint32_t message = 0;     // its number; 0: nothing
     TrdCliItem item;
     uint32_t gold = 0;
+    bool isOutdated = false;     // the partner's offer has changed since
 };
 
 struct TradeState
 {
     uint32_t flags = 0;     // TrdCliFlags
     Request pending;
+    bool isCancelWanted = false;     // as soon as it is answered
     Offer own, partner;
 };
 const ClientModule<TradeState, PropSlot::TRADE> s_trade;
@@ -82,6 +84,10 @@ void OnDone(const Request& request)
             GamePost(TradeItemWithdrawn{request.item.item});
         }
         break;
+    case Out::TradeAccept::ID:
+        if (request.isOutdated)     // the player has accepted what isn't there any more
+            Ask(Out::TradeRetractAcceptance{});
+        break;
     case Out::TradeRetractAcceptance::ID:
         trade.flags &= ~(TRADE_SUBMITTED | TRADE_ACCEPTED);
         break;
@@ -136,6 +142,8 @@ struct Receiver
             OnRefused(request);
             GamePost(TradeRefused{request.message});
         }
+        if (s_trade->isCancelWanted)
+            TrdCliCancel();
     }
 
     static void On(const In::TradePartnerItem& in)
@@ -168,6 +176,7 @@ struct Receiver
     static void ClearPartner()
     {
         s_trade->partner = {};
+        s_trade->pending.isOutdated = true;
         GamePost(TradePartnerCleared{});
     }
 };
@@ -238,7 +247,10 @@ bool TrdCliRetractAcceptance()
 
 bool TrdCliCancel()
 {
-    return !(s_trade->flags & TRADE_OPEN) || Ask(Out::TradeCancel{});
+    if (!(s_trade->flags & TRADE_OPEN))
+        return true;
+    s_trade->isCancelWanted = !Ask(Out::TradeCancel{});
+    return !s_trade->isCancelWanted;
 }
 
 void TrdCliReset()

@@ -34,5 +34,5 @@ bool TrdCliSubmitOffer(uint32_t gold);
 bool TrdCliRetractOffer();
 bool TrdCliAccept();
 bool TrdCliRetractAcceptance();
-bool TrdCliCancel();     // true without a trade, too
+bool TrdCliCancel();     // true without a trade, too; while a request waits, the trade ends after the answer
 void TrdCliReset();

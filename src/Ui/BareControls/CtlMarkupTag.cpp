@@ -383,3 +383,12 @@ const char16_t* CtlMarkupReadTag(const char16_t* text, CtlMarkupTag& tag)
     }
     return *at ? at + 1 : at;
 }
+
+std::u16string CtlMarkupQuote(std::u16string_view typed)
+{
+    if (typed.empty())
+        return {};
+    char16_t tag[24];
+    StrPrintfW(tag, std::size(tag), u"<quote=%u>", static_cast<uint32_t>(typed.size()));
+    return std::u16string(tag).append(typed);
+}

@@ -88,3 +88,6 @@ void CtlMarkupReport(StrFormatW<Args...> format, Args... args)
     StrPrintfW(report, std::size(report), format, CtlMarkupCite(args)...);
     CtlMarkupLog(report);
 }
+
+// What somebody typed, for a text with tags: nothing in it is read as one.
+std::u16string CtlMarkupQuote(std::u16string_view typed);

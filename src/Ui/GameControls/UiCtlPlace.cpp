@@ -136,6 +136,8 @@ void PlaceHandle::Placed(const FrPlacedMsg& in)
         size.width = handle.width;
     if (size.height == 0)
         size.height = handle.height;
+    const FrArea least = FrGetMinSize(Target());
+    size = {std::max(size.width, least.width), std::max(size.height, least.height)};
 
     const bool isLeft = m_zone == FrZone::TOP_LEFT || m_zone == FrZone::BOTTOM_LEFT || m_zone == FrZone::LEFT;
     const bool isTop = m_zone == FrZone::TOP_LEFT || m_zone == FrZone::TOP_RIGHT || m_zone == FrZone::TOP;

@@ -27,7 +27,10 @@ class UiTipLive : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        m_data = in.Get<Data>();
+        if constexpr (std::is_integral_v<Data> || std::is_enum_v<Data>)
+            m_data = static_cast<Data>(in.Number());
+        else
+            m_data = in.Get<Data>();
         Refresh();
     }
     void Refresh() { UiTipShowText(Frame(), TEXT(m_data)); }
@@ -44,7 +47,8 @@ inline constexpr FrRow<UiTipLive<TEXT, Data>> UiTipLiveRows[] = {
 template <auto TEXT, typename Data, typename... Events>
 inline constexpr FrClass UiTipLiveProc = {.rows = UiTipLiveRows<TEXT, Data, Events...>, .base = &UiTipTextProc};
 
-// The text is asked for when the tip opens, and at each of the events. The data is a record that can be copied byte by byte.
+// The text is asked for when the tip opens, and at each of the events. The data is a number, or a record that can be
+// copied byte by byte.
 template <auto TEXT, typename... Events, typename Data>
 void UiTipSetLive(FrameId frame, const Data& data, uint32_t style = 0)
 {

@@ -3,6 +3,7 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
@@ -303,6 +304,11 @@ public:
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
 
     void Enable() { EnableScreens(true); }
+    void EndLoading()
+    {
+        CiCliHold(false);
+        Enable();
+    }
     void EndWait()
     {
         LimitPictures(0);
@@ -548,7 +554,9 @@ void UiGame::Enter()
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
     Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene}, -1);
-    FrEnable(Child(VIEW), Alive(LOADING) == FrameId{});     // nobody acts blindly
+    const bool isHidden = Alive(LOADING) != FrameId{};
+    FrEnable(Child(VIEW), !isHidden);     // nobody acts blindly
+    CiCliHold(isHidden);
     if (!m_opensWithScene)
         FrSendMessage(Child(LOADING), LdCloseMsg{});
     DnStatEnable(true);
@@ -678,7 +686,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<WorldReported, &UiGame::Enter>,
     FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
     FrHear<CinematicStarted, &UiGame::BeginScene>,
-    FrFrom<LOADING, LdFades, &UiGame::Enable>,
+    FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,

@@ -168,6 +168,19 @@ TEST_F(ChCliAttrib, AllRanksComeAtOnce)
     EXPECT_TRUE(std::ranges::equal(sent.ranks, ranks));
 }
 
+// After a change of the second profession, in which points were.
+TEST_F(ChCliAttrib, WhoeverListsThemHearsWhichHaveGone)
+{
+    SetRank(m_other, 4);
+    SetProfessions(1, 3);
+    Events<AttributeGone>();
+    Receive(In::AttributeRanks{.agent = HERO, .lists = {3, {IdNumber(m_first), 5, 5}}});
+    const std::vector<AttributeGone> gone = Events<AttributeGone>();
+    ASSERT_EQ(gone.size(), 1u);
+    EXPECT_EQ(gone[0].attribute, m_other);
+    EXPECT_FALSE(Has(m_other));
+}
+
 TEST_F(ChCliAttrib, WhatDoesntFitChangesNothing)
 {
     const AgentId nobody{61};

@@ -127,6 +127,20 @@ channel 5
     EXPECT_EQ(Events(), "CinematicEnded");
 }
 
+// As behind a loading screen.
+TEST_F(CiCli, AHeldSceneBeginsWhenItIsSeen)
+{
+    SendText("scene 1\n0.5 line \"one\" 3\n");
+    CiCliHold(true);
+    Play();
+    Events();
+    CiCliGetCamera(9);
+    EXPECT_EQ(Events(), "");
+    CiCliHold(false);
+    CiCliGetCamera(0.6f);
+    EXPECT_EQ(Events(), "CinematicLine");
+}
+
 #ifdef __SANITIZE_ADDRESS__
 TEST_F(CiCli, ARunningSceneTakesNoMemory)
 {

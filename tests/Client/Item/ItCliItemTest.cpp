@@ -1,5 +1,6 @@
 #include "Client/Item/ItemRun.h"
 #include "Support/CheckRecorder.h"
+#include "Text/Const/ConstItemPvp.h"
 
 namespace
 {
@@ -103,6 +104,15 @@ TEST_F(ItCliItemRun, UpgradesFitWhatTheyAreFor)
     EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SWORD, ProfessionId{3}));
     EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SHIELD, ITEM_PROFESSION_NONE));
     EXPECT_FALSE(fits(SWORD, ITEM_UPGRADE_SUFFIX, SWORD, ITEM_PROFESSION_NONE));
+}
+
+// "Club Handle of Warding": its modifiers would add that ending once more.
+TEST_F(ItCliItemRun, ImprovementsAreNamedAfterWhatTheyDoOnce)
+{
+    constexpr uint32_t HANDLE = 3;
+    const auto name = [](std::span<const uint32_t> modifiers)
+    { return std::u16string(ItCliPvpUnlockGetName(HANDLE, 0, modifiers).name); };
+    EXPECT_EQ(name(ConstItemPvpGetUnlock(HANDLE).modifiers), name({}));
 }
 
 TEST_F(ItCliItemRun, BooksHaveTextsOnTheirPages)

@@ -38,7 +38,6 @@ TEST_F(TrdCli, OneRequestWaitsAtATime)
     EXPECT_TRUE(TrdCliOfferItem(THING, 2));
     EXPECT_TRUE(TrdCliIsBusy());
     EXPECT_FALSE(TrdCliOfferItem(OTHER_THING, 1));
-    EXPECT_FALSE(TrdCliCancel());
     EXPECT_TRUE(TrdCliGetOwnOffer().items.empty());
     Answer(DONE);
     EXPECT_EQ(Events(), "TradeItemOffered TradeDone");
@@ -111,4 +110,40 @@ TEST_F(TrdCli, NothingIsLeftOfASessionThatWasCancelled)
         EXPECT_TRUE(TrdCliGetOwnOffer().items.empty());
         EXPECT_EQ(TrdCliGetFlags(), 0u);
     }
+}
+
+TEST_F(TrdCli, EndsAfterTheAnswerThatItWaitsFor)
+{
+    EXPECT_TRUE(TrdCliOfferItem(THING, 2));
+    EXPECT_FALSE(TrdCliCancel());
+    ForgetSent();
+    Answer(DONE);
+    Sent<Out::TradeCancel>();
+    Events();
+    Answer(DONE);
+    EXPECT_EQ(Events(), "TradeItemWithdrawn TradeEnded");
+    EXPECT_EQ(TrdCliGetFlags(), 0u);
+}
+
+// The server may have counted it for the offer that came meanwhile.
+TEST_F(TrdCli, AnAcceptanceThatCrossedAChangeIsTakenBack)
+{
+    TrdCliSubmitOffer(0);
+    Answer(DONE);
+    for (const bool isCrossed : {false, true})
+    {
+        Receive(In::TradePartnerGold{.gold = 50});
+        EXPECT_TRUE(TrdCliAccept());
+        ForgetSent();
+        if (isCrossed)
+        {
+            Receive(In::TradePartnerCleared{});
+            Receive(In::TradePartnerGold{.gold = 1});
+        }
+        Answer(DONE);
+        EXPECT_EQ(IsAnythingSent(), isCrossed);
+    }
+    Sent<Out::TradeRetractAcceptance>();
+    Answer(DONE);
+    EXPECT_EQ(TrdCliGetFlags(), TRADE_OPEN);
 }

@@ -11,6 +11,7 @@
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Chat/GmChatMarkup.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <random>
 
@@ -277,4 +278,22 @@ TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
     GmPersonUpdate(1);
     Settle();
     EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is online. | Bram has gone offline.");
+}
+
+TEST_F(GmChatTest, NobodyReadsWhatBelongsToAnotherAccount)
+{
+    GmContextCreate();
+    CtChatInit();
+    CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_CANCEL));
+    CtWhisperPartnerAdd(u"Tall Mira");
+    CtHistoryAdd(u"a secret");
+    CtDraftSet(CtDraftBox::MESSAGE, u"another one", true);
+    GmContextIdentityChanged();
+    uint32_t cursor = 0;
+    EXPECT_FALSE(CtChatLogNext(cursor).text);
+    EXPECT_EQ(CtWhisperPartnerLast(), nullptr);
+    EXPECT_EQ(CtHistoryOlder(), nullptr);
+    EXPECT_EQ(CtDraftGet(CtDraftBox::MESSAGE).text, u"");
+    CtChatExit();
+    GmContextDestroy();
 }

@@ -116,6 +116,14 @@ TEST_F(GuildWindowTest, OnlyWhatTheRankAllows)
     EXPECT_EQ(m_server.CountSent<Out::GuildLeave>(), 0u) << "somebody else must lead first";
 }
 
+TEST_F(GuildWindowTest, WhatMembersWroteIsNoMarkup)
+{
+    Join(1);
+    m_server.Say(In::GuildMessage{.text = u"I <3 you <img=1 size=(900,900)> [s] all", .author = u"Ines"});
+    OpenRoster();
+    EXPECT_TRUE(Read(At(u"About")).ends_with("<quote>I <3 you <img=1 size=(900,900)> [s] all")) << Read(At(u"About"));
+}
+
 TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)
 {
     constexpr GuildId ALLY{2};
@@ -126,7 +134,7 @@ TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)
     for (const GuCliGuid& guid : {OTHERS, GuCliGuid{9}})
         m_server.Say(In::AllianceAdd{.guild = ALLY, .guid = guid, .rank = 2});
     Turn();
-    EXPECT_EQ(FrSendMessage(List(ALLIANCE), CtlListGetCountMsg{}).count, 1u);
+    EXPECT_EQ(FrSendMessage(List(ALLIANCE), CtlListGetCountMsg{}).count, 2u) << "with the heading";
 }
 
 TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)

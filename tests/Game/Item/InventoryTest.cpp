@@ -359,3 +359,15 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
     EXPECT_GT(server.moved, ROUNDS * DRAGS / 4) << "the drags did nothing";
     EXPECT_EQ(server.destroyed, 0);
 }
+
+TEST_F(InventoryTest, OnLowScreensTheOpenBagLiesBeside)
+{
+    constexpr float LOW = 460, HIGH = 1000;
+    Open(InvProc);
+    FrSendMessage(m_opened, InvShowBagMsg{0});
+    Settle();
+    const FrArea low = FrMeasure(m_opened, {HIGH, LOW}), high = FrMeasure(m_opened, {HIGH, HIGH});
+    EXPECT_LE(low.height, LOW);
+    EXPECT_GT(high.height, LOW);
+    EXPECT_GT(low.width, high.width);
+}

@@ -8,6 +8,7 @@
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
+#include "Ui/Game/Notice/GmNoticeBlurb.h"
 #include "Ui/Game/Notice/GmNotifyText.h"
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
@@ -82,6 +83,29 @@ TEST_F(GmNoticesTest, TellTheChatWithoutAPost)
     EXPECT_EQ(linesAfter(GmUnlockBlurbProc, SkillUnlocked{SkillId{1}}), 2u);
     GameSetPostProc(post);
     CtChatExit();
+}
+
+// Goals that are over before anybody could see them.
+TEST_F(GmNoticesTest, GoalsThatWereClearedBehindAHintStayAway)
+{
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    const FrameId goals = UiFrameQueueAdd(m_opened, {.id = 1, .proc = &GmNoticeBlurbProc});
+    const CodedText text(TEXT_CANCEL);
+    const FrameId hint =
+        UiFrameQueueAdd(m_opened, {.id = 2, .proc = &GmHintProc, .parameter = HintWanted{1, text, 0, 5000, 0}});
+    Settle();
+    m_user.Wait(2);
+    EXPECT_GT(FrGetAlpha(hint), 0.9f);
+    GamePost(ObjectiveTextAdded{text, 0});
+    GamePost(ObjectiveTextsCleared{});
+    Settle();
+    m_user.Wait(10);
+    EXPECT_FALSE(FrIsValid(hint));
+    EXPECT_FALSE(FrIsVisible(goals) && FrGetAlpha(goals) > 0);
+    GamePost(ObjectiveTextAdded{text, 0});
+    Settle();
+    m_user.Wait(2);
+    EXPECT_GT(FrGetAlpha(goals), 0.9f) << "the next ones are shown";
 }
 
 TEST_F(GmNoticesTest, CelebrationsEndByThemselves)

@@ -1,4 +1,5 @@
 // Windows that show how somebody is, and those that command heroes and pets.
+#include "../../../tools/Support/Pockets.h"
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "GameControls/GameFixture.h"
@@ -141,4 +142,23 @@ TEST_F(GmCommanderTest, AHeroSaysWhatItLacks)
     Settle();
     EXPECT_EQ(Read(m_opened), "<a=1>Mira</a>: <quote=42>My skill bar is empty. Press K to fill it. | Mira | "
                               "<a=1>Mira</a>: <quote=41>I have no weapon. Press I to give me one. | Mira");
+}
+
+// What it wears lies in an inventory of its own.
+TEST_F(GmCommanderTest, AHeroWithAWeaponAsksForNone)
+{
+    constexpr HeroId HERO{4};
+    constexpr uint32_t SWORD = 27;
+    const CodedText name(TEXT_STRING, Lit1(u"Mira"));
+    Pockets pockets(m_server);
+    m_server.Say(In::AgentName{.agent = AGENT, .name = static_cast<const char16_t*>(name)});
+    m_server.Say(In::HeroDataAdd{.data = {.hero = HERO, .level = 10}});
+    m_server.Say(In::HeroActivate{.hero = HERO, .agent = AGENT, .inventory = IdNumber(Pockets::OWNER), .mode = 1});
+    pockets.Put(pockets.Make({.type = SWORD}), Pockets::EQUIPMENT, 0);
+    Open(GmChatLogProc, 0, {}, {600, 200});
+    GmHeroAdviseInField(*CharCliHeroFindByAgent(AGENT));
+    Settle();
+    const std::string said = Read(m_opened);
+    EXPECT_NE(said.find("skill bar is empty"), said.npos);
+    EXPECT_EQ(said.find("no weapon"), said.npos) << said;
 }

@@ -117,6 +117,19 @@ TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
     EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u) << "the button cancels now";
 }
 
+TEST_F(PartyWindowTest, MembersMayCancelTheStartAsWell)
+{
+    OpenWith(InstanceKind::TOWN, {MIRA, OWN}, false);
+    EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter")));
+    m_server.Say(In::PartyMode{.mode = 1, .text = u""});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter"))) << "the server doesn't allow it";
+    m_server.Say(In::PartyStatusLine{.seconds = 5, .canCancel = 1, .text = u""});
+    Turn();
+    Click(At(u"Town", u"Enter"));
+    EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u);
+}
+
 TEST_F(PartyWindowTest, InvitesWhoIsWrittenDown)
 {
     OpenWith(InstanceKind::TOWN, {OWN});

@@ -6,6 +6,7 @@
 #include "Engine/Map/Map.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Shared/Agent/GmAgentStatus.h"
 
 namespace
 {
@@ -73,4 +74,27 @@ TEST_F(GmAgentSelectionTest, AnotherTargetFadesIn)
     EXPECT_FLOAT_EQ(Opacity(), 0.6f);
     m_user.Wait(0.3f);
     EXPECT_EQ(Opacity(), 1);
+}
+
+TEST_F(GmAgentSelectionTest, OffersWhatCanBeDoneWithTheTarget)
+{
+    constexpr uint32_t ACTIONS = 0, MENU = 0, BUTTON = 0, LIST = 1;
+    AvSelectSetTarget(MIRA);
+    Settle();
+    Click(At(STATUS, ACTIONS, MENU, BUTTON));
+    EXPECT_EQ(Read(At(STATUS, ACTIONS, MENU, LIST)), "Follow | Trade | Tell the party");
+}
+
+// Members of a party arrive one after the other.
+TEST_F(GmAgentSelectionTest, AMemberWhoComesLaterHasALevelThen)
+{
+    constexpr PlayerId ODO{3};
+    m_server.Say(In::PlayerDefine{.player = ODO, .name = u"Odo"});
+    Open(GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_MEMBER, {}, {300, 22});
+    FrSendMessage(m_opened, GmAgentStatusPlayerMsg{ODO});
+    Settle();
+    EXPECT_EQ(Read(m_opened), "Odo");
+    Join(ODO, AgentId{9}, u"Odo");
+    Settle();
+    EXPECT_EQ(Read(m_opened), "Level 0 | Odo");
 }

@@ -2,12 +2,14 @@
 #include "AgentView/AvInt.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
+#include "Client/Trade/TrdCli.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
@@ -21,7 +23,7 @@ size_t AllocatedBytes()     // 0 without a sanitizer
     return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
 }
 
-constexpr AgentId OWN = Pockets::OWNER, FOE{20}, PERSON{21};
+constexpr AgentId OWN{11}, FOE{20}, PERSON{21};     // what is carried belongs to Pockets::OWNER
 constexpr PlayerId PLAYER{1};
 constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63;
 constexpr Vec2 PLACE = {3000, 3000};
@@ -399,4 +401,50 @@ TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
     FrDestroy(view);
     EXPECT_EQ(Listener::s_heard, "stay ");
     EXPECT_EQ(GameServer::CountSent<Out::Leave>(), 0u);
+}
+
+// An offer may be under way, and so the old trade ends a little later.
+TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
+{
+    constexpr AgentId PARTNER{22};
+    constexpr uint32_t DONE = 0, ENDED = 2;
+    const ItemId shield = m_pockets.Add({.type = 24});
+    m_server.Say(In::PlayerJoin{.player = PlayerId(2), .agent = PARTNER, .name = u"Mira"});
+    OpenView();
+    m_server.Say(In::TradeStarted{.partner = PlayerId(2)});
+    ASSERT_TRUE(TrdCliOfferItem(shield, 1));
+    GamePost(TradeWanted{PERSON});
+    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::TRADE)));
+    EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 0u);
+    m_server.Say(In::TradeResult{.result = DONE});
+    EXPECT_EQ(GameServer::CountSent<Out::TradeCancel>(), 1u);
+    m_server.Say(In::TradeResult{.result = ENDED});
+    EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
+}
+
+TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
+{
+    PrSetWindowVisible(PR_WINDOW_CHAT, false);
+    OpenView();
+    ShowFrame(0.1f);
+    const FrameId chat = GmViewFind(GmChild::CHAT);
+    EXPECT_FALSE(FrIsVisible(chat));
+    FrSendMessage(chat, GmChatQuickMsg{});
+    FrSendMessage(chat, GmChatFocusMsg{});
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(chat));
+    EXPECT_NE(FrGetKeyFocus(), FrameId{});
+    m_user.Key(KEY_ESCAPE);
+    EXPECT_FALSE(FrIsVisible(chat));
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+}
+
+// Fields in windows that were left open don't take what is meant for the game.
+TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
+{
+    PrSetWindowVisible(PR_WINDOW_HELP_GUIDE, true);
+    OpenView();
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(GmWindowFind(GmWindow::HELP_GUIDE)));
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
 }

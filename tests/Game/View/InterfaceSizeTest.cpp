@@ -1,9 +1,11 @@
 // What lies over the world stands as well after the interface has grown as on the next map.
 #include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
+#include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Game/View/GmWindowTable.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 class InterfaceSizeTest : public GameWindowTest
 {
@@ -59,5 +61,37 @@ TEST_F(InterfaceSizeTest, AllStandsAsOnTheNextMap)
         const std::vector<Rect> after = Places();
         for (size_t i = 0; i < after.size(); ++i)
             EXPECT_EQ(before[i], after[i]) << "part " << i << " at the size " << step;
+    }
+}
+
+// However small the player makes a window, or has stored it.
+TEST_F(InterfaceSizeTest, NoWindowIsSmallerThanItsContent)
+{
+    constexpr uint32_t RESIZES = UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT;
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    FrSetScreenSize({1024, 768});
+    FrRectResetAll();
+    Create();
+    for (uint32_t number = 0; number < uint32_t(GmWindow::COUNT); ++number)
+    {
+        const GmWindowRow& row = GmWindowGetRow(GmWindow(number));
+        const FrameId window = row.skin & RESIZES ? GmWindowOpen(GmWindow(number)) : FrameId{};
+        if (!FrIsValid(window))
+            continue;
+        Settle();
+        FrSetSize(window, {10, 10});
+        Settle();
+        const std::string name(row.name, row.name + std::char_traits<char16_t>::length(row.name));
+        const Rect room = FrFind(window)->client;
+        EXPECT_GE(room.x1 - room.x0, 100) << name;
+        for (const FrameId child : FrGetChildren(window))
+        {
+            const Rect& part = FrFind(child)->outer;
+            const bool isInside =
+                part.x0 >= room.x0 - 1 && part.y0 >= room.y0 - 1 && part.x1 <= room.x1 + 1 && part.y1 <= room.y1 + 1;
+            EXPECT_TRUE(isInside || !FrIsShown(child)) << "child " << FrGetChildId(child) << " of " << name;
+        }
+        GmWindowClose(GmWindow(number));
     }
 }

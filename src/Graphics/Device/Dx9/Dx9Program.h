@@ -57,6 +57,10 @@ Dx9MaterialProgram* Dx9MaterialProgramGet(Dx9Device& device, uint32_t material);
 // False when the material has no such pass.
 bool Dx9MaterialProgramBeginPass(Dx9Device& device, uint32_t material, uint32_t pass, Dx9Pass& answer);
 
+// Whether the settings want all textures of such a material filtered as well as the adapter can. What is laid over the
+// picture, such as texts, shows its texels as they are, and some adapters would blur them.
+bool Dx9FiltersBest(const Dx9Device& device, uint32_t materialFlags);
+
 // Where a shader wants the layer's constants. A count of 0: it doesn't read that one.
 struct Dx9Registers
 {

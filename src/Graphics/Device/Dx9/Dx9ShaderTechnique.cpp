@@ -127,7 +127,7 @@ private:
         render.Set(D3DRS_CULLMODE, CullModeOf(material.materialFlags, stored.flags));
         render.AppendTo(pass.blocks.words);
         pass.blocks.stageCount = static_cast<uint32_t>(stored.samplers.Count());
-        const bool best = Dx9GetSetting(device, GR_SET_MATERIAL_MODE) == 1;
+        const bool best = Dx9FiltersBest(device, material.materialFlags);
         for (size_t i = 0; i < stored.samplers.Count(); ++i)
         {
             const Dx9StoredSampler& sampler = chunk.samplers[stored.samplers[i]];

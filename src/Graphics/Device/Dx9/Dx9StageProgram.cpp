@@ -280,7 +280,7 @@ private:
 
     void SamplerStates(Dx9StageBlock& block, const GrMatStage& stage) const
     {
-        const bool best = Dx9GetSetting(m_device, GR_SET_MATERIAL_MODE) == 1;
+        const bool best = Dx9FiltersBest(m_device, m_materialFlags);
         const uint32_t caps = m_device.adapter.caps;
         const bool anisotropic =
             (stage.flags & GR_LAYER_ANISOTROPIC || best) && caps & DDI_CAP_ANISOTROPIC && !IsBump(stage);
@@ -519,4 +519,9 @@ private:
 Dx9MaterialProgram* Dx9StageProgramCreate(Dx9Device& device, uint32_t material)
 {
     return new Dx9StageProgram(device, material);
+}
+
+bool Dx9FiltersBest(const Dx9Device& device, uint32_t materialFlags)
+{
+    return Dx9GetSetting(device, GR_SET_MATERIAL_MODE) == 1 && !(materialFlags & GR_MAT_NO_DEPTH_TEST);
 }

@@ -391,7 +391,7 @@ public:
         const FileId file = entry ? entry->picture : book.row ? book.row->picture : FILE_ID_NONE;
         if (!in.Has(LAYER) || file == FILE_ID_NONE)
             return;
-        const bool isGrey = !book.Has(m_picture.page);
+        const bool isGrey = !book.Has(m_picture.page) && !m_picture.isOffered;
         const Owned<HGrTexture> texture(Load(file, entry && entry->flags & BK_PAGE_COMPOSITE, isGrey));
         if (!texture)
             return;

@@ -20,6 +20,7 @@ struct BkPicture
     uint32_t page = 0;
     bool isLarge = false;
     bool isFramed = false;
+    bool isOffered = false;     // the player has it at hand: then it isn't grey, though it is missing
 };
 extern const FrClass BkPagePictureProc;
 

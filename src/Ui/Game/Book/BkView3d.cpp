@@ -39,13 +39,21 @@ class OfferedPage : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
+        constexpr float MISSING = 0.5f;
         const auto& shown = in.Get<CipherPage>();
+        const bool isOffered = shown.offered != ItemId{};
         m_item = shown.offered;
-        FrCreate(Frame(),
-                 {.proc = &BkPagePictureProc, .style = FR_STYLE_FILL, .parameter = BkPicture{shown.page, false, true}});
+        FrCreate(Frame(), {.proc = &BkPagePictureProc,
+                           .style = FR_STYLE_FILL,
+                           .parameter = BkPicture{shown.page, false, true, isOffered}});
+        FrSetAlpha(Frame(), isOffered ? 1 : MISSING);
     }
     void Measure(FrMeasureMsg& in) { in.needed = {64, 64}; }
-    void Press(const FrPressMsg& in) { m_drag.Press(in); }
+    void Press(const FrPressMsg& in)
+    {
+        if (m_item != ItemId{})
+            m_drag.Press(in);
+    }
     void Move(const FrMouseMoveMsg& in)
     {
         constexpr FrArea PICTURE = {39, 48};
@@ -92,9 +100,11 @@ public:
         else
             BkArtSetBody(body, isOffered ? TextJoin(TEXT_BOOK_IN_CIPHER, TEXT_LINE_BREAK, texts.clue)
                                          : CodedText(TEXT_DROP_A_PAGE));
-        if (isOffered)
-            FrCreate(Frame(),
-                     {.id = PICTURE, .proc = &BkOfferedPageProc, .style = FR_STYLE_ARRANGED, .parameter = m_shown});
+        if (!isBound)     // what the first page would show, as long as there is none
+            FrCreate(Frame(), {.id = PICTURE,
+                               .proc = &BkOfferedPageProc,
+                               .style = FR_STYLE_ARRANGED,
+                               .parameter = CipherPage{std::max(m_shown.page, 1u), m_shown.offered}});
         if (isBound || isOffered)
             FrCreate(Frame(), {.id = BUTTON,
                                .proc = &UiCtlBtnProc,
@@ -151,6 +161,22 @@ constexpr FrRow<Cipher> CIPHER_ROWS[] = {
 };
 constinit const FrClass BkTocCipherProc = {.rows = CIPHER_ROWS};
 
+// --- The strip of paper between the cover and the page ---
+
+class Strip : public CtlInstance
+{
+public:
+    void Create() { FrIgnoreMouse(Frame()); }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 0;
+        if (in.Has(LAYER))
+            BkArtDrawSheet(Frame(), ART_BOOK_STRIP, in.outer, LAYER);
+    }
+};
+constexpr FrRow<Strip> STRIP_ROWS[] = {FrOn<FrCreateMsg, &Strip::Create>, FrOn<FrBuildMsg, &Strip::Build>};
+constinit const FrClass BkStripProc = {.rows = STRIP_ROWS};
+
 // --- The book ---
 
 class View3d : public CtlInstance
@@ -167,8 +193,11 @@ public:
         FrSendMessage(model, Ctl3dModelLightMsg{{{1, -1, 1}, 0xFFFFFFFF, 0.75f, 0xFFFFFFFF, 0.4f}});
         FrSetPlacement(model, {0, 0, SIZE.width / 2, SIZE.height});
         FrSetDrawOrder(FrCreate(Frame(), {.id = PAGE, .proc = &BkClipProc}), 1);
+        FrSetDrawOrder(FrCreate(Frame(), {.id = STRIP, .proc = &BkClipProc}), 1);
+        FrSetPlacement(FrCreate(Child(STRIP), {.proc = &BkStripProc}), {0, 0, STRIP_WIDTH, BK_PAGE.height});
         FrSetDrawOrder(FrCreate(Frame(), {.id = CLOSE, .proc = &BkTurnButtonProc, .style = BK_BUTTON_FORWARD}), 2);
         FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+        FrFade(Frame(), FR_FADE_JUMP, 0, 1, FADE_SECONDS);
         Open();
         Refresh();
     }
@@ -239,11 +268,12 @@ public:
     {
         CLOSE,
         MODEL,
-        PAGE
+        PAGE,
+        STRIP
     };
 
 private:
-    static constexpr float SMOOTHING = 1;
+    static constexpr float SMOOTHING = 1, FADE_SECONDS = 0.5f, STRIP_WIDTH = SIZE.width / 4;
 
     // Only while no page is in it.
     bool Takes(const FrAnyMsg& what) const
@@ -265,9 +295,15 @@ private:
     }
     void Place()
     {
-        constexpr float BELOW = 20, CLOSE_INSET = 60;
-        const float open = std::clamp(m_opening.current, 0.0f, 1.0f), width = BK_PAGE.width * open;
-        const float x = SIZE.width / 2 - 1;
+        // The page comes out first, then the strip between it and the cover.
+        constexpr float BELOW = 20, CLOSE_INSET = 60, LEAST_STRIP = 0.1f, PAGE_PART = 0.75f;
+        const float open = std::clamp(m_opening.current, 0.0f, 1.0f);
+        const float strip = std::max(open - PAGE_PART, 0.0f) / (1 - PAGE_PART);
+        const float width = BK_PAGE.width * std::min(open / PAGE_PART, 1.0f);
+        const float x = STRIP_WIDTH * (1 + strip) - 1;
+        FrShow(Child(STRIP), strip >= LEAST_STRIP);
+        FrSetPlacement(Child(STRIP), {STRIP_WIDTH, BELOW, x + 1, BELOW + BK_PAGE.height});
+        FrSetChildOffset(Child(STRIP), {x + 1 - 2 * STRIP_WIDTH, 0});
         FrSetPlacement(Child(PAGE), {x, BELOW, x + width, BELOW + BK_PAGE.height});
         FrSetChildOffset(Child(PAGE), {width - BK_PAGE.width, 0});
         FrSetPlacement(Child(CLOSE), {x + width - CLOSE_INSET, 440, x + width - CLOSE_INSET + 64, 476});

@@ -105,7 +105,7 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        constexpr uint32_t LAYER = 1;
+        constexpr uint32_t LAYER = 2;     // over the window's own body
         if (in.Has(LAYER))
             GmCellAdd(Frame(), ART_BOOK_GRID, 0, in.rect, LAYER, 0.5f);
     }

@@ -18,6 +18,7 @@
 #include "Ui/Game/Chat/GmChatLine.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Chat/GmChatTabs.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiUrl.h"
 
@@ -109,10 +110,19 @@ public:
         else if (FrIsShown(Child(MESSAGE)))
             FrSetKeyFocus(Child(MESSAGE));
     }
+    void FocusByKey()
+    {
+        Reveal(true);
+        Focus();
+    }
     void TellClosed(GmChatIsClosedMsg& in) { in.isClosed = m_mode == GmChatMode::CLOSED; }
     void Open() { OpenAs(GmChatMode::OPEN); }
     void OpenQuickly() { OpenAs(GmChatMode::QUICK); }
-    void WhisperFor(const GmChatWhisperMsg& in) { Whisper(in.name); }
+    void WhisperFor(const GmChatWhisperMsg& in)
+    {
+        Reveal(true);
+        Whisper(in.name);
+    }
     void Insert(const ChatTextWanted& in);
 
     // --- The player ---
@@ -179,9 +189,16 @@ private:
     void Recall(const char16_t* line);
     void Enter();
     bool Obey(const std::u16string& message) const;
+    // Whoever writes sees the chat, though he has hidden it.
+    static void Reveal(bool isWriting)
+    {
+        const PrWindow place = MsCliGetFlag4() ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
+        GmViewShow(GmChild::CHAT, isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
+    }
     void EndInput()
     {
         FrSetKeyFocus({});
+        Reveal(false);
         if (m_mode == GmChatMode::QUICK)
             Close();
     }
@@ -537,7 +554,7 @@ constexpr FrRow<Chat> ROWS[] = {
     FrOn<FrCharMsg, &Chat::SwallowCharacter>,
     // the view's keys and other windows
     FrOn<GmChatCloseMsg, &Chat::Close>,
-    FrOn<GmChatFocusMsg, &Chat::Focus>,
+    FrOn<GmChatFocusMsg, &Chat::FocusByKey>,
     FrOn<GmChatIsClosedMsg, &Chat::TellClosed>,
     FrOn<GmChatOpenMsg, &Chat::Open>,
     FrOn<GmChatQuickMsg, &Chat::OpenQuickly>,

@@ -13,6 +13,7 @@
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlLabel.h"
 #include "Ui/Game/Chat/GmChatMarkup.h"
+#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -77,6 +78,8 @@ bool IsKept(uint32_t channel)
 {
     return channel < CHAT_CHANNELS && channel != CHAT_ERROR;
 }
+
+const GmForgets s_forgets(CtChatForget);
 
 class Store : public CtlInstance
 {

@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Client/Account/AcctCli.h"
 #include "Client/Chat/CtChat.h"
+#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 
 namespace
@@ -22,12 +23,6 @@ std::u16string Format(StrFormatW<Args...> format, Args... args)
     char16_t text[64];
     StrPrintfW(text, std::size(text), format, args...);
     return text;
-}
-
-// Nothing in it is read as a tag.
-std::u16string Literal(std::u16string_view text)
-{
-    return text.empty() ? u"" : Format(u"<quote=%u>", static_cast<uint32_t>(text.size())).append(text);
 }
 
 // Whoever said it is the line's first link.
@@ -79,7 +74,7 @@ std::u16string WriteLink(const GmChatLink& link, const GmChatMarkupRules& rules)
     std::u16string text = Format(u"<a=%u color=@Quest>[", link.id);
     text.append(link.isEquipment ? rules.equipment : rules.skills).append(u"</a>");
     text += Format(u"<a=%u color=%u>", link.id, GmChatChannelTextColor(rules.channel));
-    text += Literal(link.name) + u"</a>";
+    text += CtlMarkupQuote(link.name) + u"</a>";
     return text += Format(u"<a=%u color=@Quest>]</a>", link.id);
 }
 }
@@ -95,7 +90,7 @@ GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules
     const std::u16string_view said = line.substr(quote + QUOTE.size());
     const std::u16string typed = rules.channel == CHAT_PARTY ? JoinPieces(said) : std::u16string(said);
     const auto write = [&](size_t from, size_t end)
-    { out.text += Literal(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
+    { out.text += CtlMarkupQuote(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
 
     size_t at = 0;
     const bool hasLinks = rules.channel != CHAT_ALL && rules.channel != CHAT_TRADE;

@@ -7,6 +7,7 @@
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Guild/GuDeed.h"
 #include "Ui/Game/Guild/GuList.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
@@ -124,17 +125,20 @@ void GuRoster::Create()
     { return CtlListCellDesc{.fields = CTL_LIST_TEXT, .column = column, .text = text}; };
     const CtlListCellDesc header[] = {head(0, TEXT_NAME), head(1, TEXT_CHARACTER), head(2, TEXT_STAT_RANK),
                                       head(3, TEXT_LAST_HERE)};
+    const CtlListCellDesc allianceHeader[] = {head(0, TEXT_GUILD), head(1, TEXT_ALLIANCES), head(2, TEXT_SCORE_POINTS)};
     FrCreateChildren(Frame(), CHILDREN);
     for (uint32_t page = 0; page < PAGE_COUNT; ++page)
     {
         const Page& row = PAGE_ROWS[page];
         const bool hasMembers = GuPage(page) == GuPage::MEMBERS;
         const CtlListColumns columns = hasMembers                         ? CtlListColumns{MEMBERS, header}
-                                       : GuPage(page) == GuPage::ALLIANCE ? CtlListColumns{ALLIANCE}
+                                       : GuPage(page) == GuPage::ALLIANCE ? CtlListColumns{ALLIANCE, allianceHeader}
                                                                           : CtlListColumns{};
-        CtlPageAdd(
-            Child(PAGES), row.label,
-            {.id = page, .proc = &UiCtlListProc, .style = hasMembers ? CTL_LIST_HEADER : 0u, .parameter = columns});
+        CtlPageAdd(Child(PAGES), row.label,
+                   {.id = page,
+                    .proc = &UiCtlListProc,
+                    .style = columns.header.empty() ? 0u : CTL_LIST_HEADER,
+                    .parameter = columns});
         if (!row.edit)
             continue;
         const FrameId edit = FrCreate(Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .name = row.edit});
@@ -173,8 +177,9 @@ void GuRoster::ShowAbout()
     const EmblemDesign* emblem = GuCliGuildGetTabard({});
     CodedText about = TEXT_NO_GUILD;
     if (HasGuild() && name)
-        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(GuCliGuildGetTag({}))}, TEXT_LINE_BREAK,
-                         {TEXT_STRING, Lit1(GuCliGetMotd())});
+        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(CtlMarkupQuote(name).c_str()),
+                          Lit2(CtlMarkupQuote(GuCliGuildGetTag({})).c_str())},
+                         TEXT_LINE_BREAK, {TEXT_STRING, Lit1((u"<quote>" + std::u16string(GuCliGetMotd())).c_str())});
     CtlTextMlSetText(Child(ABOUT), about);
     FrShow(Child(CAPE), emblem != nullptr);
     if (emblem)

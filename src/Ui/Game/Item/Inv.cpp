@@ -146,8 +146,11 @@ private:
     }
     void Toggle(uint32_t bag);
     void ShowAgent(AgentId agent) const;
+    void Stack(FrRoom& in) const;
 
+    static constexpr float BESIDE = 8;
     uint32_t m_open = BAG_NONE;
+    bool m_isBeside = false;     // the open bag
 };
 
 void Inv::Toggle(uint32_t bag)
@@ -177,20 +180,43 @@ void Inv::ShowAgent(AgentId agent) const
                name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
 }
 
+// On low screens the open bag lies beside the rest.
 void Inv::Arrange(FrRoom& in)
+{
+    if (!in.isMeasured)
+        return Stack(in);
+    const float width = FrMeasure(Child(EQUIPMENT)).width;     // the portraits take what there is
+    m_isBeside = false;
+    FrRoom column = in;
+    column.width = width;
+    Stack(column);
+    if (column.needed.height > in.height && m_open != BAG_NONE)
+    {
+        m_isBeside = true;
+        column = in;
+        column.width = width + BESIDE + FrMeasure(Child(m_open)).width;
+        Stack(column);
+    }
+    in.needed = column.needed;
+}
+
+void Inv::Stack(FrRoom& in) const
 {
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr uint32_t MIDDLE = MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT;
-    if (in.isMeasured)
-        in.width = FrMeasure(Child(EQUIPMENT)).width;     // the portraits take what there is
     Margins room(in);
+    if (m_isBeside && m_open != BAG_NONE)
+    {
+        room.Place(Child(m_open), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
+        room.Inset(MARGINS_LEFT, BESIDE);
+    }
     room.Place(Child(WHOSE), MIDDLE);
     room.Inset(MARGINS_TOP, 2);
     room.Place(Child(DIVIDER), ROW);
     room.Place(Child(EQUIPMENT), MIDDLE);
     room.Inset(MARGINS_TOP, 5);
     room.Place(Child(BAGS), MIDDLE);
-    if (m_open == BAG_NONE)
+    if (m_open == BAG_NONE || m_isBeside)
         return;
     room.Inset(MARGINS_TOP, 8);
     room.Place(Child(m_open), MIDDLE);

@@ -195,7 +195,9 @@ void Dye::Create(const FrCreateMsg& in)
     m_target = asked.target != ItemId{} ? asked.target : param.target;
     if (!GmDyeTakes(m_target))
         m_target = {};
+    constexpr FrArea LARGEST = {400, 600};
     FrCreateChildren(Frame(), CHILDREN, u"GmView-Dye");
+    FrSetMaxSize(Frame(), LARGEST);
     FrSendMessage(Child(WARNING), CtlTextColorMsg{WARNING_COLOR});
     for (uint32_t slot = 0; slot < GM_DYES; ++slot)
         FrSendMessage(Child(FIRST_DYE + slot), DyeSlotSetMsg{slot == 0 && DyeOf(dye) ? dye : ItemId{}});

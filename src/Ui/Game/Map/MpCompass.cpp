@@ -116,6 +116,7 @@ class Compass : public GmPlain
 public:
     void Create()
     {
+        FrIgnoreMouse(Frame());     // where it shows no flags, the world can be clicked
         FrCreateChildren(Frame(), CHILDREN);
         for (uint32_t flag = 0; flag < MP_FLAGS; ++flag)
             FrCreate(Frame(), {.id = FLAGS + flag, .proc = &FLAG_BUTTON, .parameter = flag, .name = FLAG_NAMES[flag]});

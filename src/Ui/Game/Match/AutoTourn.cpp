@@ -89,7 +89,7 @@ void AutoTourn::Refresh()
             rows.Add(tournament->tournament,
                      {tournament->name,
                       ConstTournamentFormatState({tournament->format, tournament->number1, tournament->number2}),
-                      ConstTimeFormatDuration(static_cast<uint32_t>(left)),
+                      ConstTimeFormatSpan(static_cast<uint32_t>(left)),
                       MsCliTournTakesPart(tournament->tournament) ? TextId(TEXT_TAKES_PART) : TextId(TEXT_EMPTY)});
         }
     }

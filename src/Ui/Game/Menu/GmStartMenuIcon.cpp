@@ -11,7 +11,7 @@ namespace
 {
 // Their places on the sheet, where each has four cells: still, under the mouse, and the same when it is open.
 constexpr uint32_t SIGNS[GM_START_ENTRIES] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
-constexpr uint32_t STATES = 4;
+constexpr uint32_t STATES = 4, OPEN = 2;
 
 class Icon : public CtlInstance
 {
@@ -20,6 +20,7 @@ public:
     {
         if (ED_CHECK(in.Number() < GM_START_ENTRIES))
             m_entry = in.Number();
+        m_isOpen = IsOpen();
         FrSetMouseMask(Frame(), FR_MOUSE_DROP);
         if (!FrTestStyle(Frame(), GM_START_ICON_NO_TIP))
             UiTipSetText(Frame(), GmStartMenuGetLabel(m_entry));
@@ -31,7 +32,13 @@ public:
     {
         const bool isLit = m_isLit || FrIsHovered(Frame());
         if (in.part == 0)
-            in.model = UiArtAdd(Frame(), ART_START_SIGNS, in.rect, in.layer, SIGNS[m_entry] * STATES + isLit);
+            in.model = UiArtAdd(Frame(), ART_START_SIGNS, in.rect, in.layer,
+                                SIGNS[m_entry] * STATES + (m_isOpen ? OPEN : 0) + isLit);
+    }
+    void Tick()
+    {
+        if (const bool isOpen = IsOpen(); std::exchange(m_isOpen, isOpen) != isOpen)
+            FrInvalidate(Frame());
     }
     void Hover(const FrHoverMsg& in)
     {
@@ -77,8 +84,18 @@ public:
     }
 
 private:
+    // What it opens can be seen.
+    bool IsOpen() const
+    {
+        const GmWindow window = GmStartMenuGetWindow(m_entry);
+        if (window != GmWindow::COUNT)
+            return FrIsVisible(GmViewFind(GmChild(GmChildId(window))));
+        return (m_entry == GM_START_WORLD_MAP && FrIsVisible(GmViewFind(GmChild::WORLD_MAP))) ||
+               (m_entry == GM_START_PARTY && FrIsVisible(GmViewFind(GmChild::PARTY)));
+    }
+
     uint32_t m_entry = 0;
-    bool m_isLit = false;
+    bool m_isLit = false, m_isOpen = false;
     GmDragSource m_drag;
 };
 
@@ -89,6 +106,7 @@ constexpr FrRow<Icon> ROWS[] = {
     FrOn<FrPaintMsg, &Icon::Paint>,
     FrOn<FrHoverMsg, &Icon::Hover>,
     FrOn<GmStartIconLightMsg, &Icon::Light>,
+    FrHear<FrTickMsg, &Icon::Tick>,
     // the mouse
     FrOn<FrPressMsg, &Icon::Press>,
     FrOn<FrMouseMoveMsg, &Icon::Move>,

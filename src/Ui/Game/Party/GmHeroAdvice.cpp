@@ -2,12 +2,12 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
-#include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrKey.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 namespace
 {
@@ -45,6 +45,6 @@ void GmHeroAdviseInField(const HeroActive& hero)
         skills += CharCliSkillBarGetSlot(hero.agent, slot).skill != SkillId{};
     if (skills == 0)
         Say(hero, {TEXT_HERO_HAS_NO_SKILLS, Str1(KeyOf(ACTION_SKILLS))});
-    if (ItCliAgentGetEquippedItem(hero.agent, 0).item == ItemId{})
+    if (GmItemHelpersGetWeapon(hero.agent) == ItemId{})
         Say(hero, {TEXT_HERO_HAS_NO_WEAPON, Str1(KeyOf(ACTION_INVENTORY))});
 }

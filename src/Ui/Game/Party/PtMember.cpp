@@ -41,8 +41,8 @@ class Member : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t STYLE =
-            GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE | GM_AGENT_STATUS_MEMBER;
+        constexpr uint32_t STYLE = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE |
+                                   GM_AGENT_STATUS_MEMBER | GM_AGENT_STATUS_ACTIONS;
         FrCreate(Frame(), {.id = STATUS, .proc = &GmAgentStatusProc, .style = STYLE | FR_STYLE_ARRANGED});
         FrCreate(Frame(), {.id = TAKE_OUT, .proc = &SMALL_BUTTON, .style = FR_STYLE_HIDDEN});
         FrCreate(Frame(), {.id = COMMAND, .proc = &UiCtlBtnExpandProc, .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN});

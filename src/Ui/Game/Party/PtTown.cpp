@@ -117,7 +117,8 @@ void PtTown::Refresh()
     FrEnable(Child(READY), isMember && !isHeld);
     CtlBtnSetChecked(Child(READY), isMember && PyCliPartyIsPlayerReady({}, own));
     CtlBtnSetText(Child(ENTER), enter);
-    FrEnable(Child(ENTER), leads && !m_isChoosing && (isPending || !isHeld || PyCliMayChooseBattle()));
+    FrEnable(Child(ENTER),
+             isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliMayChooseBattle()));
     FrEnable(Child(LEAVE), PyCliRosterGet({}).size() > 1 && !isHeld);
 }
 
@@ -203,6 +204,7 @@ constexpr FrRow<PtTown> ROWS[] = {
     FrHear<BattleChosen, &PtTown::ChooseBattle>,
     FrHear<PartyMapsListed, &PtTown::HearMaps>,
     FrHear<BattlesOpened, &PtTown::HearBattles>,
+    FrHear<PartyStatusLine, &PtTown::Refresh>,
 };
 }
 

@@ -39,7 +39,7 @@ public:
         Margins room(in);
         room.Place(Child(HEADER), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
         if (FrIsShown(Child(LIST)))
-            room.Place(Child(LIST), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+            room.Place(Child(LIST), MARGINS_FILL);
     }
 
     void ShowPoints()
@@ -231,7 +231,9 @@ void DeckBuilder::Arrange(const FrLayoutMsg& in)
         place(LABEL, text, text + label.width, label.height);
         place(PROFESSION, choice, std::max(in.width - GAP, choice + 1), list.height);
         room.Inset(MARGINS_TOP, height + GAP);
-        room.Place(Child(ATTRIBUTES), ACROSS);
+        // Half of the room at most: they scroll, and the skills keep the rest.
+        const float half = std::max((room.Free().y1 - room.Free().y0) / 2, 1.0f);
+        room.Place(Child(ATTRIBUTES), ACROSS, {.flags = MARGINS_MOST_HEIGHT, .height = half});
         room.Inset(MARGINS_TOP, 2 * GAP);
     }
     room.Place(Child(SKILLS), MARGINS_FILL);

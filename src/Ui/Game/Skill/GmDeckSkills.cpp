@@ -368,7 +368,7 @@ void DeckSkills::Arrange(const FrLayoutMsg& in)
     const float top = std::max(in.height - tab.height - TAB_END, 0.0f);
     const float slot = std::min(in.width / SKILL_BAR_SLOTS, LARGEST_SLOT),
                 left = (in.width - slot * SKILL_BAR_SLOTS) / 2;
-    const float rest = std::max(top - slot - GAP, 0.0f);
+    const float rest = std::max(top - slot - GAP, 1.0f);     // without height it would take its own
     FrSetPlacement(Child(TAB), {in.width - tab.width, in.height - tab.height, in.width, in.height});
     FrSetPlacement(Child(DETAIL), {0, 0, in.width, top});
     FrSetPlacement(Child(BAR), {left, top - slot, in.width - left, top});

@@ -57,8 +57,8 @@ public:
     void Create()
     {
         FrIgnoreMouse(Frame());
-        FrCreate(Frame(),
-                 {.id = STATUS, .proc = &GmAgentStatusProc, .style = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH});
+        constexpr uint32_t STYLE = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ACTIONS;
+        FrCreate(Frame(), {.id = STATUS, .proc = &GmAgentStatusProc, .style = STYLE});
         FrIgnoreMouse(FrCreate(Frame(), {.id = BACK, .proc = &UiCtlTipProc, .style = FR_STYLE_FILL}));
         FrSetDrawOrder(Child(BACK), -1);
         FrCreate(Frame(), {.id = CLEAR, .proc = &CLEAR_PROC, .style = FR_STYLE_LAYS_OUT});

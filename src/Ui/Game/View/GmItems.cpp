@@ -154,6 +154,7 @@ public:
     // --- Trade ---
     void StartTrade(const TradeStarted& in);
     void WantTrade(const TradeWanted& in);
+    void AskNextPartner();
     void ClickTrade() { WantTrade({AvSelectGetTarget()}); }
     void BeginTrade()
     {
@@ -186,6 +187,7 @@ private:
     InvUpgradeParam m_upgrade;
     ItemId m_dropped{};
     std::optional<TimeMs> m_lastTrade;
+    AgentId m_nextPartner{};
 };
 
 // --- Moved ---
@@ -364,9 +366,19 @@ void GmItems::WantTrade(const TradeWanted& in)
         if (FrSendMessage(open, GmTradeGetPartnerMsg{}).partner == AvCharGetPlayerNumber(in.agent))
             return (void)FrSendMessage(open, GmTradeBeginMsg{});
         GmWindowClose(GmWindow::TRADE);
-        TrdCliCancel();
+        if (!TrdCliCancel())
+        {
+            m_nextPartner = in.agent;     // the trade ends after the answer that it waits for
+            return;
+        }
     }
     CharCliTradeRequest(in.agent);
+}
+
+void GmItems::AskNextPartner()
+{
+    if (const AgentId partner = std::exchange(m_nextPartner, {}); AvAgentIsValid(partner))
+        CharCliTradeRequest(partner);
 }
 
 void GmItems::UpdateTradeButton()
@@ -419,6 +431,8 @@ constexpr FrRow<GmItems> ROWS[] = {
     // trade
     FrHear<TradeStarted, &GmItems::StartTrade>,
     FrHear<TradeWanted, &GmItems::WantTrade>,
+    FrHear<TradeEnded, &GmItems::AskNextPartner>,
+    FrHear<TradeCompleted, &GmItems::AskNextPartner>,
     FrHear<TargetChanged, &GmItems::UpdateTradeButton>,
     FrFrom<Id(GmChild::TRADE_BUTTON), CtlClicked, &GmItems::ClickTrade>,
     FrFrom<TRADE, GmTradeBegun, &GmItems::BeginTrade>,

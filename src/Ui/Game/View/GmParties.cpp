@@ -117,6 +117,8 @@ public:
         if (!HasBattles())
             return;
         GmViewShow(GmChild::PARTY, !in.isActive);
+        if (in.isActive)
+            GmWindowClose(GmWindow::PARTY_BATTLE);
         if (!in.isActive && PyCliMayChooseBattle() && !FrIsValid(Child(REFUSAL)))
             ShowBattles({true});
     }

@@ -13,6 +13,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/WindowEvents.h"
 #include "Messages/ChatChannel.h"
+#include "Text/Const/ConstChapter.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/GmMatch.h"
 #include "Ui/Game/Menu/Credits.h"
@@ -185,7 +186,7 @@ public:
     }
     void OpenCredits()
     {
-        constexpr uint32_t WINDOW = uint32_t(GmChild::CREDITS_BY_REQUEST), LAST_CHAPTER = 5;
+        constexpr uint32_t WINDOW = uint32_t(GmChild::CREDITS_BY_REQUEST);
         if (FrIsValid(Child(WINDOW)))
             return;
         const FrameId window = FrCreate(
@@ -193,7 +194,12 @@ public:
             {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
         UiCtlDlgDress(window, nullptr);
         FrFormApply(Frame(), u"GmView-Dialog");
-        FrSendMessage(window, CreditsChapterMsg{LAST_CHAPTER});
+        uint32_t chapter = CHAPTER_COUNT - 1;     // the latest one that has any
+        const auto isEmpty = [](uint32_t category, uint32_t row = 0)
+        { return !ConstCreditsNextOfCategory(category, row); };
+        while (chapter > 1 && isEmpty(chapter))
+            --chapter;
+        FrSendMessage(window, CreditsChapterMsg{chapter});
     }
     void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }
 

@@ -152,6 +152,7 @@ public:
                 if (const GmWindowRow& row = GmWindowGetRow(window);
                     row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
                     GmWindowOpen(window);
+        FrSetKeyFocus({});     // keys are the game's until the player chooses a field
         s_isHeard = true;
     }
     void Place()

@@ -188,17 +188,14 @@ void UiSettingsSetQuality(uint32_t quality)
 
 void UiSettingsSetRecommended()
 {
+    constexpr uint32_t BEST_SHADERS = 3;     // that the device has, as at the first start
     const PrRecommendedGraphics best = PrGetRecommendedGraphics(true);
     const std::pair<UiSetting, uint32_t> SETTINGS[] = {
-        {UiSetting::SHADOWS, best.shadowQuality},
-        {UiSetting::TERRAIN, best.terrainQuality},
-        {UiSetting::REFLECTIONS, best.reflections},
-        {UiSetting::TEXTURES, best.textureLod},
-        {UiSetting::SHARP_TEXTURES, best.extra},
-        {UiSetting::GLOW, best.postProcess},
-        {UiSetting::VERTICAL_SYNC, true},
-        {UiSetting::DETAILED_ARMOR, false},
-        {UiSetting::GAMMA, PLAIN_GAMMA},
+        {UiSetting::SHADOWS, best.shadowQuality},   {UiSetting::TERRAIN, best.terrainQuality},
+        {UiSetting::REFLECTIONS, best.reflections}, {UiSetting::SHADERS, BEST_SHADERS},
+        {UiSetting::TEXTURES, best.textureLod},     {UiSetting::SHARP_TEXTURES, best.extra},
+        {UiSetting::GLOW, best.postProcess},        {UiSetting::VERTICAL_SYNC, true},
+        {UiSetting::DETAILED_ARMOR, false},         {UiSetting::GAMMA, PLAIN_GAMMA},
     };
     for (const auto& [setting, value] : SETTINGS)
         UiSettingSet(setting, value);

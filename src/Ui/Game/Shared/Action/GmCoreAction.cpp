@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Action/GmWalk.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 #include "Ui/GameControls/UiCtlDropMenu.h"
@@ -25,9 +26,8 @@ bool IsDead(AgentId agent)
 bool CanAttack()
 {
     const AgentId own = CharCliPlayerGetAgent();
-    const ItemId weapon = ItCliAgentGetEquippedItem(own, 0).item;
-    return ItCliItemExists(weapon) && ItCliItemGetData(weapon).flags & ITEM_WEAPON &&
-           CharCliAgentGetBundle(own) == ItemId{};
+    const ItemId weapon = GmItemHelpersGetWeapon(own);
+    return weapon != ItemId{} && ItCliItemGetData(weapon).flags & ITEM_WEAPON && CharCliAgentGetBundle(own) == ItemId{};
 }
 
 struct Offer

@@ -164,7 +164,7 @@ public:
     void HearReady(const PartyPlayerReadyChanged& in)
     {
         if (in.player->player == m_player)
-            FrShow(Child(READY), in.player->isReady);
+            ShowReady(in.player->isReady);
     }
 
     void Enable(const FrEnableMsg& in) { TakeMouse(in.isEnabled); }
@@ -184,6 +184,11 @@ private:
     }
     void UpdateSelection(AgentId target);
     void UpdateReady();
+    void ShowReady(bool isReady)
+    {
+        FrShow(Child(READY), isReady);
+        FrInvalidateRect(Frame());     // the name makes room for it
+    }
     Bar FindHealth() const;
     Bar FindEnergy() const;
     static void Update(FrameId frame, std::optional<Bar>& shown, const Bar& now)
@@ -238,6 +243,12 @@ void Status::Refresh()
     UpdateReady();
     if (m_player == PlayerId{})
         GmTellChildren(Frame(), GmAgentMsg{Agent()});
+    else
+    {
+        for (const uint32_t child : {ACTIONS, DOT})
+            FrSendMessage(Child(child), GmAgentMsg{Agent()});
+        FrSendMessage(Child(NAME), GmAgentLabelPlayerMsg{m_player});
+    }
     m_isSelected = false;
     UpdateSelection(AvSelectGetTarget());
     TakeMouse(true);
@@ -250,9 +261,6 @@ void Status::SetPlayer(const GmAgentStatusPlayerMsg& in)
 {
     const AgentId agent = CharCliPlayerGetAgentId(in.player);
     m_player = in.player;
-    for (const uint32_t child : {ACTIONS, DOT})
-        FrSendMessage(Child(child), GmAgentMsg{agent});
-    FrSendMessage(Child(NAME), GmAgentLabelPlayerMsg{in.player});
     if (agent == Agent())
         Refresh();
     else
@@ -272,7 +280,7 @@ void Status::UpdateReady()
         FrIgnoreMouse(FrCreate(Frame(), {.id = READY, .proc = &READY_PROC, .style = FR_STYLE_LAYS_OUT}));
         FrSetDrawOrder(Child(READY), 1);
     }
-    FrShow(Child(READY), own->isReady);
+    ShowReady(own->isReady);
 }
 
 void Status::SetGrey(const GmAgentStatusGreyMsg& in)

@@ -48,6 +48,12 @@ AgentId GmItemHelpersAgentToOwner(AgentId agent)
     return hero ? hero->inventory : AgentId{};
 }
 
+ItemId GmItemHelpersGetWeapon(AgentId agent)
+{
+    const ItemId weapon = ItCliAgentGetEquippedItem(GmItemHelpersAgentToOwner(agent), 0).item;
+    return ItCliItemExists(weapon) ? weapon : ItemId{};
+}
+
 void GmItemHelpersEquipItem(ItemId item, AgentId agent)
 {
     if (item == ItemId{} || GmItemHelpersAgentToOwner(agent) == AgentId{})

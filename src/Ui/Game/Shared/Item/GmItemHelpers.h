@@ -21,6 +21,8 @@ bool GmItemHelpersIsArmorSlotMask(uint32_t mask);
 AgentId GmItemHelpersOwnerToAgent(AgentId owner);
 AgentId GmItemHelpersAgentToOwner(AgentId agent);
 
+ItemId GmItemHelpersGetWeapon(AgentId agent);     // in the hand of the own character or a hero; none of others
+
 void GmItemHelpersEquipItem(ItemId item, AgentId agent);
 void GmItemHelpersUnequipToBag(AgentId agent, uint32_t equipmentSlot, uint32_t bag, uint32_t slot);
 

@@ -14,6 +14,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrMesh.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Skill/GmIcons.h"
 #include "Ui/Game/Shared/Skill/GmSkMarks.h"
 #include "Ui/Game/Shared/Window/GmArriving.h"
@@ -169,11 +170,7 @@ uint32_t WeaponBit(AgentId agent)
     constexpr Need BY_TYPE[] = {{ITEM_TYPE_CLUB, 0x1},         {ITEM_TYPE_LONGBOW, 0x2},     {ITEM_TYPE_ROD, 0x4},
                                 {ITEM_TYPE_QUARTERSTAFF, 0x4}, {ITEM_TYPE_TWIN_KNIVES, 0x8}, {ITEM_TYPE_MAUL, 0x10},
                                 {ITEM_TYPE_GLAIVE, 0x20},      {ITEM_TYPE_JAVELIN, 0x40},    {ITEM_TYPE_BLADE, 0x80}};
-    const HeroActive* hero = CharCliHeroFindByAgent(agent);
-    const AgentId inventory = agent == CharCliPlayerGetAgent() ? ItCliGetOwnInventoryAgent()
-                              : hero                           ? hero->inventory
-                                                               : AgentId{};
-    const ItemId weapon = ItCliAgentGetEquippedItem(inventory, 0).item;
+    const ItemId weapon = GmItemHelpersGetWeapon(agent);
     if (weapon == ItemId{})
         return 0;
     const auto* type = std::ranges::find(BY_TYPE, uint32_t{ItCliItemGetData(weapon).type}, &Need::bits);

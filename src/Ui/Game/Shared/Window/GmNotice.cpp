@@ -36,7 +36,9 @@ public:
     void End()
     {
         if (m_isShown)
-            FadeOut(true);
+            return FadeOut(true);
+        m_seconds = 0;     // nor does it wait any longer
+        FrNotifyParent(Frame(), CtlTurnDone{.staysShown = true});
     }
 
     // --- From the queue ---
