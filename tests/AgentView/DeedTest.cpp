@@ -332,7 +332,7 @@ TEST_F(DeedTest, WhatIsReservedForOthersHasNoColorOfItsOwn)
     for (const auto& [owner, name] : {std::pair{AGENT, u'\x108'}, {OTHER, u'\x109'}})
     {
         AvItemSetAssignee(ITEM, owner);
-        const AvTag tag = View(ITEM).GetTagInfo(nullptr);
+        const AvTag tag = AvManagerFindView(ITEM)->GetTagInfo(nullptr);
         EXPECT_EQ(static_cast<const char16_t*>(tag.name)[0], name);
         EXPECT_EQ(tag.color != 0, owner == OTHER);
     }

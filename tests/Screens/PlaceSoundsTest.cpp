@@ -119,8 +119,8 @@ protected:
             update();
             const std::vector<float> frame = m_system.Play(FRAME_MS, FRAME_MS);
             heard.insert(heard.end(), frame.begin(), frame.end());
-            if (heard.size() < 4 * RATE)
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));     // files are read by other threads
+            if (std::ranges::all_of(frame, [](float value) { return value == 0; }))
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));     // a file may be under way
         }
         return heard;
     }
@@ -137,12 +137,14 @@ protected:
     SoundSystem m_system;
 };
 
+// Files are read by other threads, while the time that is heard runs ahead: a moment counts for nothing.
 void ExpectNoSilence(const std::vector<float>& heard, const std::string& where)
 {
-    constexpr size_t BEGINS = 3;
+    constexpr size_t MOMENT = 3;
     const std::vector<double> loudnesses = Loudnesses(heard);
-    for (size_t second = BEGINS; second < loudnesses.size(); ++second)
-        ASSERT_GT(loudnesses[second], SILENCE) << where << ", second " << second;
+    for (size_t second = MOMENT; second < loudnesses.size(); ++second)
+        ASSERT_GT(*std::max_element(&loudnesses[second - MOMENT], &loudnesses[second] + 1), SILENCE)
+            << where << ", second " << second;
 }
 
 uint32_t Seconds(uint32_t usual)

@@ -1,12 +1,12 @@
 #include "Client/Character/ChCliInt.h"
-#include "Client/ClientRun.h"
+#include "Client/ClientFiles.h"
 #include "Support/CheckRecorder.h"
 
 namespace
 {
 constexpr AgentId HERO{60};
 
-class ChCliSkill : public ClientRun
+class ChCliSkill : public ClientFiles
 {
 protected:
     void Load(std::initializer_list<uint32_t> skills, std::initializer_list<uint32_t> copies, bool isNew)
