@@ -11,7 +11,7 @@ from inventory import Item, armour
 from person import Person
 from shared import read_table
 from world import Character, Ticket
-from words import ContainerKind, ServerResult
+from words import ItCliContainerKind, ServerResult
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
 for row in read_table('Outfit').values():
@@ -38,7 +38,7 @@ class Creation(Person):
         self.send('ChapterMasks', 255, 255, 255, 255)
         self.send('PlayerJoin', PLAYER, AGENT, 0, 0, 0, 0, '')
         self.send('InventoryCreate', AGENT, 0)
-        self.send('ContainerAdd', AGENT, ContainerKind.EQUIPMENT, 0, CONTAINER, SLOTS, 0)
+        self.send('ContainerAdd', AGENT, ItCliContainerKind.EQUIPMENT, 0, CONTAINER, SLOTS, 0)
         self.send('CreationOpen')
 
     @answers('CreationReady')

@@ -5,7 +5,7 @@ from game_equipment import SKILLS_UNLOCKED
 from game_heroes import Heroes
 from game_skills import SKILLS, Skills
 from inventory import NOWHERE
-from words import ContainerKind
+from words import ItCliContainerKind
 
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
 SLOTS = 8
@@ -16,7 +16,7 @@ class HeroGear(Heroes, Skills):
         agent, worn = ally.agent.id, ally.agent.inventory.equipment
         belongs_to_other = 1
         self.send('InventoryCreate', agent, belongs_to_other)
-        self.send('ContainerAdd', agent, ContainerKind.EQUIPMENT, 0, self.find_container(ally), len(worn.slots), 0)
+        self.send('ContainerAdd', agent, ItCliContainerKind.EQUIPMENT, 0, self.find_container(ally), len(worn.slots), 0)
         for item in worn.items:
             self.show_hero_item(ally, item)
         super().bring_hero(ally)
@@ -44,7 +44,7 @@ class HeroGear(Heroes, Skills):
         """What was worn there lies where the item was."""
         ally, item = self.find_hero_ally(agent), self.inventory.find(item)
         gear, place, slot = ally.agent.inventory, (item.container, item.slot), item.kind.body_slot
-        expect(slot != NOWHERE and item.container.kind == ContainerKind.BAG, f'no hero can wear {item.kind.name}')
+        expect(slot != NOWHERE and item.container.kind == ItCliContainerKind.BAG, f'no hero can wear {item.kind.name}')
         former = gear.equipment.slots[slot]
         self.inventory.give(item)
         if former:

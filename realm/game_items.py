@@ -6,7 +6,7 @@ import coded
 from connection import answers, command, expect
 from inventory import ANY_SLOT, AUXILIARY_POSITION, KINDS, Item, Kind
 from person import Person
-from words import AccountFeature, AgentType, ContainerKind, ItemType, KitKind
+from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 PAGES, BOOK_SOUND = 18, 332785
@@ -30,7 +30,7 @@ class Items(Person):
 
     def show_inventory(self):
         self.inventory.enter(self)
-        panes = sum(container.kind == ContainerKind.STORAGE for container in self.inventory.containers.values())
+        panes = sum(container.kind == ItCliContainerKind.STORAGE for container in self.inventory.containers.values())
         self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)
         self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
@@ -137,7 +137,7 @@ class Items(Person):
     async def take_all(self, container):
         """What waits for the player."""
         waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
-        expect(waiting.kind == ContainerKind.AUXILIARY, 'that is no such container')
+        expect(waiting.kind == ItCliContainerKind.AUXILIARY, 'that is no such container')
         for item in waiting.items:
             self.inventory.move_to(item, *self.inventory.find_room())
 
@@ -314,7 +314,7 @@ class Items(Person):
     def list_items(self):
         """tells what the player owns: id, quantity, and where it lies"""
         items = sorted(self.inventory.items, key=lambda item: item.id)
-        places = ['worn' if item.container.kind == ContainerKind.EQUIPMENT else str(item.container.position) for item in items]
+        places = ['worn' if item.container.kind == ItCliContainerKind.EQUIPMENT else str(item.container.position) for item in items]
         return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
 
     @command('salvage')
@@ -342,7 +342,7 @@ class Items(Person):
     @command('waiting')
     def make_waiting(self):
         """things that wait until the player takes them; they show on the next map"""
-        container = self.inventory.add(ContainerKind.AUXILIARY, AUXILIARY_POSITION, 8)
+        container = self.inventory.add(ItCliContainerKind.AUXILIARY, AUXILIARY_POSITION, 8)
         for slot, kind in enumerate(('blade', 'pelt', 'red dye', 'shield')):
             self.inventory.put(Item(KINDS[kind]), container, slot)
         return 'they wait on the next map'

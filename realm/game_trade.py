@@ -11,7 +11,7 @@ from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ContainerKind, DealKind, ServiceKind, TradeResult
+from words import ItCliContainerKind, DealKind, ServiceKind, TradeResult
 
 AGREES = 45326              # a text
 
@@ -58,7 +58,7 @@ class Trade:
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
             expect(inventory.gold - own.gold + other.gold <= MOST_GOLD, f'{own.player.name} would have too much gold')
-            leaving = sum(item.container.kind == ContainerKind.BAG and quantity == item.quantity
+            leaving = sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
                           for item, quantity in own.items.items())
             expect(inventory.room + leaving >= len(other.items), f'the bags of {own.player.name} are too full')
         last.answer_trade(True)

@@ -12,7 +12,7 @@ import coded
 from connection import expect
 from keep import Kept
 from shared import read_table
-from words import ContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags
+from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags
 
 HERE = Path(__file__).parent
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
@@ -165,11 +165,11 @@ class Inventory(Kept):
     def __init__(self):
         self.player = None              # the connection of whoever plays the character
         self.containers = {}
-        self.equipment = self.add(ContainerKind.EQUIPMENT, 0, NOWHERE)
-        self.add(ContainerKind.BAG, 0, 20, Item(KINDS['backpack']))
-        self.add(ContainerKind.MATERIALS, MATERIALS_POSITION, 41)
+        self.equipment = self.add(ItCliContainerKind.EQUIPMENT, 0, NOWHERE)
+        self.add(ItCliContainerKind.BAG, 0, 20, Item(KINDS['backpack']))
+        self.add(ItCliContainerKind.MATERIALS, MATERIALS_POSITION, 41)
         for pane in range(PANES):
-            self.add(ContainerKind.STORAGE, STORAGE_POSITION + pane, 25)
+            self.add(ItCliContainerKind.STORAGE, STORAGE_POSITION + pane, 25)
         self.gold = self.stored = 0
         self.sets, self.active = [[None] * HANDS for _ in range(WEAPON_SETS)], 0
 
@@ -235,11 +235,11 @@ class Inventory(Kept):
 
     @property
     def room(self):
-        return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ContainerKind.BAG)
+        return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ItCliContainerKind.BAG)
 
     def find_room(self):
         """The first free slot of what the character carries."""
-        bags = sorted((container for container in self.containers.values() if container.kind == ContainerKind.BAG),
+        bags = sorted((container for container in self.containers.values() if container.kind == ItCliContainerKind.BAG),
                       key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         return expect(room, 'the bags are full')
@@ -247,7 +247,7 @@ class Inventory(Kept):
     def like(self, item):
         """What the character carries that has room for more of it."""
         return [other for other in self.items
-                if other.container.kind == ContainerKind.BAG and item.stacks_with(other) and other.quantity < STACK]
+                if other.container.kind == ItCliContainerKind.BAG and item.stacks_with(other) and other.quantity < STACK]
 
     def needs_slot(self, item):
         return item.quantity > sum(STACK - other.quantity for other in self.like(item))
@@ -257,9 +257,9 @@ class Inventory(Kept):
 
     @staticmethod
     def check_fit(item, container, slot):
-        if container.kind == ContainerKind.MATERIALS:
+        if container.kind == ItCliContainerKind.MATERIALS:
             expect(item.kind.material == slot, f'{item.kind.name} does not belong there')
-        if container.kind == ContainerKind.EQUIPMENT:
+        if container.kind == ItCliContainerKind.EQUIPMENT:
             expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
 
     # ---------------------------------------------------------------------------------------------- where items lie
@@ -268,7 +268,7 @@ class Inventory(Kept):
         """Only this and `take` change where an item lies."""
         assert not container.slots[slot] and not item.container
         container.slots[slot], item.container, item.slot = item, container, slot
-        if container.kind == ContainerKind.STORAGE:
+        if container.kind == ItCliContainerKind.STORAGE:
             self.leave_sets(item)
         self.follow_hands(container, slot)
 
@@ -370,7 +370,7 @@ class Inventory(Kept):
     def equip(self, item):
         slot = item.kind.body_slot
         expect(slot != NOWHERE, f'nobody wears {item.kind.name}')
-        expect(item.container.kind == ContainerKind.BAG, f'{item.kind.name} is not in a bag')
+        expect(item.container.kind == ItCliContainerKind.BAG, f'{item.kind.name} is not in a bag')
         self.move_to(item, self.equipment, slot)
 
     def wear_or_carry(self, item):
@@ -399,13 +399,13 @@ class Inventory(Kept):
         self.follow_hands(self.equipment, 0)
 
     def wear_bag(self, item, position):
-        taken = {container.position for container in self.containers.values() if container.kind == ContainerKind.BAG}
+        taken = {container.position for container in self.containers.values() if container.kind == ItCliContainerKind.BAG}
         if position is None:
             position = expect(next((free for free in range(1, BAGS) if free not in taken), None), 'no more bags fit')
         expect(item.kind.slots, f'{item.kind.name} is no bag')
         expect(position < BAGS and position not in taken, f'there is a bag at {position}')
         self.take(item)
-        bag = self.add(ContainerKind.BAG, position, item.kind.slots, item)
+        bag = self.add(ItCliContainerKind.BAG, position, item.kind.slots, item)
         self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)
 
     def take_off_bag(self, id, container, slot):
@@ -420,7 +420,7 @@ class Inventory(Kept):
         self.tell('BagUnequip', self.agent, id, container.id, slot)
 
     def swap_bags(self, first, second):
-        bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ContainerKind.BAG}
+        bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ItCliContainerKind.BAG}
         expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
         bags[first].position = second
         if second in bags:

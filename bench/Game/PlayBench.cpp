@@ -24,7 +24,7 @@ public:
     Bags() : Play(InstanceKind::TOWN)
     {
         for (uint32_t i = 0; i < INV_STORED_BAGS; ++i)
-            pockets.AddContainer(Stored(i), ContainerKind::STORAGE, INV_BAG_FIRST_STORED + i, STORED_SLOTS);
+            pockets.AddContainer(Stored(i), ItCliContainerKind::STORAGE, INV_BAG_FIRST_STORED + i, STORED_SLOTS);
     }
     static ContainerId Stored(uint32_t index) { return ContainerId{20 + index}; }
 

@@ -32,7 +32,7 @@ from keep import Keeper
 from match import TEAMS, Match
 from place import Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, ContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -793,7 +793,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         mine = self.hero.inventory
         for _ in range(2):
             mine.wear_bag(self.hero.own("pouch"), None)
-        first, second = (bag for bag in mine.containers.values() if bag.kind == ContainerKind.BAG and bag.position)
+        first, second = (bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG and bag.position)
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
 
@@ -921,7 +921,7 @@ class Kept(unittest.TestCase):
         self.assertEqual(found.quantity, 3)
         self.assertGreater(found.id, pelt.id)       # clients mix up nothing
         worn = [item.kind.name for item in newcomer.inventory.equipment.items]
-        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], ContainerKind.EQUIPMENT))
+        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], ItCliContainerKind.EQUIPMENT))
         self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
@@ -934,7 +934,7 @@ class Kept(unittest.TestCase):
         account = Account("keeps@example.test", "secret")
         account.characters = [Character("Owner")]
         inventory = account.characters[0].inventory
-        place = inventory.add(ContainerKind.STORAGE, 99, len(items))
+        place = inventory.add(ItCliContainerKind.STORAGE, 99, len(items))
         for slot, item in enumerate(items):
             inventory.put(item, place, slot)
         world.accounts.append(account)
@@ -974,7 +974,7 @@ class Kept(unittest.TestCase):
         inventory.wear_or_carry(worn)
         inventory.wear_or_carry(Item(KINDS["pouch"]))
         inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
-        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ContainerKind.STORAGE), 4)
+        inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.STORAGE), 4)
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:

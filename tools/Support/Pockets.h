@@ -35,18 +35,19 @@ public:
     explicit Pockets(GameServer& server) : m_server(server)
     {
         server.Say(In::InventoryCreate{.agent = OWNER});
-        AddContainer(EQUIPMENT, ContainerKind::EQUIPMENT, 0, EQUIPMENT_SLOTS);
+        AddContainer(EQUIPMENT, ItCliContainerKind::EQUIPMENT, 0, EQUIPMENT_SLOTS);
         m_bags = {Make({.type = ITEM_TYPE_BAG, .name = u"Backpack"}), Make({.type = ITEM_TYPE_BAG, .name = u"Pouch"})};
-        AddContainer(BACKPACK, ContainerKind::BAG, 0, BACKPACK_SLOTS, m_bags[0]);
-        AddContainer(POUCH, ContainerKind::BAG, 1, POUCH_SLOTS, m_bags[1]);
+        AddContainer(BACKPACK, ItCliContainerKind::BAG, 0, BACKPACK_SLOTS, m_bags[0]);
+        AddContainer(POUCH, ItCliContainerKind::BAG, 1, POUCH_SLOTS, m_bags[1]);
     }
     void AddStorage()
     {
-        AddContainer(MATERIALS, ContainerKind::MATERIALS, 0, ITEM_KINDS);
+        AddContainer(MATERIALS, ItCliContainerKind::MATERIALS, 0, ITEM_KINDS);
         for (uint32_t i = 0; i < STORAGES; ++i)
-            AddContainer(ContainerId{IdNumber(STORED) + i}, ContainerKind::STORAGE, 7 + i, STORED_SLOTS);
+            AddContainer(ContainerId{IdNumber(STORED) + i}, ItCliContainerKind::STORAGE, 7 + i, STORED_SLOTS);
     }
-    void AddContainer(ContainerId container, ContainerKind kind, uint32_t position, uint32_t slots, ItemId bagItem = {})
+    void AddContainer(ContainerId container, ItCliContainerKind kind, uint32_t position, uint32_t slots,
+                      ItemId bagItem = {})
     {
         m_server.Say(In::ContainerAdd{.agent = OWNER,
                                       .kind = static_cast<uint32_t>(kind),

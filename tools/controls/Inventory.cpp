@@ -51,7 +51,7 @@ public:
                       Pockets::EQUIPMENT, 2);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 12'345});
         m_pockets.AddStorage();
-        m_pockets.AddContainer(Pockets::AUXILIARY, ContainerKind::AUXILIARY, 0, 6);
+        m_pockets.AddContainer(Pockets::AUXILIARY, ItCliContainerKind::AUXILIARY, 0, 6);
         for (uint32_t slot = 0; slot < 4; ++slot)
             m_pockets.Put(m_pockets.Make(THINGS[slot]), Pockets::AUXILIARY, slot);
         m_pockets.Put(m_pockets.Make({.name = u"Iron Ore", .quantity = 70}), Pockets::MATERIALS, 1);

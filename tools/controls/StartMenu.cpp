@@ -71,9 +71,9 @@ public:
     {
         m_server.Enter(InstanceKind::TOWN);
         for (const uint32_t skill : {180, 186, 192})
-            GmContextNoteSkill(SkillId{skill});
+            GmHelpGuideNoteSkill(SkillId{skill});
         for (const uint32_t map : {2, 3})
-            GmContextNoteMission(MapId{map}, 0);
+            GmHelpGuideNoteMission(MapId{map}, 0);
         UiCtlDlgDress(FrCreate(Frame(), {.proc = &GmHelpGuideProc, .style = FR_STYLE_FILL}), TEXT_HELP_TITLE);
     }
 

@@ -12,7 +12,7 @@
 #include "Client/ClientModule.h"
 #include "Client/Item/ItCli.h"
 #include "Engine/Agent/Agent.h"
-#include "Messages/ContainerKind.h"
+#include "Messages/ItCliContainerKind.h"
 #include "Messages/ItemMsg.h"
 #include "Text/Rules/ItemTimer.h"
 
@@ -122,7 +122,7 @@ constexpr uint32_t HANDS = 2;     // the first slots of the equipment: the main 
 struct ItCliBag
 {
     ContainerId id{};
-    ContainerKind kind{};
+    ItCliContainerKind kind{};
     uint32_t position = BAG_NONE;     // BAG_NONE for equipment too
     AgentId owner{};
     ItemId bagItem{};     // that is worn as this bag, or none

@@ -24,7 +24,7 @@ void Validate([[maybe_unused]] const ItCliBag& bag)
 
 ContainerId& PlaceOf(ItCliInventory& inventory, const ItCliBag& bag)
 {
-    return bag.kind == ContainerKind::EQUIPMENT ? inventory.equipment : inventory.bags[bag.position];
+    return bag.kind == ItCliContainerKind::EQUIPMENT ? inventory.equipment : inventory.bags[bag.position];
 }
 
 bool IsFree(const ItCliBag& bag, uint32_t slot, ItemId item = {})
@@ -43,7 +43,7 @@ void Detach(ItCliBag& bag)
         return;
     PlaceOf(*inventory, bag) = {};
     const uint32_t position = std::exchange(bag.position, BAG_NONE);
-    const bool isBag = bag.kind == ContainerKind::BAG;
+    const bool isBag = bag.kind == ItCliContainerKind::BAG;
     for (uint32_t slot = 0; slot < bag.slots.Count(); ++slot)
         if (ItCliItem* item = ItCliFind(bag.slots[slot]))
         {
@@ -68,16 +68,16 @@ void Free(ItCliBag& bag)
 }
 
 // Where the inventory has containers of the kind; BAG_NONE for those that it can't have.
-uint32_t PositionOf(ContainerKind kind, uint32_t wanted)
+uint32_t PositionOf(ItCliContainerKind kind, uint32_t wanted)
 {
     switch (kind)
     {
-    case ContainerKind::BAG:
-    case ContainerKind::STORAGE:
+    case ItCliContainerKind::BAG:
+    case ItCliContainerKind::STORAGE:
         return std::min(wanted, BAG_NONE);
-    case ContainerKind::AUXILIARY:
+    case ItCliContainerKind::AUXILIARY:
         return POSITION_AUXILIARY;
-    case ContainerKind::MATERIALS:
+    case ItCliContainerKind::MATERIALS:
         return POSITION_MATERIALS;
     default:
         return BAG_NONE;
@@ -85,8 +85,8 @@ uint32_t PositionOf(ContainerKind kind, uint32_t wanted)
 }
 
 // A new one, instead of what had its id and its place. Null when there are too many.
-ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ContainerKind kind, uint32_t position, uint32_t slots,
-                       ItCliItem* bagItem)
+ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ItCliContainerKind kind, uint32_t position,
+                       uint32_t slots, ItCliItem* bagItem)
 {
     if (ItCliBag* old = ItCliFindBag(id))
         Free(*old);
@@ -111,13 +111,13 @@ ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ContainerKind 
     bag.position = PositionOf(kind, position);
     bag.bagItem = bagItem ? bagItem->id : ItemId{};
     bag.slots.Resize(slots, ItemId{});
-    if (bag.position == BAG_NONE && kind != ContainerKind::EQUIPMENT)
+    if (bag.position == BAG_NONE && kind != ItCliContainerKind::EQUIPMENT)
         return &bag;     // nobody's
     if (ItCliBag* old = ItCliFindBag(PlaceOf(inventory, bag)))
         Detach(*old);
     PlaceOf(inventory, bag) = id;
     bag.owner = inventory.agent;
-    if (kind == ContainerKind::BAG)
+    if (kind == ItCliContainerKind::BAG)
         GamePost(BagAdded{inventory.agent, bag.position, bag.bagItem});
     return &bag;
 }
@@ -178,7 +178,7 @@ const ItCliItem* Move(const Message& in)
         return ClientRefuse(in), nullptr;
     ItCliInvTake(*item);
     ItCliInvPlace(*item, *bag, in.slot);
-    if (bag->kind == ContainerKind::STORAGE)
+    if (bag->kind == ItCliContainerKind::STORAGE)
         ItCliInvDropFromSets(*item);
     return item;
 }
@@ -199,7 +199,7 @@ struct Receiver
     static void On(const In::ContainerAdd& in)
     {
         ItCliInventory* inventory = ItCliFindInventory(in.agent);
-        if (!inventory || !AddContainer(*inventory, in.container, static_cast<ContainerKind>(in.kind), in.position,
+        if (!inventory || !AddContainer(*inventory, in.container, static_cast<ItCliContainerKind>(in.kind), in.position,
                                         in.slots, ItCliFind(in.bagItem)))
             ClientRefuse(in);
     }
@@ -208,7 +208,7 @@ struct Receiver
         ItCliInventory* inventory = ItCliFindInventory(in.agent);
         ItCliItem* bagItem = ItCliFind(in.bagItem);
         if (!inventory || !bagItem || !ItCliFindBag(bagItem->container) || in.position >= BAGS_WORN ||
-            !AddContainer(*inventory, in.container, ContainerKind::BAG, in.position, in.slots, bagItem))
+            !AddContainer(*inventory, in.container, ItCliContainerKind::BAG, in.position, in.slots, bagItem))
             ClientRefuse(in);
     }
     static void On(const In::BagUnequip& in)
@@ -248,7 +248,7 @@ struct Receiver
     static void On(const In::ContainerCompact& in)
     {
         const auto [inventory, item, bag] = Named(in);
-        if (!inventory || !bag || bag->kind == ContainerKind::EQUIPMENT)
+        if (!inventory || !bag || bag->kind == ItCliContainerKind::EQUIPMENT)
             return ClientRefuse(in);
         uint32_t free = 0;
         for (uint32_t slot = 0; slot < bag->slots.Count(); ++slot)
@@ -258,7 +258,7 @@ struct Receiver
                 moved->slot = free++;
             }
         Validate(*bag);
-        if (bag->kind == ContainerKind::BAG)
+        if (bag->kind == ItCliContainerKind::BAG)
             GamePost(BagCompacted{in.agent, bag->position});
     }
     static void On(const In::BagSwap& in)
@@ -300,9 +300,9 @@ struct Receiver
         ItCliBag* bagB = b ? ItCliFindBag(b->container) : nullptr;
         if (!ItCliFindInventory(in.agent) || !bagA || !bagB || a == b)
             return ClientRefuse(in);
-        if (bagA->kind == ContainerKind::STORAGE)
+        if (bagA->kind == ItCliContainerKind::STORAGE)
             ItCliInvDropFromSets(*b);
-        if (bagB->kind == ContainerKind::STORAGE)
+        if (bagB->kind == ItCliContainerKind::STORAGE)
             ItCliInvDropFromSets(*a);
         const uint32_t slotA = a->slot, slotB = b->slot;
         ItCliInvTake(*a);
@@ -354,7 +354,7 @@ void ItCliInvPlace(ItCliItem& item, ItCliBag& bag, uint32_t slot)
 
     if (bag.owner == AgentId{})
         return;
-    if (bag.kind != ContainerKind::EQUIPMENT)
+    if (bag.kind != ItCliContainerKind::EQUIPMENT)
     {
         GamePost(ItemPlaced{bag.owner, item.id, bag.position, slot});
         return;
@@ -385,7 +385,7 @@ void ItCliInvTake(ItCliItem& item)
     if (owner == AgentId{})
         return;
     const uint32_t position = bag->position;
-    const bool isEquipment = bag->kind == ContainerKind::EQUIPMENT;
+    const bool isEquipment = bag->kind == ItCliContainerKind::EQUIPMENT;
     ItCliInventory* hands = isEquipment && slot < HANDS ? ItCliFindInventory(owner) : nullptr;
     if (isEquipment)
         GamePost(ItemUnequipped{owner, item.id, slot});
@@ -492,7 +492,7 @@ uint32_t ItCliOwnGetStorageCount()
     uint32_t count = 0;
     for (uint32_t position = 0; position < BAG_POSITIONS; ++position)
         if (const ItCliBag* bag = FindOwnBag(position))
-            count += bag->kind == ContainerKind::STORAGE;
+            count += bag->kind == ItCliContainerKind::STORAGE;
     return count;
 }
 
@@ -502,7 +502,7 @@ ItemId ItCliFindOwnItemByKey(uint32_t key, ItemId after)
     for (uint32_t position = 0; position < BAG_POSITIONS; ++position)
     {
         const ItCliBag* bag = FindOwnBag(position);
-        if (!bag || bag->kind != ContainerKind::BAG)
+        if (!bag || bag->kind != ItCliContainerKind::BAG)
             continue;
         for (const ItemId id : bag->slots)
             if (!isBehind)

@@ -77,7 +77,7 @@ TEST_F(ItCliInv, EachItemLiesInOnePlace)
             Receive(In::ContainerResize{.agent = OWN, .container = container, .slots = slot});
             break;
         case 11:
-            AddContainer(container, ContainerKind::BAG, pick(6), BACKPACK_SLOTS, pick(2) ? item : ItemId{});
+            AddContainer(container, ItCliContainerKind::BAG, pick(6), BACKPACK_SLOTS, pick(2) ? item : ItemId{});
             break;
         case 12:
             Receive(
@@ -130,7 +130,7 @@ TEST_F(ItCliInv, AnItemThatEndsIsNamedNowhere)
 TEST_F(ItCliInv, AContainerWithTheSameIdTakesThePlace)
 {
     CreateIn(THING, BACKPACK, 3);
-    AddContainer(BACKPACK, ContainerKind::BAG, 1, 2);
+    AddContainer(BACKPACK, ItCliContainerKind::BAG, 1, 2);
     EXPECT_EQ(Events(), "ItemLeft BagRemoved BagAdded");
     EXPECT_EQ(ItCliOwnBagGetId(0), ContainerId{});
     EXPECT_EQ(ItCliOwnBagGetSlotCount(1), 2u);

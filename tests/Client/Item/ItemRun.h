@@ -17,13 +17,13 @@ protected:
     ItemRun()
     {
         Receive(In::InventoryCreate{.agent = OWN});
-        AddContainer(EQUIPMENT, ContainerKind::EQUIPMENT, 0, EQUIPMENT_SLOTS);
-        AddContainer(BACKPACK, ContainerKind::BAG, 0, BACKPACK_SLOTS);
-        AddContainer(STORAGE, ContainerKind::STORAGE, 7, 4);
+        AddContainer(EQUIPMENT, ItCliContainerKind::EQUIPMENT, 0, EQUIPMENT_SLOTS);
+        AddContainer(BACKPACK, ItCliContainerKind::BAG, 0, BACKPACK_SLOTS);
+        AddContainer(STORAGE, ItCliContainerKind::STORAGE, 7, 4);
         Events();
     }
 
-    void AddContainer(ContainerId id, ContainerKind kind, uint32_t position, uint32_t slots, ItemId bagItem = {},
+    void AddContainer(ContainerId id, ItCliContainerKind kind, uint32_t position, uint32_t slots, ItemId bagItem = {},
                       AgentId agent = OWN)
     {
         Receive(In::ContainerAdd{.agent = agent,

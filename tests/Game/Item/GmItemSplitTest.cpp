@@ -19,13 +19,13 @@ protected:
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN});
         m_server.Say(In::InventoryCreate{.agent = INVENTORY});
-        Add(EQUIPMENT, ContainerKind::EQUIPMENT, EQUIPMENT_SLOTS);
-        Add(BACKPACK, ContainerKind::BAG, 6);
+        Add(EQUIPMENT, ItCliContainerKind::EQUIPMENT, EQUIPMENT_SLOTS);
+        Add(BACKPACK, ItCliContainerKind::BAG, 6);
         Create(STACK, 21, 20, BACKPACK, 3);
         Create(SWORD, 2, 1, EQUIPMENT, 0);
         GameServer::ForgetSent();
     }
-    void Add(ContainerId id, ContainerKind kind, uint32_t slots)
+    void Add(ContainerId id, ItCliContainerKind kind, uint32_t slots)
     {
         m_server.Say(
             In::ContainerAdd{.agent = INVENTORY, .kind = static_cast<uint32_t>(kind), .container = id, .slots = slots});

@@ -164,7 +164,7 @@ void DmgMonitor::Hear(const HealthLost& in)
 {
     if (in.skill == SkillId{} || in.skill >= SKILL_NONE)
         return;
-    GmContextNoteSkill(in.skill);
+    GmHelpGuideNoteSkill(in.skill);
     Hits* hits = FindLine(in.skill);
     if (!hits)
         return;

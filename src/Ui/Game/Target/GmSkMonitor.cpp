@@ -179,7 +179,7 @@ void SkMonitor::Add(const Use& use)
     m_uses.erase(m_uses.begin(), std::ranges::find_if_not(m_uses, &Use::IsOver));     // the oldest ones
     m_uses.push_back(use);
     if (use.agent == AvSelectGetActive())
-        GmContextNoteSkill(use.skill);
+        GmHelpGuideNoteSkill(use.skill);
     if (use.agent == m_agent)
         FrSendMessage(m_shown, SkMonitorShowMsg{use});
 }

@@ -262,7 +262,7 @@ void GmPopups::Create(const FrCreateMsg& in)
     const ConstMission& mission = ConstMissionGet(map);
     m_waitsForGuild = mission.kind == MISSION_GUILD_HALL || mission.locationTags;
     ShowMapName();
-    GmContextNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
+    GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }
 
 constexpr FrRow<GmPopups> ROWS[] = {

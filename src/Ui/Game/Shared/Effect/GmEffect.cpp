@@ -176,7 +176,7 @@ void Effects::AddIcon(uint32_t id)
                            .parameter = GmEffectIconParam{id, Agent()}});
     if (const SkillId skill{id - GM_EFFECT_SKILL};
         id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SKILL_TYPE_SEAL)
-        GmContextNoteSkill(skill);
+        GmHelpGuideNoteSkill(skill);
     FrSetUserValue(icon, GROUP_NONE);
     SetTipPlace(icon);
     Raise(id);

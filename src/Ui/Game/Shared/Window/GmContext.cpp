@@ -51,14 +51,14 @@ GmContext& GmContextGet()
     return *s_context;
 }
 
-void GmContextNoteMission(MapId map, uint32_t instanceKind)
+void GmHelpGuideNoteMission(MapId map, uint32_t instanceKind)
 {
     constexpr size_t MOST = 5;
     if (s_context && ED_CHECK(map < MISSION_NONE) && Note(s_context->missions, MOST, {map, instanceKind}))
         GamePost(RecentMissions{});
 }
 
-void GmContextNoteSkill(SkillId skill)
+void GmHelpGuideNoteSkill(SkillId skill)
 {
     constexpr size_t MOST = 18;
     if (s_context && ED_CHECK(skill < SKILL_NONE) && Note(s_context->skills, MOST, skill))

@@ -50,8 +50,8 @@ struct GmContext
 GmContext& GmContextGet();
 
 // They post RecentMissions and RecentSkills. While there is no context, nothing happens.
-void GmContextNoteMission(MapId map, uint32_t instanceKind);
-void GmContextNoteSkill(SkillId skill);
+void GmHelpGuideNoteMission(MapId map, uint32_t instanceKind);
+void GmHelpGuideNoteSkill(SkillId skill);
 
 // Whoever keeps something of the kind for itself has a constant of this type, with what empties it.
 class GmForgets
