@@ -18,9 +18,23 @@ LANDS = 100                     # milliseconds before the half of a blow, when i
 LIES = 20000                    # until somebody dead goes
 FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
+LITTER = 300000                 # until what it left vanishes, if nobody takes it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
+
+
+class Litter:
+    """Lies there for a while."""
+    victim = None
+
+    def __init__(self, place, agent):
+        self.place, self.agent, self.vanishes = place, agent, place.clock + LITTER
+
+    def live(self):
+        if self.agent.id not in self.place.agents or self.place.clock >= self.vanishes:
+            self.place.lives.remove(self)
+            self.place.remove(self.agent)
 
 
 class Creature:
@@ -182,7 +196,7 @@ class Creature:
     def leave_things(self):
         agent = self.agent
         if self.drops:
-            self.place.lay(agent.at, Item(KINDS[self.drops]), agent)
+            self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent)))
         if agent.skills and agent.winner:
             agent.winner.offer_skills(agent)
 
