@@ -188,6 +188,8 @@ class Creature:
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
             self.has_fallen = True
             self.leave_things()
+        if self.has_fallen:
+            self.offer_skills()
         if place.clock >= self.goes + self.away:
             self.return_anew()
         elif place.clock >= self.goes:
@@ -197,8 +199,14 @@ class Creature:
         agent = self.agent
         if self.drops:
             self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent)))
-        if agent.skills and agent.winner:
-            agent.winner.offer_skills(agent)
+
+    def offer_skills(self):
+        """Once there is time to choose: the window would cover a fight that goes on. Heroes keep theirs."""
+        agent, winner = self.agent, self.agent.winner
+        if winner and not (winner.life and winner.life.victim and self.place.clock < self.goes):
+            agent.winner = None
+            if agent.skills and not agent.master:
+                winner.offer_skills(agent)
 
     def return_anew(self):
         place, agent = self.place, self.agent

@@ -262,13 +262,25 @@ class Fights(unittest.TestCase):
         self.live(300)
         self.assertEqual(pelts(), [])
 
+    def test_skills_are_offered_after_the_fight(self):
+        self.foe.skills, offers = [LANCE], []
+        self.hero.offer_skills = offers.append
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        self.hero.life.victim = self.other
+        self.other.most_health = 10000
+        self.live(8)
+        self.assertEqual(offers, [])
+        self.hero.life.give_up()
+        self.live(1)
+        self.assertEqual(offers, [self.foe])
+
     def test_strong_foes_beat_newcomers(self):
         del self.foe, self.other
         strong = self.bring((60.0, 0.0), level=12)
         life = next(life for life in self.place.lives if life.agent is strong)
         del life.fight
         life.victim = self.hero.agent
-        self.live(30)
+        self.live(20)
         self.assertTrue(self.hero.agent.is_dead)
         self.live(15)
         self.assertFalse(self.hero.agent.is_dead)
