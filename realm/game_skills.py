@@ -26,6 +26,12 @@ def cost(ranks):
     return sum(sum(COSTS[:rank]) for rank in ranks.values())
 
 
+def make_ranks(level, profession, secondary):
+    """Of somebody who doesn't choose them: about as many as players have in the attributes that they use."""
+    return {number: level // 2 for number, attribute in ATTRIBUTES.items()
+            if attribute.profession == profession or attribute.profession == secondary and not attribute.isPrimary}
+
+
 class Skills(Person):
     captured = ()           # skills of which the player may learn one
     unplaced = 0            # the skill that has no room in the bar, until the player says where to put it
