@@ -124,7 +124,9 @@ public:
         GlyphBitmap glyph;
         glyph.top = static_cast<uint32_t>(image.rows ? m_baseline - slot->bitmap_top : 0);
         glyph.width = static_cast<uint32_t>(right - left);
-        glyph.height = IsLetter(code) ? static_cast<uint32_t>(m_height) + 1 - glyph.top : std::max(image.rows, 1u);
+        const bool isHard = image.pixel_mode == FT_PIXEL_MODE_MONO;
+        glyph.height =
+            IsLetter(code) || isHard ? static_cast<uint32_t>(m_height) + 1 - glyph.top : std::max(image.rows, 1u);
         glyph.levels.assign(size_t{glyph.width} * glyph.height, 0);
         for (uint32_t y = 0; y < image.rows; ++y)
             for (uint32_t x = 0; x < image.width; ++x)
@@ -132,6 +134,9 @@ public:
                     LevelOf(CoverageAt(image, x, y));
         if (IsLetter(code))
             AddRoom(glyph, -left, advance);
+        else if (isHard)
+            // The client learns from soft ink how to draw outlines. Bitmaps have it in that row, too.
+            glyph.levels[glyph.levels.size() - glyph.width] = static_cast<uint8_t>(m_fullLevel - 1);
         return glyph;
     }
 
