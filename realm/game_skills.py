@@ -170,6 +170,9 @@ class Skills(Person):
     async def capture(self, skill):
         expect(skill in self.captured and skill not in self.ticket.character.skills, f'skill {skill} is not there to capture')
         self.captured = ()
+        if skill not in self.ticket.account.skills:
+            self.ticket.account.skills.add(skill)
+            self.send('SkillUnlocked', skill, 0)
         if NO_SKILL not in self.ticket.character.bar:
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)

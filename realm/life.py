@@ -3,6 +3,7 @@
 import math
 import random
 
+import coded
 from deeds import AT_ONCE, FALLEN_FRIEND, FOE as FOR_FOES, find_skill
 from inventory import KINDS, Item
 from motion import distance
@@ -21,6 +22,7 @@ AWAY = 40000                    # and then, until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
+IS_BACK = 45335                 # of data/texts: what a healer says
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
 
@@ -248,8 +250,12 @@ class Walker(Creature):
     def wander(self):
         fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead)
         if fallen:
+            if fallen.connection:
+                fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))
             return self.place.raise_up(fallen, self.agent)
         self.next = (self.next + 1) % len(self.points)
+        if self.agent.says and self.next == 0:
+            self.place.tell(('AgentBubble', self.agent.id, coded.say(self.agent.says)))
         return self.place.walk(self.agent, self.points[self.next], factor=0.66)
 
 
@@ -277,6 +283,7 @@ def populate(place):
                                         entry.get('drops')))
     for entry in place.map.walker:
         agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        agent.says = entry.get('says', '')
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:
         agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)

@@ -5,7 +5,7 @@ from motion import distance
 
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
-NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46493     # of data/texts
+NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
 
 
 class Use:
