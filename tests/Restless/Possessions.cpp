@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Platform/Pref/PrApi.h"
 
 #include <cmath>
@@ -29,7 +30,8 @@ size_t Sum(CodedText text)
 void ListCharacter(std::ostream& list)
 {
     const AgentId own = CharCliPlayerGetAgent();
-    list << "level " << CharCliCharacterGetLevel(own) << '\n'
+    list << "character " << Utf8(MsCliGetCharacterName()) << '\n'
+         << "level " << CharCliCharacterGetLevel(own) << '\n'
          << "professions " << IdNumber(CharCliAgentGetPrimary(own)) << ' ' << IdNumber(CharCliAgentGetSecondary(own))
          << ' ' << CharCliAgentGetSecondaryBits(own) << '\n';
     if (const CharAppearance* appearance = CharCliCharacterGetAppearance(own))

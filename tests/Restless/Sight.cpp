@@ -86,6 +86,8 @@ ItemId ItemIn(const FrFrame& frame)
 
 std::string KindOf(const FrFrame& frame)
 {
+    if (frame.id == GmViewGetFrame())
+        return "World";
     const FrHandler* handler = FindHandler(frame, [](const FrHandler& each) { return each.object != nullptr; });
     std::string kind = handler ? NameOf(*handler->object) : "frame";
     if (!IsWithItem(frame))

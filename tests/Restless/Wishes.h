@@ -18,13 +18,14 @@ public:
 private:
     uint32_t Any(size_t end) { return end ? static_cast<uint32_t>(m_random() % end) : 0; }
     template <typename List>
-    const auto& AnyOf(const List& list)
+    auto& AnyOf(List& list)
     {
         return list[Any(std::size(list))];
     }
 
     std::string Before();     // the game
     std::string Play();
+    void Plan();
     std::string Answer(const std::vector<Thing>& things);
     std::string UseWindow();
     std::string Disturb();
@@ -48,5 +49,5 @@ private:
     std::map<std::string, uint32_t> m_done;     // by kind
     std::vector<uint32_t> m_windows;            // that he likes today
     std::string m_held;                         // the kind of what was taken
-    uint32_t m_curiosity;                       // how many deeds he does before the game
+    uint32_t m_curiosity;                       // how many deeds he still does outside of the game
 };
