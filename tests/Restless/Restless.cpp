@@ -109,7 +109,7 @@ private:
             return m_wishes.Next();
         // What the last deed has begun may still fail.
         m_isDone = true;
-        return m_list.is_open() ? "rest 2000" : "see GAME";
+        return "rest 2000";
     }
 
     // At last he looks at all that he has, in a place where nothing happens to it, and quits.
