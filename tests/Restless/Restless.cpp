@@ -33,7 +33,8 @@
 namespace
 {
 constexpr DdiSize SCREEN = {1280, 960};
-constexpr time_t MOST_SECONDS = 20;     // of the processor, that one frame may take
+constexpr time_t MOST_SECONDS = 5;     // of the processor, that one frame may take: the longest so far took 0.6
+constexpr double TOLD_SECONDS = 0.5;
 
 std::optional<ReadingLayer> s_layer;     // none on a display
 
@@ -61,12 +62,18 @@ public:
     }
     void Renew()
     {
+        timespec now;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+        const double seconds = static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+        if (const double taken = seconds - std::exchange(m_seconds, seconds); taken > TOLD_SECONDS)
+            std::fprintf(stderr, "A frame took %.1f s\n", taken);
         const itimerspec end = {{}, {MOST_SECONDS, 0}};
         timer_settime(m_timer, 0, &end, nullptr);
     }
 
 private:
     timer_t m_timer;
+    double m_seconds = 0;     // that the game thread had worked before this frame
 };
 
 class Player
