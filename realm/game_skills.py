@@ -3,6 +3,9 @@
 Clients show a change at once, and number those of ranks; each is confirmed, and followed by how things are.
 """
 
+import random
+from types import SimpleNamespace
+
 from connection import answers, command, expect
 from person import Person
 from shared import read_table
@@ -165,6 +168,12 @@ class Skills(Person):
         self.send('SkillCaptureListA', fallen.skills)
         self.send('SkillCaptureListB', [fallen.id])
         self.send('SkillCaptureOffer')
+
+    @command('capture')
+    def offer_by_command(self):
+        """skills, as if somebody who used them had fallen"""
+        first = PROFESSION_SKILLS * random.choice(PROFESSIONS)
+        self.offer_skills(SimpleNamespace(id=self.agent.id, skills=[first, first + 1, first + 2]))
 
     @answers('SkillCaptureChoose')
     async def capture(self, skill):
