@@ -16,6 +16,7 @@ import coded
 import wire
 from companion import ECHO, Companion
 from connection import Refused, carry_out
+from deeds import find_skill
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
@@ -599,7 +600,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((hero.take("DialogText")[-1], commands.pop()), ((0,), favour.does))
 
     async def test_quests_and_looking_glasses_bring_something_new(self):
-        """Heroes and things after a quest, and what a looking glass shows."""
+        """Heroes and things after a quest, and what a magnifying glass shows."""
         hero = self.hero
         hero.quests[1] = False
         hero.end_quest(QUESTS[1])
@@ -612,7 +613,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([number for number, *_ in hero.take("HeroUnlocked")], hero.find_hero(2).pet), ([2], "bear"))
 
         blade = hero.own("blade")
-        for glass in hero.own("looking glass"), hero.own("looking glass"):
+        for glass in hero.own("magnifying glass"), hero.own("magnifying glass"):
             await hero.use_item_on(glass.id, blade.id)
         first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
         self.assertNotEqual(first, second)
@@ -805,6 +806,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.add(LIV)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
+
+    async def test_skills_of_heroes_count_by_the_ranks_that_are_told(self):
+        LIV, BURST = 4, find_skill(902)
+        self.hero.add(LIV)
+        liv, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
+        count = len(lists) // 3
+        ranks = dict(zip(lists[:count], lists[2 * count:]))
+        self.assertEqual((agent, ranks[BURST.attribute], liv.rank(BURST)), (liv.id, 5, 5))
 
     async def test_stylists_count_their_changes(self):
         hero, hair = self.hero, 1 << 15
