@@ -34,24 +34,26 @@ function(ky_header name script)
     set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${out})
 endfunction()
 
-# Text/TextNames.h has the names of all texts. The sources of each folder that includes it find one of their own before it,
-# with only those texts that the folder says: a new text compiles no others.
-function(ky_texts script texts)
+# The same for headers that many include, with names of texts or pictures. The sources of each folder that includes such a
+# header find one of their own before it, with only those names that the folder says: a new one compiles no others.
+function(ky_names name script)
     set(command ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/${script})
-    set(out ${CMAKE_BINARY_DIR}/generated/Text)
+    list(TRANSFORM ARGN PREPEND ${CMAKE_SOURCE_DIR}/)
     execute_process(COMMAND ${command} ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folders COMMAND_ERROR_IS_FATAL ANY)
-    set(headers ${out}/TextNames.h)
+    set(all ${CMAKE_BINARY_DIR}/generated/${name})
+    set(own ${CMAKE_BINARY_DIR}/generated/Text)
+    set(headers ${all})
     foreach(folder IN LISTS folders)
         file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
-        file(GLOB own CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h)
-        set_source_files_properties(${sources} PROPERTIES INCLUDE_DIRECTORIES ${out}/${folder})
-        list(APPEND headers ${out}/${folder}/Text/TextNames.h)
-        list(APPEND read ${sources} ${own})
+        file(GLOB folder_headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.h)
+        set_source_files_properties(${sources} PROPERTIES INCLUDE_DIRECTORIES ${own}/${folder})
+        list(APPEND headers ${own}/${folder}/${name})
+        list(APPEND read ${sources} ${folder_headers})
     endforeach()
     file(GLOB_RECURSE rows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.inc)
-    set(texts ${CMAKE_SOURCE_DIR}/${texts})
-    add_custom_command(OUTPUT ${headers} COMMAND ${command} ${texts} ${out}/TextNames.h ${CMAKE_SOURCE_DIR} ${folders}
-                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${texts} ${read} ${rows} COMMENT "Making Text/TextNames.h" VERBATIM)
+    add_custom_command(OUTPUT ${headers} COMMAND ${command} ${ARGN} ${all} ${own} ${CMAKE_SOURCE_DIR} ${folders}
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${CMAKE_SOURCE_DIR}/tools/Support/name_headers.py ${ARGN} ${read} ${rows}
+                       COMMENT "Making ${name}" VERBATIM)
     set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${headers})
 endfunction()
 

@@ -5,6 +5,7 @@
 // answers. Game thread only.
 #pragma once
 
+#include "AgentView/AvRecords.h"
 #include "Base/rtl/Ids.h"
 #include "Engine/Agent/Agent.h"
 #include "Messages/CharStateFlags.h"
@@ -16,18 +17,6 @@
 #include <optional>
 #include <span>
 #include <vector>
-
-// How somebody stands to the player's own character.
-enum class Allegiance : uint32_t
-{
-    FRIEND = 1,     // players, henchmen and heroes of the own side
-    ANIMAL = 2,
-    ENEMY = 3,
-    ALLY = 4,
-    ALLY_5 = 5,
-    NPC = 6,     // who never fights
-    NONE = 7     // no character is seen there
-};
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
 

@@ -31,7 +31,6 @@ constexpr float IMPACT_HEIGHT = 0.45f;                          // of that of wh
 constexpr uint32_t BODY_SLOTS[] = {2, 2, 2, 3, 3, 4, 5, 6};     // that blows hit
 constexpr float LITTLE_WOUND = -0.25f, WOUND = -0.5f;
 
-constexpr uint32_t STATE_OTHER_IDLE = 0x4000;
 constexpr uint32_t DAMAGE_HEALS = 0x2;     // style of a number that rises
 
 uint32_t RandomOf(uint32_t count)
@@ -347,7 +346,7 @@ void CharView::Flinch(bool isStrong)
 {
     if (animFlags & ANIM_IS_DOWN || isDead || !model)
         return;
-    const AnimSequence flinch = Lookup(data.stateFlags & STATE_OTHER_IDLE ? ANIM_FLINCH_3 : ANIM_FLINCH);
+    const AnimSequence flinch = Lookup(data.stateFlags & CHAR_STANDS_3 ? ANIM_FLINCH_3 : ANIM_FLINCH);
     if (!flinch.isFound)
         return;
     ModelOverlay overlay{.fadeIn = 0.05f, .fadeOut = 0.2f, .weight = 0.5f};

@@ -13,8 +13,8 @@
 
 // --- Records: they outlive the views ---
 
-// What windows are told of: dead, held in place, and how weapons are carried.
-constexpr uint32_t CHAR_TOLD_STATES = 0x8892;
+// What windows are told of.
+constexpr uint32_t CHAR_TOLD_STATES = CHAR_AFFLICTED | CHAR_DEAD | CHAR_BLESSED | CHAR_CURSED | CHAR_SHEATHED;
 
 constexpr uint32_t EFFECT_MARKED = 3;     // of models
 

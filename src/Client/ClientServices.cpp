@@ -1,5 +1,6 @@
 #include "Client/ClientServices.h"
 
+#include "AgentView/AvServices.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Gadget/GdCli.h"
@@ -8,6 +9,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Engine/Map/Map.h"
+#include "Model/ModelServices.h"
 #include "Platform/Pref/PrApi.h"
 
 namespace

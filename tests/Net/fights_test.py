@@ -1,67 +1,41 @@
 """Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
-import random
-import sys
-import time
 import unittest
-from pathlib import Path
 from types import SimpleNamespace
-from unittest import mock
 
-PROJECT = Path(__file__).parents[2]
-sys.path.append(str(PROJECT / "realm"))
-import wire
+from stage import PlaceTest, Told     # it finds the realm, too
 from connection import Refused
 from deeds import find_skill
 from game_fights import Combat
 from inventory import KINDS, Inventory, Item
 from life import Creature
-from place import FOE, Agent, Place
+from place import FOE, Agent
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
 from words import AgentEventKind as Event, AgentType
-from world import Character, Map, Ticket
+from world import Character, Ticket
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
 WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
 
 
-class Hero(Combat):
-    """Writes down what it is told, after it was packed."""
-    messages, guild, party = wire.Messages("game"), None, None
+class Hero(Told, Combat):
+    guild = party = None
 
     def __init__(self, place, name, at=(0.0, 0.0), level=1):
-        self.place, self.told, self.number = place, [], next(place.numbers)
+        super().__init__()
+        self.place, self.number = place, next(place.numbers)
         self.ticket = Ticket(None, Character(name, level=level), place.map)
         self.make_agent(at)
         place.look(self)
         self.appear()
 
-    def send(self, *message):
-        self.messages.pack(*message)
-        self.told.append(message)
-
-    def send_together(self, messages):
-        for message in messages:
-            self.send(*message)
-
     def tell_why_not(self, text):
         self.told.append(("why not", text))
 
-    def take(self, name):
-        found = [message[1:] for message in self.told if message[0] == name]
-        self.told = [message for message in self.told if message[0] != name]
-        return found
 
-
-class Fights(unittest.TestCase):
+class Fights(PlaceTest):
     def setUp(self):
-        random.seed(1)
-        self.now = 100.0
-        for patch in (mock.patch.object(time, "monotonic", lambda: self.now),
-                      mock.patch("asyncio.create_task", lambda task: task.close() or True)):
-            patch.start()
-            self.addCleanup(patch.stop)
-        self.place = Place(Map(1, 410000))
+        super().setUp()
         self.hero, self.friend = Hero(self.place, "Hero"), Hero(self.place, "Friend", (0.0, 100.0))
         self.hero.party = self.friend.party = SimpleNamespace(id=1, players=[self.hero, self.friend])
         self.foe, self.other = self.bring((80.0, 0.0)), self.bring((80.0, 60.0))
@@ -73,13 +47,6 @@ class Fights(unittest.TestCase):
         life.fight = life.wander = life.choose_skill = lambda: None
         self.place.lives.append(life)
         return agent
-
-    def live(self, seconds):
-        for _ in range(round(seconds * 10)):
-            self.now += 0.1
-            self.place.tick()
-            for life in list(self.place.lives):
-                life.live()
 
     def use(self, skill, target=None, user=None, seconds=4):
         """With all adrenaline that it needs, and the weapon."""

@@ -3,15 +3,13 @@ import asyncio
 import gc
 import random
 import re
-import sys
 import tempfile
 import unittest
 import unittest.mock
 import warnings
 from pathlib import Path
 
-PROJECT = Path(__file__).parents[2]
-sys.path.append(str(PROJECT / "realm"))
+from stage import PROJECT, Told     # it finds the realm, too
 import coded
 import wire
 from companion import ECHO, Companion
@@ -42,12 +40,10 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
-    """Writes down what it is told, after it was packed."""
-    messages = wire.Messages("game")
-
+class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     def __init__(self, realm, place, name, party=0):
-        self.realm, self.place, self.told = realm, place, []
+        super().__init__()
+        self.realm, self.place = realm, place
         self.ticket = Ticket(Account(), Character(name), place.map, party)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
@@ -67,8 +63,7 @@ class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Mis
         self.place.leave(self)
 
     def send(self, *message):
-        self.messages.pack(*message)
-        self.told.append(message)
+        super().send(*message)
         if message[0].startswith("Party"):
             self.follow_party(*message)
 
@@ -91,15 +86,6 @@ class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Mis
             self.sent.remove(party)
         elif message in ("PartyInvitationReceivedEnd", "PartyInvitationAccepted"):
             self.received.remove(party)
-
-    def send_together(self, messages):
-        for message in messages:
-            self.send(*message)
-
-    def take(self, name):
-        found = [message[1:] for message in self.told if message[0] == name]
-        self.told = [message for message in self.told if message[0] != name]
-        return found
 
     def own(self, kind, count=1):
         item = Item(KINDS[kind], count)
@@ -890,11 +876,10 @@ def read(text):
     return take_text()
 
 
-class NewCharacter(Creation):
-    messages, send = Client.messages, Client.send
-
+class NewCharacter(Told, Creation):
     def __init__(self, realm):
-        self.realm, self.told, self.ticket = realm, [], Ticket(Account(), Character(""), CREATION)
+        super().__init__()
+        self.realm, self.ticket = realm, Ticket(Account(), Character(""), CREATION)
         self.log = print
 
 

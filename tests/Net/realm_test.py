@@ -1,34 +1,27 @@
 """The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
 import asyncio
 import itertools
-import random
-import sys
-import time
 import unittest
-from pathlib import Path
 from types import SimpleNamespace
-from unittest import mock
 
-PROJECT = Path(__file__).parents[2]
-sys.path.append(str(PROJECT / "realm"))
-import wire
+from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 from authentication import AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
-from place import FOE, OWN_SIDE, PLAYER, Agent, Place
+from place import FOE, OWN_SIDE, PLAYER, Agent
 from words import AgentType, CharStateFlags, TransferKind
-from world import Map, World
+from world import World
 
 
-class Viewer:
-    """A connection that writes down what it is told, after it was packed."""
-    messages = wire.Messages("game")
+class Viewer(Told):
+    """A connection."""
     guild = party = life = None
     pets = ()
 
     def __init__(self, number=1):
-        self.number, self.told = number, []
+        super().__init__()
+        self.number = number
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
                                                                 title=0, chapter=1, level=5, bar=[], ranks={}))
 
@@ -44,37 +37,8 @@ class Viewer:
     def rise(self):
         pass
 
-    def send(self, *message):
-        self.messages.pack(*message)
-        self.told.append(message)
 
-    def send_together(self, messages):
-        for message in messages:
-            self.send(*message)
-
-    def take(self, name):
-        found = [message[1:] for message in self.told if message[0] == name]
-        self.told = [message for message in self.told if message[0] != name]
-        return found
-
-
-class Places(unittest.TestCase):
-    def setUp(self):
-        random.seed(1)
-        self.now = 100.0
-        for patch in (mock.patch.object(time, "monotonic", lambda: self.now),
-                      mock.patch("asyncio.create_task", lambda task: task.close() or True)):
-            patch.start()
-            self.addCleanup(patch.stop)
-        self.place = Place(Map(1, 410000))
-
-    def live(self, seconds):
-        for _ in range(int(seconds * 10)):
-            self.now += 0.1
-            self.place.tick()
-            for life in list(self.place.lives):
-                life.live()
-
+class Places(PlaceTest):
     def enter(self, at=(0.0, 0.0)):
         viewer = Viewer()
         self.place.look(viewer)

@@ -35,7 +35,7 @@ class Texts(unittest.TestCase):
 
     def test_folders_have_only_the_names_that_they_say(self):
         with tempfile.TemporaryDirectory() as folder:
-            project, out = Path(folder, "project"), Path(folder, "made/TextNames.h")
+            project, out = Path(folder, "project"), Path(folder, "made")
             for name, text in {"src/Gifts/Give.cpp": "TEXT_GIFT", "src/Gifts/Gift.h": "TEXT_NUMBER",
                                "tests/Gifts/GiveTest.cpp": "", "src/Other.cpp": None}.items():
                 path = project / name
@@ -44,10 +44,11 @@ class Texts(unittest.TestCase):
             Path(folder, "en.txt").write_text(ENGLISH + "9\tOTHER\tother\n", "utf-8")
             run = subprocess.run([sys.executable, NAMES, project], capture_output=True, text=True, check=True)
             self.assertEqual(run.stdout, "src/Gifts;tests/Gifts")
-            subprocess.run([sys.executable, NAMES, Path(folder, "en.txt"), out, project, *run.stdout.split(";")], check=True)
+            subprocess.run([sys.executable, NAMES, Path(folder, "en.txt"), out / "TextNames.h", out, project,
+                            *run.stdout.split(";")], check=True)
             names = lambda path: re.findall(r"TEXT_(\w+)", path.read_text())
-            self.assertEqual(names(out.parent / "src/Gifts/Text/TextNames.h"), ["NUMBER", "GIFT"])
-            self.assertEqual(names(out.parent / "tests/Gifts/Text/TextNames.h"), ["NUMBER"], "as the header says it")
+            self.assertEqual(names(out / "src/Gifts/Text/TextNames.h"), ["NUMBER", "GIFT"])
+            self.assertEqual(names(out / "tests/Gifts/Text/TextNames.h"), ["NUMBER"], "as the header says it")
 
     def test_finds_mistakes(self):
         self.assertEqual(self.run_tool(ENGLISH, "5\tVon %str1%: %num2%\n"), (0, ""))

@@ -1,11 +1,13 @@
 #!/usr/bin/env python3
-"""Makes the C++ header with the names of pictures.
-
-    names.py FILE... ArtNames.h      a constant ART_BUTTON_DOWN for the line  134704 ButtonDown 32x32 framed ...
+"""Makes the C++ header with the names of pictures, data/pictures: a constant ART_BUTTON_DOWN for the line
+134704 ButtonDown 32x32 framed ...
 """
 import re
 import sys
 from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).parents[1] / "Support"))
+from name_headers import NameHeader
 
 LINE = re.compile(r"^(\d+) +(\w+) +(\d+)x(\d+)(?: +(framed|strip|cells (\d+)x(\d+)))?(?: +(added|doubled))?(?= |$)",
                   re.MULTILINE)
@@ -17,26 +19,21 @@ def archive_name(file):
     return r'u"\x{:04X}\x{:04X}"'.format((file - 1) % 0xFF00 + 0x100, (file - 1) // 0xFF00 + 0x100)
 
 
+def constant_name(name):
+    return re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", name).upper()
+
+
 def constant(file, name, width, height, fit, cell_width, cell_height, blend):
-    name = re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", name).upper()
     texture = f"{{{archive_name(int(file))}, {{{width}, {height}}}{BLENDS[blend]}}}"
     shown = f", UiFit::CELLS, {{{cell_width}, {cell_height}}}" if cell_width else ", UiFit::FRAMED" if fit else ""
-    return f"constexpr UiArt ART_{name}{{{texture}{shown}}};\n"
+    return f"constexpr UiArt ART_{constant_name(name)}{{{texture}{shown}}};\n"
 
 
-def main():
-    if len(sys.argv) < 3:
-        print(__doc__.strip(), file=sys.stderr)
-        return 2
-    *sources, out = map(Path, sys.argv[1:])
-    header = "// Made from data/pictures by tools/pictures/names.py.\n#pragma once\n\n#include \"Ui/GameControls/UiArt.h\"\n\n"
-    for source in sources:
-        header += "".join(constant(*(part or None for part in match)) for match in LINE.findall(source.read_text("utf-8")))
-    # What stays the same isn't compiled again.
-    if not out.exists() or out.read_text("utf-8") != header:
-        out.parent.mkdir(parents=True, exist_ok=True)
-        out.write_text(header, "utf-8")
+def read_constants(files):
+    return {constant_name(match[1]): constant(*(part or None for part in match))
+            for file in files for match in LINE.findall(file.read_text("utf-8"))}
 
 
 if __name__ == "__main__":
-    sys.exit(main())
+    header = NameHeader("Ui/ArtNames.h", "ART_", "tools/pictures/names.py", "Ui/GameControls/UiArt.h", read_constants)
+    sys.exit(header.run(__doc__))

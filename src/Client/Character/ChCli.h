@@ -6,14 +6,19 @@
 // only.
 #pragma once
 
-#include "AgentView/AvServices.h"
+#include "AgentView/AvRecords.h"
 #include "Base/rtl/BitSet.h"
+#include "Engine/Agent/Agent.h"
 #include "Events/CharEvents.h"
 #include "Messages/PointCounter.h"
 #include "Text/Rules/CharData.h"
 
+#include <array>
 #include <cmath>
+#include <optional>
+#include <span>
 #include <string>
+#include <vector>
 
 // --- What a character is ---
 

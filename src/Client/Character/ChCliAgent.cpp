@@ -340,10 +340,9 @@ void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item)
 
 void CharAgentFace(const CharAgentRecord& record, AgentId other)
 {
-    constexpr uint32_t NEVER_TURNS = 0x1000;
     const CharDefinition* definition = CharCliDefinitionFind(record.definition);
     const bool turns =
-        CharCliIsPlayerDefinition(record.definition) || !definition || !(definition->flags & NEVER_TURNS);
+        CharCliIsPlayerDefinition(record.definition) || !definition || !(definition->flags & CHAR_NEVER_TURNS);
     if (!turns || !AgIsAgentActive(other))
         return;
     if (const Vec2 way = AgGetAgentPoint(other) - AgGetAgentPoint(record.agent); way != Vec2())

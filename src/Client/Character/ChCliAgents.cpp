@@ -7,7 +7,6 @@
 namespace
 {
 constexpr uint32_t TAG_ANIMAL = 0x616E696D;     // "anim", its first letter in the highest byte
-constexpr uint32_t STATE_NO_BODY = 0x4;         // of the dead
 constexpr uint32_t COLOR_IS_SET = 0xFF000000;
 
 // The parties that somebody with this key belongs to know their minions, where one fights.
@@ -265,7 +264,7 @@ bool CharIsSkillTarget(uint32_t targetKind, const CharSkillTarget& target)
     case NPC:
         return isAlive && is(CHAR_NPC);
     case DEAD_BODY:
-        return isDead && !(target.stateFlags & STATE_NO_BODY) && is(CHAR_SELECTABLE_DEAD);
+        return isDead && !(target.stateFlags & CHAR_MARKED) && is(CHAR_SELECTABLE_DEAD);
     case PLAYER:
         return isAlive && target.isPlayer;
     case OTHER_PLAYER:

@@ -3,6 +3,7 @@
 // Each part takes its own messages and keeps its own member; others only read it. A reset assigns the state anew.
 #pragma once
 
+#include "AgentView/AvApi.h"
 #include "Base/rtl/IdTable.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/SortedArray.h"

@@ -5,7 +5,6 @@
 
 namespace
 {
-
 void Validate([[maybe_unused]] const ItCliBag& bag)
 {
     if constexpr (ED_VALIDATES)

@@ -11,16 +11,9 @@
 
 namespace
 {
-// The rest of the options are ItemNameOptions.
-enum NameOptions : uint32_t
-{
-    OPTION_WITH_QUANTITY = 0x2,
-    OPTION_INSCRIPTION = 0x4,
-    OPTION_MARKER = 0x10,
-    OWN_OPTIONS = OPTION_WITH_QUANTITY | OPTION_INSCRIPTION | OPTION_MARKER,
-    ALL_OPTIONS = 0xFF
-};
-constexpr uint32_t COLORED_WITH_QUANTITY = uint32_t{ITEM_NAME_COLORED} | OPTION_WITH_QUANTITY;
+constexpr uint32_t OWN_OPTIONS = ITEM_NAME_WITH_QUANTITY | ITEM_NAME_INSCRIPTION | ITEM_NAME_FIXED;
+constexpr uint32_t ALL_OPTIONS = 0xFF;     // that an item has by itself
+constexpr uint32_t COLORED_WITH_QUANTITY = ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY;
 constexpr uint32_t DESCRIPTION_OPTIONS = ALL_OPTIONS & ~OWN_OPTIONS & ~uint32_t{ITEM_NAME_TRADE_VALUE};
 
 constexpr uint32_t DYE_NONE = 14;
@@ -70,9 +63,9 @@ const ItCliItemTexts& GetTexts(ItCliItem& item)
 
 CodedText AddNotes(const ItCliItem& item, uint32_t options, CodedText description)
 {
-    if (options & OPTION_INSCRIPTION && !item.inscription.empty())
+    if (options & ITEM_NAME_INSCRIPTION && !item.inscription.empty())
         description = TextJoin(description, TEXT_LINE_BREAK, {TEXT_QUOTED, Lit1(item.inscription.c_str())});
-    if (options & OPTION_MARKER && item.data.flags & ITEM_FIXED)
+    if (options & ITEM_NAME_FIXED && item.data.flags & ITEM_FIXED)
         description = TextJoin(description, TEXT_LINE_BREAK, TEXT_ITEM_NOT_MOVED);
     return description;
 }
@@ -124,7 +117,7 @@ CodedText ItCliItemGetName(ItemId id, uint32_t options, uint32_t quantity)
     if (IsKept(options, COLORED_WITH_QUANTITY) && !quantity)
         return ClientText(GetTexts(*item).name);
     const ItemNames names = Compose(*item, options, quantity, 0);
-    return options & OPTION_WITH_QUANTITY ? names.name : names.singleName;
+    return options & ITEM_NAME_WITH_QUANTITY ? names.name : names.singleName;
 }
 
 ItCliNames ItCliItemGetNames(ItemId item, uint32_t options, uint32_t quantity)
@@ -137,9 +130,9 @@ ItCliNames ItCliItemGetNamesEx(ItemId id, uint32_t options, uint32_t quantity, u
     ItCliItem* item = FindDescribed(id);
     if (!item)
         return {TEXT_EMPTY, {}};
-    const bool withQuantity = options & OPTION_WITH_QUANTITY;
+    const bool withQuantity = options & ITEM_NAME_WITH_QUANTITY;
     ItCliNames names;
-    if (IsKept(options, ALL_OPTIONS & ~OPTION_WITH_QUANTITY) && !quantity && !level)
+    if (IsKept(options, ALL_OPTIONS & ~ITEM_NAME_WITH_QUANTITY) && !quantity && !level)
     {
         const ItCliItemTexts& texts = GetTexts(*item);
         names = {ClientText(withQuantity ? texts.name : texts.singleName), ClientText(texts.description)};

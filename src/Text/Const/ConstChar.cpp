@@ -32,9 +32,11 @@ struct AppearanceValues
 #include "Tables/AppearanceCounts.inc"
 #include "Tables/AppearanceValues.inc"
 #include "Tables/FactionText.inc"
+#include "Tables/NamePartA.inc"
 #include "Tables/NamePartB.inc"
 #include "Tables/NamePartC.inc"
 #include "Tables/NamePartD.inc"
+#include "Tables/NamePartE.inc"
 #include "Tables/Profession.inc"
 #include "Tables/QuestText.inc"
 
@@ -193,6 +195,11 @@ TextId ConstCharGetFactionText(uint32_t faction)
     return ConstRow(FACTION_TEXT, faction);
 }
 
+TextId ConstCharGetNamePartA(uint32_t index)
+{
+    return ConstRow(NAME_PART_A, index);
+}
+
 TextId ConstCharGetNamePartB(uint32_t index)
 {
     return ConstRow(NAME_PART_B, index);
@@ -206,6 +213,11 @@ TextId ConstCharGetNamePartC(uint32_t index)
 TextId ConstCharGetNamePartD(uint32_t index)
 {
     return ConstRow(NAME_PART_D, index);
+}
+
+TextId ConstCharGetNamePartE(uint32_t index)
+{
+    return ConstRow(NAME_PART_E, index);
 }
 
 TextId ConstCharGetQuestText(uint32_t index)

@@ -70,11 +70,13 @@ uint32_t ConstCharGetProfessionChapter(ProfessionId profession);     // that bro
 TextId ConstCharGetFactionText(uint32_t faction);
 
 // The parts of item names, by numbers that items carry.
+TextId ConstCharGetNamePartA(uint32_t index);
 TextId ConstCharGetNamePartB(uint32_t index);
 inline constexpr auto& ConstCharGetFoeName = ConstCharGetNamePartB;
 TextId ConstCharGetNamePartC(uint32_t index);
 TextId ConstCharGetNamePartD(uint32_t index);
 inline constexpr auto& ConstCharGetDamageName = ConstCharGetNamePartD;
+TextId ConstCharGetNamePartE(uint32_t index);
 
 TextId ConstCharGetQuestText(uint32_t index);     // from 1: how a quest ended
 

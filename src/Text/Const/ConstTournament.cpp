@@ -5,8 +5,15 @@
 namespace
 {
 #include "Tables/ObserveMatch.inc"
+#include "Tables/ObserveText.inc"
 #include "Tables/ScoreColumn.inc"
 #include "Tables/TournamentState.inc"
+#include "Tables/TournamentText.inc"
+}
+
+TextId ConstObserveGetText(uint32_t index)
+{
+    return ConstRow(OBSERVE_TEXT, index);
 }
 
 TextId ConstObserveGetMatchText(uint32_t matchCode)
@@ -17,6 +24,11 @@ TextId ConstObserveGetMatchText(uint32_t matchCode)
 TextId ConstScoreGetColumnText(uint32_t column)
 {
     return column < std::size(SCORE_COLUMN) ? SCORE_COLUMN[column] : TEXT_NONE;
+}
+
+TextId ConstTournamentGetText(uint32_t index)
+{
+    return ConstRow(TOURNAMENT_TEXT, index);
 }
 
 CodedText ConstTournamentFormatState(const TournamentState& tournament)

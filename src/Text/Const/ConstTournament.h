@@ -3,9 +3,12 @@
 
 #include "Text/TextApi.h"
 
+TextId ConstObserveGetText(uint32_t index);
 TextId ConstObserveGetMatchText(uint32_t matchCode);     // TEXT_NONE for a code without one
 
 TextId ConstScoreGetColumnText(uint32_t column);     // of a statistic; TEXT_NONE for one without a name
+
+TextId ConstTournamentGetText(uint32_t index);
 
 struct TournamentState
 {

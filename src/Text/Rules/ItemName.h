@@ -9,7 +9,11 @@
 enum ItemNameOptions : uint32_t
 {
     ITEM_NAME_COLORED = 0x1,
+    ITEM_NAME_WITH_QUANTITY =
+        0x2,     // this one, INSCRIPTION and FIXED are for the item client, which has what they tell
+    ITEM_NAME_INSCRIPTION = 0x4,
     ITEM_NAME_TRADE_VALUE = 0x8,     // shows tradeValue, if there is one
+    ITEM_NAME_FIXED = 0x10,          // says that it can't be moved
     ITEM_NAME_USE_HINT = 0x20,
     ITEM_NAME_KIND = 0x40,     // says what the item is for
     ITEM_NAME_VALUE = 0x80,

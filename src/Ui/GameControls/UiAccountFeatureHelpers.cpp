@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Client/Account/AcctCli.h"
+#include "Messages/AccountFeature.h"
 #include "Text/Const/ConstAccount.h"
 
 #include <algorithm>
@@ -10,7 +11,11 @@
 namespace
 {
 // By kind; 0: there is no second number.
-constexpr uint32_t FEATURES[][2] = {{5, 0}, {36, 0}, {4, 0}, {2, 44}, {3, 45}};
+constexpr uint32_t FEATURES[][2] = {{FEATURE_NAME_CHANGES, 0},
+                                    {FEATURE_HERO_SLOTS, 0},
+                                    {FEATURE_SKILL_PACKS, 0},
+                                    {FEATURE_SLOTS_TO_USE, FEATURE_SLOTS_TO_USE_2},
+                                    {FEATURE_PANES_TO_USE, FEATURE_PANES_TO_USE_2}};
 static_assert(std::size(FEATURES) == UI_ACCOUNT_FEATURE_KINDS);
 }
 

@@ -12,7 +12,6 @@
 
 namespace
 {
-
 void AskLoginServer(const UiTravel& travel)
 {
     switch (travel.to)

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Client/Mission/MsCli.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiCtlDlg.h"
@@ -35,7 +36,6 @@ struct BanText
     TextId hours, forGood;
 };
 
-#include "Messages/ServerResult.h"
 #include "Tables/BanText.inc"
 #include "Tables/ResultText.inc"
 #include "Tables/StoreText.inc"

@@ -370,4 +370,15 @@ TEST_F(InventoryTest, OnLowScreensTheOpenBagLiesBeside)
     EXPECT_LE(low.height, LOW);
     EXPECT_GT(high.height, LOW);
     EXPECT_GT(low.width, high.width);
+
+    // Whoever measures it meanwhile changes nothing.
+    constexpr uint32_t BAG = 0, EQUIPMENT = 7;
+    const auto isBeside = [&](FrArea size)
+    {
+        FrSetSize(m_opened, size);
+        Settle();
+        return FrMapPoint(At(BAG), {0, 0}).x + FrMeasure(At(BAG)).width <= FrMapPoint(At(EQUIPMENT), {0, 0}).x;
+    };
+    EXPECT_TRUE(isBeside(low));
+    EXPECT_FALSE(isBeside(high));
 }

@@ -10,7 +10,10 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/CtlEdit.h"
+#include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
@@ -434,12 +437,14 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     OpenView();
     m_server.Say(In::TradeStarted{.partner = PlayerId(2)});
     ASSERT_TRUE(TrdCliOfferItem(shield, 1));
-    GamePost(TradeWanted{PERSON});
+    GamePost(TradeWanted{FOE});
+    GamePost(TradeWanted{PERSON});     // after all
     EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::TRADE)));
     EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 0u);
     m_server.Say(In::TradeResult{.result = DONE});
     EXPECT_EQ(GameServer::CountSent<Out::TradeCancel>(), 1u);
     m_server.Say(In::TradeResult{.result = ENDED});
+    EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 1u);
     EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
 }
 
@@ -458,6 +463,17 @@ TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
     m_user.Key(KEY_ESCAPE);
     EXPECT_FALSE(FrIsVisible(chat));
     EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+
+    m_user.Key(FrKeyMapFind(ACTION_COMMAND));
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(chat));
+    EXPECT_EQ(CtlEditGetText(FrGetKeyFocus()), u"/");
+    m_user.Key(KEY_TAB);     // to the name, which is the chat's, too
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(chat));
+    FrSetKeyFocus({});     // as by a click into the world
+    ShowFrame(0.1f);
+    EXPECT_FALSE(FrIsVisible(chat));
 }
 
 // Fields in windows that were left open don't take what is meant for the game.

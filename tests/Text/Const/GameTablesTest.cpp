@@ -87,6 +87,8 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstAccount promotions", 10, [](uint32_t i) { ConstAccountGetPromoHeadline(i, 0); }},
         {"ConstGuild", 15, [](uint32_t i) { EXPECT_GE(ConstGuildGetService(i).gold, 1000u); }},
         {"ConstFeat", 13, [](uint32_t i) { EXPECT_LT(ConstFeatGet(i).id, FEAT_COUNT); }},
+        {"ConstObserve", 10, [](uint32_t i) { ConstObserveGetText(i); }},
+        {"ConstTournament", 32, [](uint32_t i) { ConstTournamentGetText(i); }},
         {"ConstManifest", 3, [](uint32_t i) { EXPECT_FALSE(ConstManifestGet(i).empty()); }},
         {"ConstComposite kinds", 20,
          [](uint32_t i) { EXPECT_LE(ConstCompositeGetSlotOfKind(i), COMPOSITE_SLOT_NONE); }},

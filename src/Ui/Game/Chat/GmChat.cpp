@@ -73,6 +73,7 @@ constexpr Tab TABS_IN_ORDER[] = {
     {WHISPER, TEXT_TAB_WHISPER, TEXT_TAB_WHISPER, KEY_APOSTROPHE},
 };
 
+constexpr uint32_t LEFT_BOX = 0;       // a timer
 constinit const FrClass NO_PAGE{};     // tabs alone
 
 // While the chat isn't open, the world is seen and clicked through it.
@@ -133,6 +134,12 @@ public:
         Focus();
     }
     void WhisperTo(const GmChatNameClicked& in) { Whisper(in.name); }
+    void LeaveBox() { FrTimerSet(Frame(), LEFT_BOX, 0); }     // perhaps only for the other one
+    void EndLeaving()
+    {
+        if (!FrHasKeyFocus(Child(MESSAGE)) && !FrHasKeyFocus(Child(NAME)))
+            Reveal(false);
+    }
     void MessageKey(GmChatEditKey& in);
     void NameKey(GmChatEditKey& in);
     void ChangeName()
@@ -192,7 +199,7 @@ private:
     // Whoever writes sees the chat, though he has hidden it.
     static void Reveal(bool isWriting)
     {
-        const PrWindow place = MsCliGetFlag4() ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
+        const PrWindow place = MsCliIsObserving() ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
         GmViewShow(GmChild::CHAT, isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
     }
     void EndInput()
@@ -366,6 +373,7 @@ void Chat::KeyDown(const FrKeyDownMsg& in)
 {
     if (in.key == ACTION_COMMAND)
     {
+        Reveal(true);
         SetState(ModeForWriting(), m_tab);
         Write(u"/");
         FrSetKeyFocus(Child(MESSAGE));
@@ -503,6 +511,7 @@ bool Chat::Obey(const std::u16string& message) const
 
 void Chat::Insert(const ChatTextWanted& in)
 {
+    Reveal(true);
     OpenAs(GmChatMode::OPEN);
     const std::u16string text = GetText(MESSAGE) + in.text;
     if (text.size() > GmChatLineGetLimit(m_tab, GetText(NAME)))
@@ -566,10 +575,13 @@ constexpr FrRow<Chat> ROWS[] = {
     FrFrom<LOG, GmChatNameClicked, &Chat::WhisperTo>,
     FrFrom<MESSAGE, GmChatEditKey, &Chat::MessageKey>,
     FrFrom<MESSAGE, CtlChanged, &Chat::ChangeMessage>,
+    FrFrom<MESSAGE, CtlEditLeft, &Chat::LeaveBox>,
     FrFrom<MESSAGE, GmChatEditAsksColor, &Chat::TellColor>,
     FrFrom<MESSAGE, FrDestroyedNote, &Chat::KeepDraft<MESSAGE, CtDraftBox::MESSAGE>>,
     FrFrom<NAME, GmChatEditKey, &Chat::NameKey>,
     FrFrom<NAME, CtlChanged, &Chat::ChangeName>,
+    FrFrom<NAME, CtlEditLeft, &Chat::LeaveBox>,
+    FrOn<FrTimerMsg, &Chat::EndLeaving>,
     FrFrom<NAME, FrDestroyedNote, &Chat::KeepDraft<NAME, CtDraftBox::NAME>>,
     // what others bring
     FrHear<NamesOffered, &Chat::SetNames>,

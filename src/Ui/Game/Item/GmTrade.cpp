@@ -385,10 +385,12 @@ CodedText GmTrade::List(const TrdCliOffer& offer)
 {
     CodedText list;
     for (const TrdCliItem& item : offer.items)
-        list = TextJoin(list, TEXT_COMMA,
-                        ItCliItemGetData(item.item).flags & ITEM_STACKS
-                            ? ItCliItemGetName(item.item, ITEM_NAME_COLORED | 0x2 | ITEM_NAME_PLURAL, item.quantity)
-                            : ItCliItemGetName(item.item, ITEM_NAME_COLORED));
+        list =
+            TextJoin(list, TEXT_COMMA,
+                     ItCliItemGetData(item.item).flags & ITEM_STACKS
+                         ? ItCliItemGetName(item.item, ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY | ITEM_NAME_PLURAL,
+                                            item.quantity)
+                         : ItCliItemGetName(item.item, ITEM_NAME_COLORED));
     return offer.gold ? TextJoin(list, TEXT_COMMA, ItCliFormatMoney(offer.gold, false)) : list;
 }
 

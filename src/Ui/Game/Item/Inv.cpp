@@ -4,16 +4,15 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Text/TextNames.h"
-#include "Ui/GameControls/UiControls.h"
-
 #include "Text/ActionNames.h"
+#include "Text/TextNames.h"
 #include "Ui/Game/Item/InvBags.h"
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Doll/GmPosseRoster.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {
@@ -146,11 +145,10 @@ private:
     }
     void Toggle(uint32_t bag);
     void ShowAgent(AgentId agent) const;
-    void Stack(FrRoom& in) const;
+    void Stack(FrRoom& in, bool isBeside) const;
 
     static constexpr float BESIDE = 8;
     uint32_t m_open = BAG_NONE;
-    bool m_isBeside = false;     // the open bag
 };
 
 void Inv::Toggle(uint32_t bag)
@@ -180,32 +178,31 @@ void Inv::ShowAgent(AgentId agent) const
                name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
 }
 
-// On low screens the open bag lies beside the rest.
+// On low screens the open bag lies beside the rest: then the window is as wide as both.
 void Inv::Arrange(FrRoom& in)
 {
-    if (!in.isMeasured)
-        return Stack(in);
     const float width = FrMeasure(Child(EQUIPMENT)).width;     // the portraits take what there is
-    m_isBeside = false;
-    FrRoom column = in;
-    column.width = width;
-    Stack(column);
-    if (column.needed.height > in.height && m_open != BAG_NONE)
+    const float bothWidths = m_open != BAG_NONE ? width + BESIDE + FrMeasure(Child(m_open)).width : 0;
+    if (!in.isMeasured)
+        return Stack(in, bothWidths > 0 && in.width > bothWidths - 1);
+    FrRoom room = in;
+    room.width = width;
+    Stack(room, false);
+    if (room.needed.height > in.height && bothWidths > 0)
     {
-        m_isBeside = true;
-        column = in;
-        column.width = width + BESIDE + FrMeasure(Child(m_open)).width;
-        Stack(column);
+        room = in;
+        room.width = bothWidths;
+        Stack(room, true);
     }
-    in.needed = column.needed;
+    in.needed = room.needed;
 }
 
-void Inv::Stack(FrRoom& in) const
+void Inv::Stack(FrRoom& in, bool isBeside) const
 {
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr uint32_t MIDDLE = MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT;
     Margins room(in);
-    if (m_isBeside && m_open != BAG_NONE)
+    if (isBeside)
     {
         room.Place(Child(m_open), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
         room.Inset(MARGINS_LEFT, BESIDE);
@@ -216,7 +213,7 @@ void Inv::Stack(FrRoom& in) const
     room.Place(Child(EQUIPMENT), MIDDLE);
     room.Inset(MARGINS_TOP, 5);
     room.Place(Child(BAGS), MIDDLE);
-    if (m_open == BAG_NONE || m_isBeside)
+    if (m_open == BAG_NONE || isBeside)
         return;
     room.Inset(MARGINS_TOP, 8);
     room.Place(Child(m_open), MIDDLE);

@@ -11,7 +11,6 @@
 
 namespace
 {
-
 CodedText KeyOf(uint32_t action)
 {
     const uint32_t key = FrKeyMapFind(action);

@@ -8,7 +8,6 @@
 
 namespace
 {
-
 constexpr FrRow<GmOrderButton> ROWS[] = {
     FrOn<FrBuildMsg, &GmOrderButton::Build>,  FrOn<FrPressMsg, &GmOrderButton::Press>,
     FrOn<FrHoverMsg, &GmOrderButton::Redraw>, FrOn<FrEnableMsg, &GmOrderButton::Redraw>,

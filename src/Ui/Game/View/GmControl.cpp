@@ -173,6 +173,11 @@ public:
         else
             FrSendMessage(chat, GmChatCloseMsg{});
     }
+    // The chat has this key itself, but hears none while it is hidden.
+    void WriteCommand(const KeyPress&)
+    {
+        FrSendMessage(GmViewFind(GmChild::CHAT), FrKeyDownMsg{{.key = ACTION_COMMAND}});
+    }
     void Reply(const KeyPress&) { FrSendMessage(GmViewFind(GmChild::CHAT), GmChatWhisperMsg{CtWhisperPartnerLast()}); }
 
     void CloseWindows(const KeyPress&)
@@ -266,6 +271,7 @@ constexpr KeyRow KEYS[] = {
     {ACTION_NEAREST_FRIEND, ACTION_NEAREST_FRIEND, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
     {ACTION_REPLY, ACTION_REPLY, KeyWhen::ALWAYS, &GmControl::Reply},
     {ACTION_PARTY, ACTION_PARTY, KeyWhen::ALWAYS, &GmControl::ToggleParty},
+    {ACTION_COMMAND, ACTION_COMMAND, KeyWhen::ALWAYS, &GmControl::WriteCommand},
     {ACTION_WATCH_MATCHES, ACTION_WATCH_MATCHES, KeyWhen::ALWAYS, &GmControl::ToggleObserving},
     {ACTION_NEAREST_ITEM, ACTION_NEAREST_ITEM, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
     {ACTION_NEXT_ITEM, ACTION_NEXT_ITEM, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},

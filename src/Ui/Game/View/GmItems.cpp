@@ -361,6 +361,8 @@ void GmItems::WantTrade(const TradeWanted& in)
 {
     if (!AvAgentIsValid(in.agent))
         return;
+    if (m_nextPartner != AgentId{})
+        return (void)(m_nextPartner = in.agent);     // the trade before hasn't ended yet
     if (const FrameId open = Child(TRADE); FrIsValid(open))
     {
         if (FrSendMessage(open, GmTradeGetPartnerMsg{}).partner == AvCharGetPlayerNumber(in.agent))

@@ -194,16 +194,19 @@ public:
             {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
         UiCtlDlgDress(window, nullptr);
         FrFormApply(Frame(), u"GmView-Dialog");
-        uint32_t chapter = CHAPTER_COUNT - 1;     // the latest one that has any
-        const auto isEmpty = [](uint32_t category, uint32_t row = 0)
-        { return !ConstCreditsNextOfCategory(category, row); };
-        while (chapter > 1 && isEmpty(chapter))
-            --chapter;
-        FrSendMessage(window, CreditsChapterMsg{chapter});
+        FrSendMessage(window, CreditsChapterMsg{FindLatestCredits()});
     }
     void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }
 
 private:
+    static uint32_t FindLatestCredits()
+    {
+        for (uint32_t chapter = CHAPTER_COUNT - 1; chapter > 1; --chapter)
+            if (uint32_t row = 0; ConstCreditsNextOfCategory(chapter, row))
+                return chapter;
+        return 1;
+    }
+
     using CtlInstance::Child;
     FrameId Child(GmChild child) const { return Child(uint32_t(child)); }
 

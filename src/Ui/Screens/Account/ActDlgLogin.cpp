@@ -28,7 +28,6 @@
 
 namespace
 {
-
 enum : uint32_t
 {
     FIELDS = 1,

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Character/UiStoreOffer.h"
 
 #include "Graphics/Core/GrFont.h"
+#include "Messages/AccountFeature.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Const/ConstStore.h"
 #include "Text/TextNames.h"
@@ -47,24 +48,27 @@ constexpr auto OFFERS = []
     offers[next++] = {.entry = 14, .lacksContent = THIRD};
     offers[next++] = {.entry = 7, .lacksContent = SECOND};
     AddForEach(offers, next, {.entry = 17, .lacksAccess = 0x20000});
-    AddForEach(offers, next, {.entry = 87, .limits = {{{91, 2}}}});
-    AddForEach(offers, next, {.entry = 61, .limits = {{{90, 2}}}});
-    AddForEach(offers, next, {.entry = 58, .limits = {{{91, 2}}}});
-    AddForEach(offers, next, {.entry = 62, .limits = {{{93, 1}}}});
-    AddForEach(offers, next, {.entry = 19, .limits = {{{1, 5}}}});
+    AddForEach(offers, next, {.entry = 87, .limits = {{{FEATURE_LANTERN_ROBES, 2}}}});
+    AddForEach(offers, next, {.entry = 61, .limits = {{{FEATURE_STORM_MANTLES, 2}}}});
+    AddForEach(offers, next, {.entry = 58, .limits = {{{FEATURE_LANTERN_ROBES, 2}}}});
+    AddForEach(offers, next, {.entry = 62, .limits = {{{FEATURE_STORM_CAPS, 1}}}});
+    AddForEach(offers, next, {.entry = 19, .limits = {{{FEATURE_CHARACTER_SLOTS, 5}}}});
     AddForEach(offers, next, {.entry = 56, .lacksAccess = 0x200000000});
-    AddForEach(offers, next, {.entry = 49, .limits = {{{28, 1}, {15, 1}, {17, 1}, {18, 1}}}});
-    constexpr uint32_t ALL_COSTUMES = 27;
+    AddForEach(
+        offers, next,
+        {.entry = 49,
+         .limits = {
+             {{FEATURE_NEW_COSTUMES, 1}, {FEATURE_COSTUMES_1, 1}, {FEATURE_COSTUMES_2, 1}, {FEATURE_COSTUMES_3, 1}}}});
     constexpr Offer COSTUMES[] = {
-        {.entry = 50, .needsContent = FIRST, .limits = {{{29, 1}, {15, 1}}}},
-        {.entry = 51, .needsContent = SECOND, .limits = {{{30, 1}, {17, 1}}}},
-        {.entry = 52, .needsContent = THIRD, .limits = {{{31, 1}, {18, 1}}}},
-        {.entry = 53, .needsAccess = 0x20000, .limits = {{{32, 1}}}},
+        {.entry = 50, .needsContent = FIRST, .limits = {{{FEATURE_NEW_COSTUMES_1, 1}, {FEATURE_COSTUMES_1, 1}}}},
+        {.entry = 51, .needsContent = SECOND, .limits = {{{FEATURE_NEW_COSTUMES_2, 1}, {FEATURE_COSTUMES_2, 1}}}},
+        {.entry = 52, .needsContent = THIRD, .limits = {{{FEATURE_NEW_COSTUMES_3, 1}, {FEATURE_COSTUMES_3, 1}}}},
+        {.entry = 53, .needsAccess = 0x20000, .limits = {{{FEATURE_NEW_COSTUMES_4, 1}}}},
     };
     for (const Offer& costume : COSTUMES)
     {
         offers[next++] = costume;
-        offers[next++] = {.entry = costume.entry, .needsFeature = ALL_COSTUMES, .limits = costume.limits};
+        offers[next++] = {.entry = costume.entry, .needsFeature = FEATURE_ALL_COSTUMES, .limits = costume.limits};
     }
     return offers;
 }();

@@ -77,7 +77,6 @@ float PartOf(float value)
 // Whoever is weakened has a smaller whole.
 Bar MakeBar(uint32_t kind, const CharMeterDisplay& meter, const Measure& measure, bool hasNumbers, float whole = 1)
 {
-    constexpr uint32_t IS_DEAD = 0x10;
     constexpr float ROUNDING = 0.001f;
     const float part = std::min(PartOf(meter.fraction), PartOf(meter.value));
     const float end = whole < 1 ? 1 : PartOf(meter.value);
@@ -88,7 +87,7 @@ Bar MakeBar(uint32_t kind, const CharMeterDisplay& meter, const Measure& measure
     constexpr float MOST_POINTS = 1e9f, MOST_ARROWS = 10;
     const float maximum = std::min(static_cast<float>(meter.maximum), MOST_POINTS);
     bar.points =
-        meter.stateFlags & IS_DEAD ? 0 : static_cast<uint32_t>(std::max(maximum * part, measure.least) + ROUNDING);
+        meter.stateFlags & CHAR_DEAD ? 0 : static_cast<uint32_t>(std::max(maximum * part, measure.least) + ROUNDING);
     const float arrows = maximum * meter.rate / measure.arrow;
     bar.arrows = std::isfinite(arrows) ? MathRoundToInt(std::clamp(arrows, -MOST_ARROWS, MOST_ARROWS)) : 0;
     return bar;
@@ -329,13 +328,6 @@ void Status::Recolor()
 
 Bar Status::FindHealth() const
 {
-    enum : uint32_t     // flags of the meter
-    {
-        HURT_OFTEN = 0x1,
-        WEAKENED = 0x20,
-        POISONED = 0x40,
-        HURT = 0x400
-    };
     constexpr float WEAKENED_WHOLE = 0.8f;
     if (m_isGrey)
         return {.kind = BAR_GREY};
@@ -343,13 +335,13 @@ Bar Status::FindHealth() const
         return Has(GM_AGENT_STATUS_MEMBER) ? Bar{.kind = BAR_HEALTH, .value = FULL} : Bar{};
     const CharMeterDisplay meter = AvCharGetHealth(Agent());
     const bool hasTint = Has(GM_AGENT_STATUS_TINTED);
-    const uint32_t kind = hasTint                         ? BAR_HEALTH
-                          : meter.stateFlags & POISONED   ? BAR_POISONED
-                          : meter.stateFlags & HURT_OFTEN ? BAR_HURT_OFTEN
-                          : meter.stateFlags & HURT       ? BAR_HURT
-                                                          : BAR_HEALTH;
+    const uint32_t kind = hasTint                              ? BAR_HEALTH
+                          : meter.stateFlags & CHAR_POISONED   ? BAR_POISONED
+                          : meter.stateFlags & CHAR_HURT_OFTEN ? BAR_HURT_OFTEN
+                          : meter.stateFlags & CHAR_HURT       ? BAR_HURT
+                                                               : BAR_HEALTH;
     Bar bar = MakeBar(kind, meter, HEALTH_MEASURE, Has(GM_AGENT_STATUS_NUMBERS),
-                      meter.stateFlags & WEAKENED ? WEAKENED_WHOLE : 1);
+                      meter.stateFlags & CHAR_WEAKENED ? WEAKENED_WHOLE : 1);
     if (hasTint && AvAgentIsValid(Agent()))
         bar.tint = std::min(AvCharGetTeamColour(Agent()), NO_TINT);
     return bar;

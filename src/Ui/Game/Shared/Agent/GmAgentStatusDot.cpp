@@ -8,7 +8,7 @@
 namespace
 {
 // Each has a cell of its own, and lies further to the left.
-constexpr uint32_t CONDITIONS[] = {0x80, 0x2, 0x800, 0x8000};
+constexpr uint32_t CONDITIONS[] = {CHAR_BLESSED, CHAR_AFFLICTED, CHAR_CURSED, CHAR_SHEATHED};
 constexpr uint32_t MARKS = 3;
 constexpr uint32_t LAYER = 5;
 constexpr float SIGN = 16;     // at most

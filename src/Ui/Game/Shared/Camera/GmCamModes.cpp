@@ -19,7 +19,6 @@ namespace
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr float NEAREST = 25, FARTHEST = 750;
 constexpr float EYE_SHARE = 0.92f, LYING_SHARE = 0.33f;     // of the height of whoever is followed
-constexpr uint32_t LIES = 0x2000;                           // of its state
 constexpr float SETTLED = 0.25f;                            // seconds without the mouse
 
 // Where and how somebody stands.
@@ -116,7 +115,7 @@ bool GmCamFollow::Update(GmCamera& camera, float seconds)
     const bool isFollowing = m_style == &GM_CAM_FOLLOWS;
     if (m_style->turnsPlayer)
         LeaveFirstPerson(camera, seconds);
-    const bool lies = isFollowing && AvCharGetFlags(camera.agent) & LIES;
+    const bool lies = isFollowing && AvCharGetFlags(camera.agent) & CHAR_STANDS_2;
     auto [target, facing] = AnchorAt(camera.agent, lies ? LYING_SHARE : EYE_SHARE);
     const Vec3 place = AvAgentGetPosition(camera.agent);
     if (camera.isHigh)

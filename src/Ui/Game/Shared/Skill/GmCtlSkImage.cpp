@@ -37,8 +37,11 @@ struct TypeLook
     uint32_t color;     // of the bar
 };
 constexpr TypeLook LOOKS[] = {
-    {4, ANY, 8, 0xFFE93DB5}, {6, 10, 10, 0xFFBE9F49},   {6, ANY, 6, 0xFFA8D438},
-    {8, ANY, 4, 0xFFDFB13E}, {ANY, ANY, 2, 0xFF4E9C49},
+    {SKILL_TYPE_BLESSING, ANY, 8, 0xFFE93DB5},
+    {SKILL_TYPE_SIGIL, 10, 10, 0xFFBE9F49},
+    {SKILL_TYPE_SIGIL, ANY, 6, 0xFFA8D438},
+    {SKILL_TYPE_SEAL, ANY, 4, 0xFFDFB13E},
+    {ANY, ANY, 2, 0xFF4E9C49},
 };
 constexpr TypeLook PLAIN = {ANY, ANY, 0, 0xFFC3C1BB}, EMPTY = {ANY, ANY, 0, 0xFFFFFFFF};
 
@@ -151,7 +154,7 @@ uint32_t KindOf(const ConstSkill& skill)
 uint32_t TargetBits()
 {
     constexpr uint32_t BY_MARK[] = {0, 0x2, 0x4, 0x1};
-    constexpr Need BY_FLAGS[] = {{0x80, 0x8}, {0x800, 0x10}};
+    constexpr Need BY_FLAGS[] = {{CHAR_BLESSED, 0x8}, {CHAR_CURSED, 0x10}};
     const AgentId target = AvSelectGetActive();
     const Allegiance allegiance = AvCharGetAllegiance(target);
     if (!AvAgentIsValid(target) || (allegiance != Allegiance::ANIMAL && allegiance != Allegiance::ENEMY))
