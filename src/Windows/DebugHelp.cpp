@@ -33,6 +33,14 @@ CONTEXT CallerOf(const CONTEXT& registers, ReadMemoryProc read, void* parameter)
     caller.Rsp += WORD_SIZE;
     return caller;
 }
+
+// As its own header says. The system would look through all modules for each answer, and a report has little time.
+DWORD SizeOf(HMODULE module)
+{
+    const auto* base = reinterpret_cast<const BYTE*>(module);
+    const LONG header = reinterpret_cast<const IMAGE_DOS_HEADER*>(base)->e_lfanew;
+    return reinterpret_cast<const IMAGE_NT_HEADERS*>(base + header)->OptionalHeader.SizeOfImage;
+}
 }
 
 BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parameter)
@@ -58,10 +66,8 @@ void WinVisitModules(ModuleProc proc, void* parameter)
     for (size_t i = 0; i < count; ++i)
     {
         char name[MAX_PATH] = "";
-        MODULEINFO information = {};
         GetModuleFileNameA(s_modules[i], name, sizeof name);
-        GetModuleInformation(GetCurrentProcess(), s_modules[i], &information, sizeof information);
-        if (!proc(parameter, {reinterpret_cast<uint64_t>(information.lpBaseOfDll), information.SizeOfImage, name}))
+        if (!proc(parameter, {reinterpret_cast<uint64_t>(s_modules[i]), SizeOf(s_modules[i]), name}))
             return;
     }
 }

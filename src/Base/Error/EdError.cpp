@@ -23,8 +23,8 @@
 
 namespace
 {
-constexpr DWORD LONGEST_REPORT_MS = 700;
-constexpr DWORD LONGEST_DUMP_MS = 10000;     // some systems write it themselves, and take their time
+constexpr DWORD LONGEST_REPORT_MS = 3000;     // a busy machine needs more than one
+constexpr DWORD LONGEST_DUMP_MS = 10000;      // some systems write it themselves, and take their time
 constexpr size_t MOST_FRAMES = 100;
 constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log
@@ -252,14 +252,17 @@ void EdReportFinish(const EdReport& report, const EdCrash& crash, const CONTEXT&
 {
     EdReportAppendToLog(report);
     WinCallLater(LONGEST_DUMP_MS, EndProcess);
+
+    // When several threads fail, the first one talks to the player and ends the process. It does so before the dump, which
+    // may take too long.
+    const bool isFirst = &report == &s_firstReport;
+    if (isFirst || s_reports == 1)
+        EdShowCrashDialog(report, crash);
     const WinThreadState thread = {GetCurrentThreadId(), &context};
     WinWriteDump(s_dumpPath, &thread, 1, exception);
     WinCallLater(0, nullptr);
-
-    // When several threads fail, the first one talks to the player and ends the process.
-    if (s_reports.fetch_sub(1) > 1 && &report != &s_firstReport)
+    if (s_reports.fetch_sub(1) > 1 && !isFirst)
         Sleep(INFINITE);
-    EdShowCrashDialog(report, crash);
 }
 
 // A build with the address sanitizer leaves exceptions to it, unless a test asks for the filter.
