@@ -268,9 +268,10 @@ void Hands::GoOnUntil(const std::string& name, Clock::time_point end, Clock::tim
 // What each screen and its messages ask for.
 void Hands::GoTowardGame(UiScreen screen)
 {
-    constexpr uint32_t ESCAPES = 10;     // from what Enter doesn't end
+    const bool isCreating = screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION;
+    const uint32_t escapes = isCreating ? 2 : 10;     // of so many tries one: from what Enter doesn't end
     ++m_tries;
     if (screen == UiScreen::LOGIN && m_tries % 2)
         ::Type(PASSWORD);
-    ::Press(m_tries % ESCAPES ? VK_RETURN : VK_ESCAPE);
+    ::Press(m_tries % escapes ? VK_RETURN : VK_ESCAPE);
 }

@@ -128,6 +128,7 @@ private:
             return m_hands.Begin(LAST[m_last++]);
         if (file && m_screen == UiScreen::GAME)
             std::ofstream(file) << PossessionsList();
+        std::fprintf(stderr, "His time is up\n");
         EvtRequestQuit();
     }
 

@@ -164,7 +164,8 @@ constexpr const char* TEXTS[] = {"1",
 constexpr WPARAM KEYS[] = {VK_RETURN, VK_ESCAPE, VK_TAB,  VK_SPACE,  VK_LEFT,   VK_RIGHT,  VK_UP,
                            VK_DOWN,   VK_DELETE, VK_BACK, VK_HOME,   VK_END,    '1',       '2',
                            '3',       '4',       VK_F1,   VK_F1 + 1, VK_F1 + 2, VK_F1 + 10};
-constexpr uint32_t CURIOUS = 60;     // deeds
+constexpr const char* QUITS = "WindowBtn#3 in Keys";     // too early
+constexpr uint32_t CURIOUS = 60;                         // deeds
 constexpr const char* SIZES[] = {"1280 960", "1280 960", "800 600", "1024 768", "1920 1080", "640 480"};
 }
 
@@ -201,6 +202,10 @@ std::string Wishes::Before()
     if (screen == UiScreen::LOGIN || screen == UiScreen::NONE)
         return "see CHOOSING";
     --m_curiosity;
+    if (Any(4) == 0)
+        return "rest 1000";     // servers and pictures take their time
+    if ((screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION) && Any(3) == 0)
+        return "press 13";     // to the next page
     return Any(8) == 0 ? Type() : Choose(SightNow().things, For::CLICK);
 }
 
@@ -339,8 +344,8 @@ std::string Wishes::Choose(const std::vector<Thing>& things, For use, const std:
         bool isMeant = patterns.empty();
         for (std::string pattern; std::getline(list, pattern, '|');)
             isMeant |= thing.kind.starts_with(pattern) || thing.place.starts_with(pattern);
-        return isMeant && (use != For::TAKE || thing.canBeTaken) && (use != For::DROP || thing.takesThings) &&
-               (use != For::TYPE || thing.takesText);
+        return isMeant && thing.kind != QUITS && (use != For::TAKE || thing.canBeTaken) &&
+               (use != For::DROP || thing.takesThings) && (use != For::TYPE || thing.takesText);
     };
     std::map<std::string, std::vector<const Thing*>> kinds;
     for (const Thing& thing : things)
