@@ -322,6 +322,15 @@ class Items(Person):
         places = ['worn' if item.container.kind == ItCliContainerKind.EQUIPMENT else str(item.container.position) for item in items]
         return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
 
+    @command('lose')
+    def lose_items(self, count='1'):
+        """[COUNT], any of your things vanish"""
+        items = sorted(self.inventory.items, key=lambda item: item.id)
+        for item in random.sample(items, min(int(count), len(items))):
+            if item.container:              # not with a bag that has just vanished
+                self.inventory.destroy(item)
+        return f'{count} things vanish'
+
     @command('salvage')
     def make_salvageable(self):
         """gives kits of all kinds, upgrades, and a blade that has them already"""
