@@ -200,6 +200,17 @@ TEST_F(CtlScrollTest, ASlideIsJustAsLongAtAnyFrameRate)
                 EXPECT_EQ(PositionOf(bar), before + steps * direction) << "at " << rate;
             }
 
+    const int32_t start = PositionOf(bar);
+    for (int i = 0; i < 5; ++i)
+    {
+        FrSendMessage(bar, CtlScrollSlideMsg{20});
+        FrBroadcast(FrTickMsg{0.01f});
+    }
+    FrBroadcast(FrTickMsg{0.25f});
+    EXPECT_EQ(PositionOf(bar), start + 100) << "those that come quickly add up";
+
+    FrSendMessage(bar, CtlScrollSlideMsg{-100});
+    FrBroadcast(FrTickMsg{0.25f});
     FrSendMessage(bar, CtlScrollSlideMsg{100});
     FrBroadcast(FrTickMsg{0.1f});
     const int32_t reached = PositionOf(bar);

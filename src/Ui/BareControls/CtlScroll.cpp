@@ -117,7 +117,9 @@ public:
     void GetInfo(CtlScrollGetMsg& in) { static_cast<CtlScrollInfo&>(in) = m_info; }
     void Slide(const CtlScrollSlideMsg& in)
     {
-        m_slideSteps = in.steps;
+        // What is left of the last slide comes on top, or a wheel that turns quickly would get nowhere.
+        const int64_t left = m_slideSteps - FindSlideWay();
+        m_slideSteps = in.steps + ((left > 0) == (in.steps > 0) ? left : 0);
         m_slideSeconds = 0;
         FrMsgSubscribe<FrTickMsg>(*this);
     }
@@ -183,14 +185,24 @@ private:
         if (FindZone(m_mouse, FindPlaces()) == m_pressed)
             TellStep(DataOf(m_pressed).step);
     }
-    void StopSliding() { FrMsgUnsubscribe<FrTickMsg>(*this); }
+    void StopSliding()
+    {
+        m_slideSeconds = SLIDE;
+        FrMsgUnsubscribe<FrTickMsg>(*this);
+    }
+    // Fast at first. The way so far is rounded, not each step, so that all steps together are the whole way.
+    int64_t FindSlideWay() const
+    {
+        const double left = 1 - m_slideSeconds / SLIDE;
+        return std::llround((1 - left * left) * static_cast<double>(m_slideSteps));
+    }
 
     CtlScrollInfo m_info{.page = 1};
     FrArea m_size;     // as it was drawn
     Zone m_pressed = Zone::NONE;
     float m_mouse = 0;     // its distance,
     float m_grab = 0;      // and how far behind the thumb's beginning it has pressed
-    int32_t m_slideSteps = 0;
+    int64_t m_slideSteps = 0;
     float m_slideSeconds = 0;
 };
 
@@ -307,19 +319,13 @@ void Scroll::Move(const FrMouseMoveMsg& in)
         FrNotifyParent(Frame(), CtlScrollTo{position});
 }
 
-// Fast at first. The way so far is rounded, not each step, so that all steps together are the whole way.
 void Scroll::Tick(const FrTickMsg& in)
 {
-    const auto findWay = [&]
-    {
-        const double left = 1 - m_slideSeconds / SLIDE;
-        return std::llround((1 - left * left) * m_slideSteps);
-    };
-    const int64_t before = findWay();
+    const int64_t before = FindSlideWay();
     m_slideSeconds = std::min(m_slideSeconds + in.seconds, SLIDE);
     if (m_slideSeconds >= SLIDE)
         StopSliding();
-    FrNotifyParent(Frame(), CtlScrollTo{Limited(m_info, m_info.position + findWay() - before)});
+    FrNotifyParent(Frame(), CtlScrollTo{Limited(m_info, m_info.position + FindSlideWay() - before)});
 }
 
 // --- The owner ---

@@ -553,8 +553,8 @@ void UiGame::Enter()
         return LogPrint(LOG_FAILURE, "The game begins without a map.");
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
-    Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene}, -1);
     const bool isHidden = Alive(LOADING) != FrameId{};
+    Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene, isHidden}, -1);
     FrEnable(Child(VIEW), !isHidden);     // nobody acts blindly
     CiCliHold(isHidden);
     if (!m_opensWithScene)

@@ -68,8 +68,8 @@ public:
     }
     void ShowPrice()
     {
-        CtlTextMlSetText(Child(PRICE), {TEXT_SKILL_POINTS_AND_PRICE,
-                                        Num1(CharCliGetPointCounter(COUNTER_FREE_SKILL_POINTS))});
+        CtlTextMlSetText(Child(PRICE),
+                         {TEXT_SKILL_POINTS_AND_PRICE, Num1(CharCliGetPointCounter(COUNTER_FREE_SKILL_POINTS))});
     }
     void HearLearnt(const SkillLearnt& in)
     {

@@ -103,6 +103,13 @@ public:
         ShowAll(true);
         ShowMapName();
     }
+    void Enable(const FrEnableMsg& in)
+    {
+        if (!in.isEnabled)
+            return;
+        m_isHidden = false;
+        ShowMapName();
+    }
     void NameGuild()
     {
         m_waitsForGuild = false;
@@ -229,7 +236,7 @@ private:
     // Once, as soon as everything that it says is known and nothing else is shown.
     void ShowMapName()
     {
-        if (m_isNamed || m_isOpening || m_waitsForGuild || CiCliIsRunning())
+        if (m_isNamed || m_isHidden || m_isOpening || m_waitsForGuild || CiCliIsRunning())
             return;
         m_isNamed = true;
         if (!FrIsValid(GmMatchShow(Frame())))
@@ -238,6 +245,7 @@ private:
 
     AgentId m_person{};     // who was spoken to last
     bool m_isNamed = false;
+    bool m_isHidden = false;          // nobody would see it yet
     bool m_isOpening = false;         // a scene comes first
     bool m_waitsForGuild = false;     // whose place it is
 };
@@ -245,6 +253,7 @@ private:
 void GmPopups::Create(const FrCreateMsg& in)
 {
     m_isOpening = in.Get<GmViewParam>().opensWithScene;
+    m_isHidden = in.Get<GmViewParam>().isHidden;
     const FrameId effects = FrCreate(Frame(), {.id = uint32_t(GmChild::CINEMATIC_EFFECTS),
                                                .proc = &GmCinematicEffectsProc,
                                                .style = m_isOpening ? GM_CINEMATIC_STARTS_BLACK : 0});
@@ -270,6 +279,7 @@ void GmPopups::Create(const FrCreateMsg& in)
 
 constexpr FrRow<GmPopups> ROWS[] = {
     FrOn<FrCreateMsg, &GmPopups::Create>,
+    FrOn<FrEnableMsg, &GmPopups::Enable>,
     // talks
     FrHear<Conversation, &GmPopups::Talk>,
     FrHear<SkillTested, &GmPopups::OfferSkill>,

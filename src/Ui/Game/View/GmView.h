@@ -8,6 +8,7 @@
 struct GmViewParam
 {
     bool opensWithScene = false;     // the map begins with a cinematic
+    bool isHidden = false;           // behind the loading screen, until it is enabled
 };
 extern const FrClass GmViewProc;
 
