@@ -26,20 +26,23 @@ endforeach()
 ky_content(documents ${convert} DEPENDS ${documents})
 
 # The glyphs of each height in data/tables/Font.txt, with the ids that it gives them. Below 20 pixels, letters without
-# serifs are easier to read.
+# serifs are easier to read, and so are ideographs that were drawn pixel by pixel.
 set(dejavu /usr/share/fonts/truetype/dejavu)
+set(wqy /usr/share/fonts/truetype/wqy)
 foreach(height 12 14 16 18 20 22 24 26 40 70)
     set(faces ${dejavu}/DejaVuSans.ttf)
     if(height GREATER_EQUAL 20)
         string(PREPEND faces ${dejavu}/DejaVuSerif.ttf,)     # it lacks some signs
+    else()
+        string(APPEND faces ,${wqy}/wqy-zenhei.ttc:2)     # bitmaps
     endif()
-    string(APPEND faces ,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc)     # the scripts of East Asia
+    string(APPEND faces ,${wqy}/wqy-microhei.ttc)     # the scripts of East Asia
     math(EXPR first "402000 + 16 * ${height}")
     list(APPEND draw COMMAND font archive ${faces} ${height} ${content}/fonts ${first})
 endforeach()
 ky_content(fonts ${draw})
 
-set(signs ${dejavu}/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc)
+set(signs ${dejavu}/DejaVuSans-Bold.ttf,${wqy}/wqy-microhei.ttc)
 file(GLOB pictures CONFIGURE_DEPENDS data/pictures/*.txt)
 ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/pictures DEPENDS data/palette.txt ${pictures})
 

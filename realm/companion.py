@@ -7,6 +7,7 @@ from connection import carry_out
 from game_guild import Guilds
 from game_items import Items
 from game_search import Searches
+from game_skills import make_ranks
 from game_talk import Talk
 from game_trade import Trades
 from life import Player
@@ -28,6 +29,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
     def __init__(self, realm, place, at, looks_for=None, team=0, **character):
         """Of an arena's two teams, each is a party."""
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
+        self.character.ranks = make_ranks(self.character.level, self.character.profession, self.character.secondary_profession)
         self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
         self.home = place, at
         self.make_agent(at, TEAMS[team - 1] if team else OWN_SIDE)

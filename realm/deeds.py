@@ -7,11 +7,14 @@ from pathlib import Path
 
 from shared import DATA, TEXTS, read_table
 from looks import Look, read_looks      # of tools/tables, which shared.py finds
+from words import ItemType
 
 Deed = namedtuple('Deed', 'whom does much seconds')
 LASTS = {'armor', 'guard', 'block', 'might', 'pace', 'speed', 'rate', 'echo', 'hymn', 'thrift'}
 ELEMENTS = re.compile(r'\b(fire|cold|lightning|earth|piercing) (?=damage)')
 FOREVER = 0x7FFFFFFF        # instead of the seconds that a skill rests
+WEAPONS = {ItemType.CLUB: 1, ItemType.LONGBOW: 2, ItemType.ROD: 4, ItemType.QUARTERSTAFF: 4, ItemType.TWIN_KNIVES: 8, ItemType.MAUL: 16,
+           ItemType.GLAIVE: 32, ItemType.JAVELIN: 64, ItemType.BLADE: 128}      # the bits of attack skills
 
 # Kinds of targets, and types.
 NOBODY, FRIEND, FOE, FALLEN_FRIEND = 0, 3, 5, 6
@@ -59,6 +62,11 @@ class Skill:
 
     def find_seconds(self, deeds, rank):
         return float(max(self.value(deed.seconds, rank) for deed in deeds if deed.does in LASTS))
+
+    def fits(self, agent):
+        """Whether the agent holds one of the weapons that it needs. Beasts have their own."""
+        needed = self.row.weapons
+        return not needed or not agent.inventory or bool(agent.weapon and WEAPONS.get(agent.weapon.kind.type, 0) & needed)
 
     def does(self, *deeds):
         return any(deed.does in deeds for deed in self.deeds)

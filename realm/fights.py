@@ -20,6 +20,7 @@ HIT = 25                        # adrenaline that each one brings
 EARSHOT, BESIDE, RING, STEP = 1000, 150, 250, 70        # how far skills reach around somebody, and a snare
 LIES = 90                       # seconds, of a snare
 INTERVAL = 1750                 # milliseconds, of blows
+EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
 BOLT = 2                        # an effect
 SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
 REMOVED = {'ailment': (ATTACK, SNARE), 'curse': (CURSE,), 'blessing': (BLESSING, CHARM, REFRAIN)}       # types of skills
@@ -143,7 +144,8 @@ class Fights:
             if random.random() * 100 < victim.total('block'):
                 return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)]
             agent.charge(HIT)
-            points = max(agent.blow + agent.total('might') + more - victim.total('guard'), 1)
+            blow = round(agent.blow * max(1 + EACH_LEVEL * (agent.level - victim.level), FEEBLEST))
+            points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
             return [*self.wound(agent, victim, points, skill), *and_then()]
 
         if agent.shot:

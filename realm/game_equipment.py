@@ -40,18 +40,28 @@ ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, f
                            words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
-# What trainers teach.
-SKILLS_UNLOCKED = {*range(1, 10), *(PROFESSION_SKILLS * profession + number
+FOUND_OUT = tuple(UNLOCKS)[-5:]         # by a looking glass
+# What trainers teach. Others are captured.
+SKILLS_UNLOCKED = {*range(1, 6), *(PROFESSION_SKILLS * profession + number
                                     for profession in PROFESSIONS for number in range(LESSONS))}
 
 
 class Equipment(Items):
     def show_unlocks(self):
-        """All of them."""
+        account = self.ticket.account
         for row in UNLOCKS:
-            self.send('UnlockedPvpItem', row, [])
+            if row not in FOUND_OUT or row in account.improvements:
+                self.send('UnlockedPvpItem', row, [])
         self.send('UnlockedPvpItemsEnd')
-        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED))
+        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED | account.skills))
+
+    def identify(self, item):
+        """Each weapon or piece of armour tells about one more way to improve such things for matches."""
+        known = self.ticket.account.improvements
+        row = next((row for row in FOUND_OUT if row not in known), None)
+        if row and item.kind.body_slot != NOWHERE:
+            known.add(row)
+            self.send('PvpItemUnlocked', row, 0, [])
 
     @answers('SkillTomeUse')
     async def learn_from_tome(self, tome, skill):

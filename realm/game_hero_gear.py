@@ -3,7 +3,7 @@
 from connection import answers, expect
 from game_equipment import SKILLS_UNLOCKED
 from game_heroes import Heroes
-from game_skills import SKILLS, Skills
+from game_skills import SKILLS, Skills, make_ranks
 from inventory import NOWHERE
 from words import ItCliContainerKind
 
@@ -20,6 +20,8 @@ class HeroGear(Heroes, Skills):
         for item in worn.items:
             self.show_hero_item(ally, item)
         super().bring_hero(ally)
+        ranks = ally.agent.ranks = make_ranks(ally.hero.level, *ally.agent.professions)
+        self.send('AttributeRanks', agent, [*ranks, *[0] * len(ranks), *ranks.values()])        # they cost no points
 
     def dismiss(self, ally):
         super().dismiss(ally)

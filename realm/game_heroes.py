@@ -28,6 +28,7 @@ class Ally(Player):
         super().__init__(place, agent)
         self.owner, self.hero = owner, hero
         self.mode, self.target = GUARDS, None
+        self.keeper = None                  # of a pet: the agent to whom it belongs
         self.flag = self.post = None        # where it was sent, and where it found room there
 
     def live(self):
@@ -86,7 +87,20 @@ class Heroes(Combat, Looks):
     def show_heroes(self):
         """Those who could come along."""
         for hero in self.realm.world.heroes.values():
-            self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
+            if self.knows_hero(hero):
+                self.show_hero(hero)
+
+    def show_hero(self, hero):
+        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
+
+    def knows_hero(self, hero):
+        return not hero.joins_after or self.ticket.character.quests.get(hero.joins_after)
+
+    def meet_heroes(self, quest):
+        for hero in self.realm.world.heroes.values():
+            if hero.joins_after == quest:
+                self.show_hero(hero)
+                self.send('HeroUnlocked', hero.id, 0, hero.model, 0, 0)
 
     def bring(self, name, model, level, profession=0, hero=None):
         at = self.find_place_beside()
@@ -126,7 +140,7 @@ class Heroes(Combat, Looks):
     def find_hero(self, number):
         """None comes along with themselves."""
         hero, character = self.realm.world.heroes.get(number) or self.find_mercenary(number), self.ticket.character
-        if not hero or hero.character is character:
+        if not hero or hero.character is character or not self.knows_hero(hero):
             return None
         gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
         return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
@@ -138,6 +152,8 @@ class Heroes(Combat, Looks):
         self.heroes.append(ally)
         self.bring_hero(ally)
         self.party.add_hero(ally)
+        if hero.pet:
+            self.bring_pet(hero.pet, ally.agent)
         self.ticket.character.company.add(hero.id)
         return hero.name
 
@@ -159,6 +175,7 @@ class Heroes(Combat, Looks):
     def dismiss(self, ally):
         self.ticket.character.company.discard(ally.hero.id)
         self.heroes.remove(ally)
+        self.send_pet_away(ally.agent)
         self.party.remove_hero(ally)
         self.send('HeroDeactivate', ally.agent.id)
         ally.leave()
@@ -168,6 +185,8 @@ class Heroes(Combat, Looks):
         company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
         for number in sorted(company):
             self.add(number)
+        if self.ticket.character.pet:
+            self.call_pet(self.ticket.character.pet)
         for name, model, profession, level in self.ticket.henchmen:
             ally = self.bring(name, model, level, profession)
             self.hired.append(ally)
@@ -271,18 +290,31 @@ class Heroes(Combat, Looks):
     @command('pet')
     def call_pet(self, kind='wolf'):
         """wolf, bear or stormling; the one that there is goes"""
-        for pet in self.pets:
-            self.send('PetRemove', pet.agent.id)
-            pet.leave()
-            self.send('AgentGone', pet.agent.id)        # from the party's list
-        had, self.pets = self.pets, []
+        had = self.send_pet_away(self.agent)
+        self.ticket.character.pet = '' if had else kind
         if had:
             return 'the pet goes'
+        self.bring_pet(kind, self.agent)
+        return f'a {kind} comes along'
+
+    def send_pet_away(self, keeper):
+        """False when there is none."""
+        pet = next((pet for pet in self.pets if pet.keeper is keeper), None)
+        if not pet:
+            return False
+        self.pets.remove(pet)
+        self.send('PetRemove', pet.agent.id)
+        pet.leave()
+        self.send('AgentGone', pet.agent.id)        # from the party's list
+        return True
+
+    def bring_pet(self, kind, keeper):
+        """It belongs to the player or to one of the heroes."""
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
-        self.pets = [pet]
-        self.send('PetAdd', pet.agent.id, self.agent.id, coded.say(pet.agent.name), 0, 0, pet.mode)
+        pet.keeper = keeper
+        self.pets.append(pet)
+        self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
         party = self.party.id
         if not self.place.match:    # there it is known among those of the match, where the client looks it up
             self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
         self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
-        return f'a {kind} comes along'

@@ -4,7 +4,7 @@ import random
 
 import coded
 from connection import answers, command, expect
-from inventory import ANY_SLOT, AUXILIARY_POSITION, KINDS, Item, Kind
+from inventory import ANY_SLOT, KINDS, Item, Kind
 from person import Person
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
@@ -128,6 +128,11 @@ class Items(Person):
         expect(item.kind.type == ItemType.KIT, f'{item.kind.name} is used on nothing')
         self.inventory.change_quantity(item, item.quantity - 1)
         self.send(*other.description)
+        if item.kind.kit == KitKind.IDENTIFIES:
+            self.identify(other)
+
+    def identify(self, item):
+        """What one learns from it."""
 
     @answers('ItemAcknowledge')
     async def see_item(self, item):
@@ -317,6 +322,15 @@ class Items(Person):
         places = ['worn' if item.container.kind == ItCliContainerKind.EQUIPMENT else str(item.container.position) for item in items]
         return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
 
+    @command('lose')
+    def lose_items(self, count='1'):
+        """[COUNT], any of your things vanish"""
+        items = sorted(self.inventory.items, key=lambda item: item.id)
+        for item in random.sample(items, min(int(count), len(items))):
+            if item.container:              # not with a bag that has just vanished
+                self.inventory.destroy(item)
+        return f'{count} things vanish'
+
     @command('salvage')
     def make_salvageable(self):
         """gives kits of all kinds, upgrades, and a blade that has them already"""
@@ -342,9 +356,7 @@ class Items(Person):
     @command('waiting')
     def make_waiting(self):
         """things that wait until the player takes them; they show on the next map"""
-        container = self.inventory.add(ItCliContainerKind.AUXILIARY, AUXILIARY_POSITION, 8)
-        for slot, kind in enumerate(('blade', 'pelt', 'red dye', 'shield')):
-            self.inventory.put(Item(KINDS[kind]), container, slot)
+        self.inventory.let_wait('blade', 'pelt', 'red dye', 'shield')
         return 'they wait on the next map'
 
     @command('storage')

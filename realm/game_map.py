@@ -43,7 +43,12 @@ def pack_map(seen):
 
 class Maps(Person):
     def show_map(self):
-        self.seen = self.ticket.character.seen.setdefault(self.place.map.id, set())
+        seen = self.ticket.character.seen
+        if self.place.map.id not in seen and not self.place.map.kind:
+            for mission in self.find_missions():
+                if mission not in seen:
+                    self.send('MapReached', mission, 1)     # a notice
+        self.seen = seen.setdefault(self.place.map.id, set())
         packed = pack_map(self.seen)
         self.send('ExploredMapStart', SIDE, SIDE, len(packed))
         words = [word for word, in struct.iter_unpack('<I', packed + bytes(-len(packed) % 4))]

@@ -11,6 +11,7 @@ FOES, SECONDS = 5, 600
 LEFT, BEATEN, TIME_LEFT = 64880, 64879, 45295       # texts; the first two with a number
 OBJECTIVE, METER, ARROWS = 1, 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
+FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
 LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
 
 
@@ -50,6 +51,9 @@ class Missions(Person):
         self.send('ObjectiveComplete', OBJECTIVE)
         self.send('Announcement', coded.text(BEATEN, self.beaten))
         self.change_morale(TRIUMPH)
+        self.send('RewardOffer151', FIRST_GOAL, 0, EXPERIENCE, 0, GOLD)
+        self.gain(EXPERIENCE)
+        self.inventory.add_gold(GOLD)
         self.end_mission()
 
     def change_morale(self, by):

@@ -1,4 +1,4 @@
-"""Talks with people, and their quests: who asks for what, and what it brings. They stand in people.toml."""
+"""Talks with people, their quests, and what they do for whoever asks. All of it stands in people.toml."""
 
 import tomllib
 from dataclasses import dataclass
@@ -13,7 +13,7 @@ from place import PLANE
 from shared import read_table
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer
 
-OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
+OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 KNOWS_MARKER = 2
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place
 EXCLAMATION = 0
@@ -46,10 +46,20 @@ class Quest:
     experience: int = 0
     gold: int = 0
     skill_points: int = 0
+    sends: tuple = ()
 
 
-QUESTS = {values['id']: Quest(**values)
-          for values in tomllib.loads(Path(__file__).with_name('people.toml').read_text())['quest']}
+@dataclass
+class Favour:
+    who: str
+    says: str
+    answer: str
+    does: str
+
+
+PEOPLE = tomllib.loads(Path(__file__).with_name('people.toml').read_text())
+QUESTS = {values['id']: Quest(**values) for values in PEOPLE['quest']}
+FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 
 class Quests(Person):
@@ -106,7 +116,8 @@ class Quests(Person):
         return [quest for quest in QUESTS.values() if quest.map == self.place.map.id]
 
     def has_something_to_say(self, other):
-        return any(other.name in (quest.giver, quest.ends_with) for quest in self.quests_here)
+        return (any(other.name in (quest.giver, quest.ends_with) for quest in self.quests_here) or
+                any(other.name == favour.who for favour in FAVOURS))
 
     def find_news(self, other):
         """The quest that somebody offers now, or that ends with him; or None."""
@@ -125,6 +136,8 @@ class Quests(Person):
             return self.converse(other, quest.offer, (AnswerKind.ACCEPTS, 'I will do it', OFFERS | quest.id))
         if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
             return self.converse(other, quest.taken)
+        if favour := next((favour for favour in FAVOURS if other.name == favour.who), None):
+            return self.converse(other, favour.says, (AnswerKind.ACCEPTS, favour.answer, ASKS | FAVOURS.index(favour)))
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
             return False
         return self.converse(other, 'A quiet day, for once.')
@@ -140,13 +153,14 @@ class Quests(Person):
     @answers('DialogAnswer')
     async def choose_answer(self, answer):
         expect(answer in self.offered, f'nobody waits for the answer {answer}')
-        self.offered = ()
-        quest = QUESTS[answer & 0xFFF]
+        self.offered, number = (), answer & 0xFFF
         if answer & OFFERS:
-            self.take_quest(quest)
-        else:
-            self.end_quest(quest)
+            self.take_quest(QUESTS[number])
+        elif answer & ENDS:
+            self.end_quest(QUESTS[number])
         self.send('DialogText', 0)          # without a text it ends the talk
+        if answer & ASKS:
+            self.log(self.obey(FAVOURS[number].does))
 
     # ------------------------------------------------------------------------------------------------- quests
 
@@ -176,7 +190,10 @@ class Quests(Person):
         self.complete(quest)
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
+        self.inventory.let_wait(*quest.sends)
         self.show_signs()
+        if all(self.quests.get(id) for id in QUESTS):
+            self.send('CreditsShow', self.ticket.character.chapter)
         if place := self.find_next_place():
             self.notify(GOES_ON, coded.text(read_table('Mission')[place].name))
 
@@ -192,6 +209,7 @@ class Quests(Person):
         if quest.skill_points:
             self.earn_skill_points(quest.skill_points)
         self.gain(quest.experience)
+        self.meet_heroes(quest.id)
 
     @command('quest')
     def take_by_command(self, id):

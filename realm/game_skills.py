@@ -3,6 +3,9 @@
 Clients show a change at once, and number those of ranks; each is confirmed, and followed by how things are.
 """
 
+import random
+from types import SimpleNamespace
+
 from connection import answers, command, expect
 from person import Person
 from shared import read_table
@@ -24,6 +27,12 @@ def count_points(level):
 
 def cost(ranks):
     return sum(sum(COSTS[:rank]) for rank in ranks.values())
+
+
+def make_ranks(level, profession, secondary):
+    """Of somebody who doesn't choose them: about as many as players have in the attributes that they use."""
+    return {number: level // 2 for number, attribute in ATTRIBUTES.items()
+            if attribute.profession == profession or attribute.profession == secondary and not attribute.isPrimary}
 
 
 class Skills(Person):
@@ -160,10 +169,19 @@ class Skills(Person):
         self.send('SkillCaptureListB', [fallen.id])
         self.send('SkillCaptureOffer')
 
+    @command('capture')
+    def offer_by_command(self):
+        """skills, as if somebody who used them had fallen"""
+        first = PROFESSION_SKILLS * random.choice(PROFESSIONS)
+        self.offer_skills(SimpleNamespace(id=self.agent.id, skills=[first, first + 1, first + 2]))
+
     @answers('SkillCaptureChoose')
     async def capture(self, skill):
         expect(skill in self.captured and skill not in self.ticket.character.skills, f'skill {skill} is not there to capture')
         self.captured = ()
+        if skill not in self.ticket.account.skills:
+            self.ticket.account.skills.add(skill)
+            self.send('SkillUnlocked', skill, 0)
         if NO_SKILL not in self.ticket.character.bar:
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)

@@ -1,6 +1,7 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
+import random
 import time
 
 import coded
@@ -246,6 +247,14 @@ class Merchants(Quests):
                 self.tell_why_not(NO_SKILL_POINTS)
         else:
             self.send('VendorGoods', kind, 0)
+
+    @command('meet')
+    def speak_to_anybody(self):
+        """somebody of this map speaks to you"""
+        people = [agent for agent in self.place.agents.values() if self.has_business_with(agent)]
+        person = random.choice(expect(people, 'nobody is here'))
+        self.speak_to(person)
+        return f'{person.name} listens'
 
     @command('talk')
     def speak_from_afar(self, name):

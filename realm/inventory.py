@@ -195,8 +195,7 @@ class Inventory(Kept):
         for container in self.containers.values():
             if container.bag:
                 self.tell(*container.bag.description)
-            self.tell('ContainerAdd', self.agent, container.kind, container.position, container.id, len(container.slots),
-                      container.bag.id if container.bag else 0)
+            self.tell_container(container)
         for item in self.items:
             self.tell(*item.description)
             self.tell('ItemPlace', self.agent, item.id, item.container.id, item.slot)
@@ -205,6 +204,10 @@ class Inventory(Kept):
         for number, weapons in enumerate(self.sets):
             self.tell('WeaponSet', self.agent, number, *(item.id if item else 0 for item in weapons))
         self.tell('WeaponSetActive', self.agent, self.active)
+
+    def tell_container(self, container):
+        self.tell('ContainerAdd', self.agent, container.kind, container.position, container.id, len(container.slots),
+                  container.bag.id if container.bag else 0)
 
     @property
     def seen(self):
@@ -343,6 +346,17 @@ class Inventory(Kept):
         self.put(item, container, slot)
         self.tell(*item.description)
         self.tell('ItemPlace', self.agent, item.id, container.id, slot)
+
+    def let_wait(self, *kinds):
+        """Until the player takes it: a window shows it on the next map."""
+        waiting = next((container for container in self.containers.values()
+                        if container.kind == ItCliContainerKind.AUXILIARY), None)
+        if kinds and not waiting:
+            waiting = self.add(ItCliContainerKind.AUXILIARY, AUXILIARY_POSITION, 8)
+            self.tell_container(waiting)
+        for kind in kinds:
+            if None in waiting.slots:
+                self.receive(Item(KINDS[kind]), (waiting, waiting.slots.index(None)))
 
     def give(self, item, count=None):
         """Takes it out for somebody else, or for the ground; a part of it is an item of its own."""

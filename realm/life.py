@@ -3,6 +3,7 @@
 import math
 import random
 
+import coded
 from deeds import AT_ONCE, FALLEN_FRIEND, FOE as FOR_FOES, find_skill
 from inventory import KINDS, Item
 from motion import distance
@@ -18,9 +19,24 @@ LANDS = 100                     # milliseconds before the half of a blow, when i
 LIES = 20000                    # until somebody dead goes
 FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
+LITTER = 300000                 # until what it left vanishes, if nobody takes it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
+IS_BACK = 45335                 # of data/texts: what a healer says
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
+
+
+class Litter:
+    """Lies there for a while."""
+    victim = None
+
+    def __init__(self, place, agent):
+        self.place, self.agent, self.vanishes = place, agent, place.clock + LITTER
+
+    def live(self):
+        if self.agent.id not in self.place.agents or self.place.clock >= self.vanishes:
+            self.place.lives.remove(self)
+            self.place.remove(self.agent)
 
 
 class Creature:
@@ -174,6 +190,8 @@ class Creature:
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
             self.has_fallen = True
             self.leave_things()
+        if self.has_fallen:
+            self.offer_skills()
         if place.clock >= self.goes + self.away:
             self.return_anew()
         elif place.clock >= self.goes:
@@ -182,9 +200,15 @@ class Creature:
     def leave_things(self):
         agent = self.agent
         if self.drops:
-            self.place.lay(agent.at, Item(KINDS[self.drops]), agent)
-        if agent.skills and agent.winner:
-            agent.winner.offer_skills(agent)
+            self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent)))
+
+    def offer_skills(self):
+        """Once there is time to choose: the window would cover a fight that goes on. Heroes keep theirs."""
+        agent, winner = self.agent, self.agent.winner
+        if winner and not (winner.life and winner.life.victim and self.place.clock < self.goes):
+            agent.winner = None
+            if agent.skills and not agent.master:
+                winner.offer_skills(agent)
 
     def return_anew(self):
         place, agent = self.place, self.agent
@@ -226,8 +250,12 @@ class Walker(Creature):
     def wander(self):
         fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead)
         if fallen:
+            if fallen.connection:
+                fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))
             return self.place.raise_up(fallen, self.agent)
         self.next = (self.next + 1) % len(self.points)
+        if self.agent.says and self.next == 0:
+            self.place.tell(('AgentBubble', self.agent.id, coded.say(self.agent.says)))
         return self.place.walk(self.agent, self.points[self.next], factor=0.66)
 
 
@@ -255,6 +283,7 @@ def populate(place):
                                         entry.get('drops')))
     for entry in place.map.walker:
         agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        agent.says = entry.get('says', '')
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:
         agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)

@@ -39,6 +39,9 @@ class Person:
     def rise(self):
         """One stands again."""
 
+    def meet_heroes(self, quest):
+        """Those who come along from now on, as it is done."""
+
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 

@@ -86,7 +86,7 @@ class Agent:
         self.item = None                # that is lying there
         self.bundle = None              # that it carries in both hands
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
-        self.professions = None         # both of a hero
+        self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
         self.inventory = None           # of a character who owns something
@@ -216,10 +216,9 @@ class Agent:
         return self.connection.ticket.character.bar if self.connection else [(skill, 0) for skill in self.skills]
 
     def rank(self, skill):
-        """In the skill's attribute. Heroes have none."""
-        if self.connection:
-            return self.connection.ticket.character.ranks.get(skill.attribute, 0)
-        return 0 if self.master else self.level // 2
+        """In the skill's attribute. Creatures have all of them."""
+        ranks = self.connection.ticket.character.ranks if self.connection else self.ranks
+        return self.level // 2 if ranks is None else ranks.get(skill.attribute, 0)
 
     def charge(self, amount):
         """Adrenaline, for all skills that need it and have rested."""

@@ -5,7 +5,7 @@ from motion import distance
 
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
-NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET = 46481, 46489, 46490, 46491, 46492         # of data/texts
+NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
 
 
 class Use:
@@ -38,6 +38,8 @@ class Use:
             return NO_FALLEN if skill.target == FALLEN_FRIEND else NO_FOE
         if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and not agent.pets:
             return NO_PET
+        if not skill.fits(agent):
+            return NO_WEAPON
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
             return NO_ADRENALINE
         return NO_ENERGY if self.energy > agent.rested_energy * agent.MOST_ENERGY else 0

@@ -61,7 +61,7 @@ class Character(Kept):
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
-        self.company = set()         # numbers of the heroes who come along
+        self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.hero_gear, self.hero_bars = {}, {}     # inventories and skills, by their numbers
         self.visibility = 0xFF       # which clothes others see, as the client says it
@@ -85,6 +85,8 @@ class Hero:
     character: Character = None      # that a mercenary is
     owns: tuple = ()                 # kinds of items.toml
     gear: Inventory = None           # of a player's own one
+    pet: str = ''                    # a kind; it follows the hero
+    joins_after: int = 0             # a quest
 
     def make_gear(self):
         gear = Inventory()
@@ -131,6 +133,7 @@ class Account(Kept):
         self.settings = b''
         self.personal_data = ('',) * 7
         self.friends = {}            # kinds by the names of characters
+        self.skills, self.improvements = set(), set()   # for matches, that its characters have captured and found out
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it

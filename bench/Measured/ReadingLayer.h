@@ -25,6 +25,13 @@ public:
         m_layer.answer = [this](uint32_t device, const DdiPacket& packet) { return Answer(device, packet); };
     }
 
+    // As a user pulls at the window.
+    void Resize(DdiSize screen)
+    {
+        m_screen = screen;
+        OsInputPostEntry({0, WM_SIZE, 0, static_cast<LPARAM>(m_screen.height << 16 | m_screen.width), nullptr});
+    }
+
     // After a picture, until the display would take the next one. That is no work, so whoever measures calls it between
     // two frames.
     void WaitForDisplay()
@@ -302,7 +309,7 @@ private:
                                      DDI_CAP_VERTEX_SHADERS | DDI_CAP_BYTE_VERTICES | DDI_CAP_WINDOWED;
 
     DdiRecorder m_layer;
-    const DdiSize m_screen;
+    DdiSize m_screen;
     bool m_hasWindow = false;
     uint32_t m_frame = 0;
     Clock::duration m_period{};

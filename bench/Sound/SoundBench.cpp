@@ -80,7 +80,7 @@ public:
     {
         SoundCaptureStart(RATE);
         SndResetOptions();
-        SndSetWindow(1);
+        SndSetWindow(reinterpret_cast<HWND>(uintptr_t{1}));
         SndThreadUseNone(true);
         root.Write("categories.ini", "[default]\nMinSounds = 1000\nMaxSounds = 1000\nSoundType = 1\n");
         SndLoadCategoryFile(u"C:\\categories.ini");

@@ -25,7 +25,6 @@ struct ItemSoundRow
 {
     FileId drop, pickup;
 };
-#include "Messages/ItemType.h"
 #include "Tables/ItemSound.inc"
 
 struct Pair

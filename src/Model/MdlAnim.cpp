@@ -33,7 +33,8 @@ struct Views
 constinit Views s_views;
 
 constinit int64_t s_clock = 0;
-constinit uint32_t s_arriving = 0, s_wereArriving = 0;     // models that aren't there yet, in this frame and the last one
+constinit uint32_t s_arriving = 0;         // models that aren't there yet
+constinit uint32_t s_wereArriving = 0;     // in the last frame
 constinit bool s_isUnseen = false;
 constinit MdlTime s_sinceCacheCheck = 0;
 constinit Vec3 s_wind;
@@ -157,7 +158,8 @@ void ListWithChildren(const MdlInstance& instance, const Pass& pass)
 
 bool SharesWithImpostor(const MdlInstance& instance)
 {
-    return instance.Has(MDL_USES_IMPOSTOR) && MdlImpostorsAreActive() && s_impostorsSuspended <= 0;
+    return instance.Has(MDL_USES_IMPOSTOR) && instance.Has(MDL_IS_LOADED) && MdlImpostorsAreActive() &&
+           s_impostorsSuspended <= 0;
 }
 
 // Whether its picture is enough.

@@ -162,6 +162,7 @@ BOOL TerminateThread(HANDLE thread, DWORD code);
 
 HANDLE GetCurrentThread();     // a stand-in for the calling thread, never closed
 DWORD GetCurrentThreadId();
+DWORD GetThreadId(HANDLE thread);     // 0 on failure
 void Sleep(DWORD milliseconds);
 
 // ------------------------------------------------------------------------------------------------ exceptions

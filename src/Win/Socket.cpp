@@ -1,5 +1,6 @@
 #include "Win/Socket.h"
 
+#include "Win/HostsFile.h"
 #include "Win/Kernel.h"
 #include "Win/QueueInt.h"
 
@@ -21,7 +22,6 @@ using WinHost = WinSocket::HOSTENT;
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -380,20 +380,6 @@ bool WriteHost(const std::string& name, const std::vector<uint32_t>& addresses, 
     return true;
 }
 
-// What a file says of a name. Each of its lines is an address and a name.
-std::vector<uint32_t> FindInFile(const char* file, std::string_view name)
-{
-    std::vector<uint32_t> found;
-    if (name.ends_with('.'))
-        name.remove_suffix(1);
-    std::ifstream hosts(file);
-    in_addr address;
-    for (std::string text, known; hosts >> text >> known;)
-        if (strcasecmp(known.c_str(), std::string(name).c_str()) == 0 && inet_aton(text.c_str(), &address))
-            found.push_back(address.s_addr);
-    return found;
-}
-
 // Where KY_HOSTS names a file, it alone answers: then nobody outside is asked. An address stands for itself.
 int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
 {
@@ -404,7 +390,9 @@ int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
     }
     if (const char* file = std::getenv("KY_HOSTS"))
     {
-        *addresses = FindInFile(file, name);
+        for (const std::string& text : WinFindInHosts(file, name))
+            if (in_addr address; inet_pton(AF_INET, text.c_str(), &address) == 1)
+                addresses->push_back(address.s_addr);
         return addresses->empty() ? WSAHOST_NOT_FOUND : 0;
     }
     addrinfo hints = {};

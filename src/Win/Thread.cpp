@@ -287,6 +287,12 @@ DWORD GetCurrentThreadId()
     return id;
 }
 
+DWORD GetThreadId(HANDLE handle)
+{
+    const auto thread = HandleGet<ThreadObject>(handle);
+    return thread ? static_cast<DWORD>(thread->id.load(std::memory_order_acquire)) : 0;
+}
+
 void Sleep(DWORD milliseconds)
 {
     if (milliseconds == 0)

@@ -1,8 +1,7 @@
 #include "Win/Hosts.h"
 
+#include "Win/HostsFile.h"
 #include "Win/Socket.h"
-
-#include <fstream>
 
 namespace
 {
@@ -11,10 +10,9 @@ std::vector<uint32_t> FindInFile(const char* file, const char* name)
     if (const uint32_t address = inet_addr(name); address != INADDR_NONE)
         return {address};
     std::vector<uint32_t> found;
-    std::ifstream hosts(file);
-    for (std::string text, known; hosts >> text >> known;)
-        if (_stricmp(known.c_str(), name) == 0)
-            found.push_back(inet_addr(text.c_str()));
+    for (const std::string& text : WinFindInHosts(file, name))
+        if (const uint32_t address = inet_addr(text.c_str()); address != INADDR_NONE)
+            found.push_back(address);
     return found;
 }
 

@@ -14,12 +14,12 @@ protected:
     {
         m_device.layer.Callbacks()->deviceSetSetting(GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED),
                                                      GR_SET_CAPS, DDI_CAP_TARGETS | DDI_CAP_ALPHA_TARGETS, false);
-        SkeletonFile skeleton;
+        SkeletonFile& skeleton = m_skeleton;
         skeleton.header.flags = MDL_FILE_IMPOSTOR;
         skeleton.header.impostorDistance = 1000;
         skeleton.sections[MDL_SECTION_SEQUENCES] = BytesOf(MdlFileSequence{0, 7, 0, 0, 0, 0, 0, 0});     // stands still
         skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 50, 100, 0}));
-        GeometryFile geometry;
+        GeometryFile& geometry = m_geometry;
         geometry.header.hasSlots = 1;
         geometry.materials = BytesOf(MdlFileMaterial{0, 0, 0, 0, 1}, uint16_t{0}, int8_t{0}, uint32_t{0}, uint8_t{0},
                                      uint8_t{0}, uint8_t{1});
@@ -54,6 +54,8 @@ protected:
     }
 
     std::u16string m_name;
+    SkeletonFile m_skeleton;
+    GeometryFile m_geometry;
 };
 }
 
@@ -139,4 +141,11 @@ TEST_F(MdlImpostorTest, ModelsThatReachTheEyeHaveNone)
     const Owned<HModel> model(ModelCreateDefault(Save("hill.mdl", skeleton, geometry).c_str(), {}));
     EXPECT_FALSE(ShowsPicture(model));
     EXPECT_EQ(MdlGetInstance(model.get())->impostor, 0u);
+}
+
+TEST_F(MdlImpostorTest, WhatCannotBeShownHasNone)
+{
+    m_skeleton.sections[MDL_SECTION_SEQUENCES].clear();
+    const Owned<HModel> damaged(ModelCreate(Save("damaged.mdl", m_skeleton, m_geometry).c_str(), {}, 0));
+    EXPECT_FALSE(ShowsPicture(damaged));
 }

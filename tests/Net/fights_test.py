@@ -17,7 +17,7 @@ from inventory import KINDS, Inventory, Item
 from life import Creature
 from place import FOE, Agent, Place
 from shared import read_table
-from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET
+from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
 from words import AgentEventKind as Event, AgentType
 from world import Character, Map, Ticket
 
@@ -82,13 +82,25 @@ class Fights(unittest.TestCase):
                 life.live()
 
     def use(self, skill, target=None, user=None, seconds=4):
-        """With all adrenaline that it needs."""
+        """With all adrenaline that it needs, and the weapon."""
         user = user or self.hero
+        self.take_weapon(user, skill)
         user.ticket.character.bar[0] = (skill, 0)
         user.agent.charges[skill, 0] = 1000
         user.try_skill(user.life, skill, 0, target.id if target else 0)
         self.live(seconds)
         user.life.give_up()
+
+    @staticmethod
+    def take_weapon(user, skill):
+        """One that the skill needs, or none."""
+        weapons = (Item(kind) for kind in KINDS.values() if kind.damage)
+        for weapon in weapons if find_skill(skill).row.weapons else ():
+            user.agent.inventory = Inventory()
+            user.agent.inventory.wear_or_carry(weapon)
+            if find_skill(skill).fits(user.agent):
+                return
+        user.agent.inventory = Inventory()
 
     def points(self, agent):
         return round(agent.health * agent.most_health)
@@ -105,7 +117,7 @@ class Fights(unittest.TestCase):
 
     def test_numbers_of_tips_count(self):
         for skill, target, rank, expected in ((BURST, self.foe, 0, (24, 24)), (LANCE, self.foe, 5, (51, 0)), (DRAIN, self.foe, 0, (12, 0)),
-                                          (GASH, self.foe, 0, (2 + 3 * 10 + 4 * 3, 0))):       # three blows with bare hands; it bleeds for 4 seconds
+                                          (GASH, self.foe, 0, (2 + 3 * 22 + 4 * 3, 0))):       # three blows with a blade; it bleeds for 4 seconds
             with self.subTest(skill):
                 self.foe.health = self.other.health = 1.0
                 self.hero.agent.energy = 1.0
@@ -117,12 +129,14 @@ class Fights(unittest.TestCase):
     def test_what_cannot_be_costs_nothing(self):
         hero = self.hero.agent
         cases = ((BURST, self.friend.agent, NO_FOE), (BURST, None, NO_FOE), (GASH, self.friend.agent, NO_FOE), (RETURN, None, NO_FALLEN),
-                 (300, self.foe, NO_PET), (TOLL, self.foe, NO_ADRENALINE), (BURST, self.foe, NO_ENERGY))
+                 (300, self.foe, NO_PET), (TOLL, self.foe, NO_ADRENALINE), (BURST, self.foe, NO_ENERGY),
+                 (GASH, self.foe, NO_WEAPON))
         for skill, target, reason in cases:
             with self.subTest(skill=skill, reason=reason):
                 hero.energy = hero.energy_at = 0 if reason == NO_ENERGY else 1
                 hero.energy_at = self.place.clock
                 self.hero.ticket.character.bar[0] = (skill, 0)
+                self.take_weapon(self.hero, BURST if reason == NO_WEAPON else skill)
                 before = hero.energy
                 self.hero.try_skill(self.hero.life, skill, 0, target.id if target else 0)
                 self.assertEqual(self.hero.take("why not"), [(reason,)])
@@ -238,13 +252,35 @@ class Fights(unittest.TestCase):
             blows.append(self.hero.agent.blow)
         self.assertEqual((blows, blows[0] < blows[1] < blows[-1]), (sorted(blows), True))
 
+    def test_what_the_fallen_leave_vanishes(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops = "pelt"
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        pelts = lambda: [agent for agent in self.place.agents.values() if agent.name == "pelt"]
+        self.live(30)
+        self.assertEqual(len(pelts()), 1)
+        self.live(300)
+        self.assertEqual(pelts(), [])
+
+    def test_skills_are_offered_after_the_fight(self):
+        self.foe.skills, offers = [LANCE], []
+        self.hero.offer_skills = offers.append
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        self.hero.life.victim = self.other
+        self.other.most_health = 10000
+        self.live(8)
+        self.assertEqual(offers, [])
+        self.hero.life.give_up()
+        self.live(1)
+        self.assertEqual(offers, [self.foe])
+
     def test_strong_foes_beat_newcomers(self):
         del self.foe, self.other
         strong = self.bring((60.0, 0.0), level=12)
         life = next(life for life in self.place.lives if life.agent is strong)
         del life.fight
         life.victim = self.hero.agent
-        self.live(30)
+        self.live(20)
         self.assertTrue(self.hero.agent.is_dead)
         self.live(15)
         self.assertFalse(self.hero.agent.is_dead)

@@ -19,13 +19,13 @@ from connection import Refused, carry_out
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
-from game_equipment import ITEMS, UNLOCKS, Equipment
+from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, Guilds
 from game_hero_gear import HeroGear
 from game_match import Matches
 from game_mission import FOES, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
-from game_quests import QUESTS, shorten
+from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
@@ -47,7 +47,7 @@ class Client(Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Mis
 
     def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
-        self.ticket = Ticket(None, Character(name), place.map, party)
+        self.ticket = Ticket(Account(), Character(name), place.map, party)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
@@ -398,6 +398,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
+        said |= {words for favour in FAVOURS for words in (favour.says, favour.answer)}
         names = {person["name"] for place in self.realm.world.maps.values()
                  for person in (*place.walker, *place.keeper, *place.chest)}
         things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
@@ -566,6 +567,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_companions_keep_apart_and_friends_are_no_targets(self):
         hero = self.hero
+        hero.ticket.character.quests = dict.fromkeys(QUESTS, True)      # some heroes join after one
         for number in hero.realm.world.heroes:
             hero.add(number)
         hero.call_pet()
@@ -577,9 +579,46 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for ally in allies:
             ally.struck(hero.agent)
             self.assertIsNone(ally.victim)
-        pet = hero.pets[0].agent.id
+        keepers = {pet.keeper: pet.agent for pet in hero.pets}
         hero.call_pet()
-        self.assertEqual(hero.take("AgentGone"), [(pet,)])
+        self.assertEqual(hero.take("AgentGone"), [(keepers.pop(hero.agent).id,)])
+        (keeper, pet), = keepers.items()        # a hero's own one, which goes with him
+        hero.dismiss(next(ally for ally in hero.heroes if ally.agent is keeper))
+        self.assertEqual((hero.take("AgentGone"), hero.pets), ([(pet.id,)], []))
+
+    async def test_people_do_favours(self):
+        """Each is a command that there is."""
+        hero, commands = self.hero, []
+        hero.obey = commands.append
+        for favour in FAVOURS:
+            self.assertIn(favour.does.split()[0], GameConnection.commands)
+            friend = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), favour.who)
+            hero.speak_to(friend)
+            (_, _, answer, _), goodbye = hero.take("DialogAnswerOffer")
+            await hero.choose_answer(answer)
+            self.assertEqual((hero.take("DialogText")[-1], commands.pop()), ((0,), favour.does))
+
+    async def test_quests_and_looking_glasses_bring_something_new(self):
+        """Heroes and things after a quest, and what a looking glass shows."""
+        hero = self.hero
+        hero.quests[1] = False
+        hero.end_quest(QUESTS[1])
+        waiting, = (each for each in hero.inventory.containers.values() if each.kind == ItCliContainerKind.AUXILIARY)
+        self.assertEqual([item.kind.name for item in waiting.items], list(QUESTS[1].sends))
+        await hero.take_all(waiting.id)
+        self.assertEqual(waiting.items, [])
+        self.assertIsNone(hero.find_hero(2))
+        hero.complete(QUESTS[2])
+        self.assertEqual(([number for number, *_ in hero.take("HeroUnlocked")], hero.find_hero(2).pet), ([2], "bear"))
+
+        blade = hero.own("blade")
+        for glass in hero.own("looking glass"), hero.own("looking glass"):
+            await hero.use_item_on(glass.id, blade.id)
+        first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
+        self.assertNotEqual(first, second)
+        hero.show_unlocks()
+        shown = {row for row, _ in hero.take("UnlockedPvpItem")}
+        self.assertEqual((first in shown, second in shown, len(shown)), (True, True, len(UNLOCKS) - len(FOUND_OUT) + 2))
 
     async def test_whoever_watches_is_led_to_where_something_happens(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -958,13 +997,13 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
-                style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1},
+                style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
                 described={"name": "renamed@example.test"})),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),

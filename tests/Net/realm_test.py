@@ -24,7 +24,7 @@ from world import Map, World
 class Viewer:
     """A connection that writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
-    guild = party = None
+    guild = party = life = None
     pets = ()
 
     def __init__(self, number=1):
@@ -135,7 +135,7 @@ class Places(unittest.TestCase):
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
         self.assertTrue(viewer.take("AgentFollow"))
-        self.live(45)
+        self.live(60)
         self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, CharStateFlags.DEAD)])
         self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 20)
         self.live(21)
@@ -205,7 +205,7 @@ class Places(unittest.TestCase):
         self.assertEqual(wolf.health, 1)
         self.live(1)
         self.assertTrue(viewer.take("ProjectileAwait"))
-        self.assertAlmostEqual(wolf.health, 1 - 0.26 * (1 - 0.15))       # both by their levels
+        self.assertAlmostEqual(wolf.health, 1 - 0.30 * (1 - 0.15))       # both by their levels, and more for four of them
         self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):

@@ -1,6 +1,14 @@
-// The client as it is played by somebody who never rests: goes into the world whenever he isn't there, opens one window
-// beside the other, clicks anywhere and presses any key. Without a display, its device layer draws nothing, and so it is
-// quicker. tests/Program/provoke starts it, and says by variables for how many seconds, and with which random numbers.
+// The client as it is played by somebody with sense who never rests (Wishes.h). Without a display, its device layer draws
+// nothing, and so it is quicker. tests/Restless/play and tests/Program/provoke start it, and say by variables:
+//
+//     KY_SECONDS, KY_SEED     for how long, and with which random numbers
+//     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them that he does instead
+//     KY_POSSESSIONS          a file for all that he has at the end
+//     KY_DOOR                 where the realm takes commands
+
+#include "Hands.h"
+#include "Possessions.h"
+#include "Wishes.h"
 
 #include "Measured/Keys.h"
 #include "Measured/ReadingLayer.h"
@@ -11,7 +19,6 @@
 #include "Platform/Main/MainCli.h"
 #include "Sound/SndApi.h"
 #include "Ui/Frame/Frame.h"
-#include "Ui/Game/View/GmView.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <chrono>
@@ -19,19 +26,26 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 #include <optional>
-#include <random>
 #include <unistd.h>
 
 namespace
 {
 constexpr DdiSize SCREEN = {1280, 960};
-constexpr time_t MOST_SECONDS = 20;     // of the processor, that one frame may take
+constexpr time_t MOST_SECONDS = 5;     // of the processor, that one frame may take: the longest so far took 0.6
+constexpr double TOLD_SECONDS = 0.5;
 
+std::optional<ReadingLayer> s_layer;     // none on a display
+
+const char* Text(const char* variable)
+{
+    const char* value = std::getenv(variable);
+    return value ? value : "";
+}
 uint32_t Variable(const char* name)
 {
-    const char* value = std::getenv(name);
-    return value ? static_cast<uint32_t>(std::atoi(value)) : 0;
+    return static_cast<uint32_t>(std::atoi(Text(name)));
 }
 
 // Tells where the game thread is when a frame never ends.
@@ -48,12 +62,18 @@ public:
     }
     void Renew()
     {
+        timespec now;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+        const double seconds = static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+        if (const double taken = seconds - std::exchange(m_seconds, seconds); taken > TOLD_SECONDS)
+            std::fprintf(stderr, "A frame took %.1f s\n", taken);
         const itimerspec end = {{}, {MOST_SECONDS, 0}};
         timer_settime(m_timer, 0, &end, nullptr);
     }
 
 private:
     timer_t m_timer;
+    double m_seconds = 0;     // that the game thread had worked before this frame
 };
 
 class Player
@@ -63,85 +83,64 @@ public:
     {
         m_patience.Renew();
         const UiScreen screen = UiGetState();
-        if (screen != m_screen)
+        if (std::exchange(m_screen, screen) != screen)
+        {
             std::fprintf(stderr, "He sees screen %u\n", static_cast<uint32_t>(screen));
-        if (m_screen == UiScreen::GAME && screen != m_screen)
-            for (const WPARAM key : KEYS)     // held with Ctrl or Shift, Enter would play no character
+            // Held with Ctrl or Shift, Enter would play no character.
+            for (const WPARAM key : {VK_CONTROL, VK_SHIFT, VK_MENU})
                 PostKey(WM_KEYUP, key);
-        m_screen = screen;
-        if (Clock::now() > m_end)
-            return EvtRequestQuit();
-        if (screen == UiScreen::GAME)
-            return Play();
-        if (Clock::now() < m_next)
-            return;
-        m_next = Clock::now() + std::chrono::milliseconds(500);
-        GoOn();
+        }
+        if (m_hands.AreBusy())
+            return m_hands.GoOn();
+        if (m_isDone)
+            return End();
+        if (const std::string deed = ChooseDeed(); !deed.empty())
+        {
+            m_deeds << deed << std::endl;     // before it ends the game
+            m_hands.Begin(deed);
+        }
     }
 
 private:
     using Clock = std::chrono::steady_clock;
 
-    uint32_t Any(uint32_t end) { return static_cast<uint32_t>(m_random() % end); }
-
-    void GoOn()
+    std::string ChooseDeed()
     {
-        if (Any(10) == 0)
-            return Click();
-        if (m_screen == UiScreen::LOGIN && Any(2))
-            Type("throw-away");
-        Press(Any(20) ? VK_RETURN : VK_ESCAPE);
-    }
-
-    void Play()
-    {
-        switch (Any(8))
+        if (m_list.is_open())
         {
-        case 0:
-            GmWindowOpen(GmWindow(Any(uint32_t(GmWindow::COUNT))));
-            break;
-        case 1:
-            Press(Any(4) ? 'A' + Any(26) : KEYS[Any(std::size(KEYS))]);
-            break;
-        case 2:
-            PostKey(Any(2) ? WM_KEYUP : WM_KEYDOWN, KEYS[Any(std::size(KEYS))]);
-            break;
-        case 3:
-            Mouse(WM_MOUSEWHEEL, static_cast<WPARAM>(Any(2) ? 120 : -120) << 16);
-            break;
-        default:
-            Click();
+            std::string deed;
+            if (std::getline(m_list, deed))
+                return deed;
         }
+        else if (Clock::now() < m_end)
+            return m_wishes.Next();
+        // What the last deed has begun may still fail.
+        m_isDone = true;
+        return "rest 2000";
     }
 
-    // Or drags something.
-    void Click()
+    // At last he looks at all that he has, in a place where nothing happens to it, and quits.
+    void End()
     {
-        const bool isRight = Any(5) == 0;
-        Mouse(WM_MOUSEMOVE);
-        Mouse(isRight ? WM_RBUTTONDOWN : Any(5) ? WM_LBUTTONDOWN : WM_LBUTTONDBLCLK);
-        if (Any(4) == 0)
-        {
-            m_place = {Any(SCREEN.width), Any(SCREEN.height)};
-            Mouse(WM_MOUSEMOVE);
-        }
-        Mouse(isRight ? WM_RBUTTONUP : WM_LBUTTONUP);
-        m_place = {Any(SCREEN.width), Any(SCREEN.height)};
+        const char* file = std::getenv("KY_POSSESSIONS");
+        static constexpr const char* LAST[] = {"see GAME", "realm travel 2", "rest 3000", "see GAME", "rest 3000"};
+        if (file && m_last < std::size(LAST))
+            return m_hands.Begin(LAST[m_last++]);
+        if (file && m_screen == UiScreen::GAME)
+            std::ofstream(file) << PossessionsList();
+        EvtRequestQuit();
     }
-    void Mouse(UINT message, WPARAM parameter = 0)
-    {
-        OsInputPostEntry({0, message, parameter, static_cast<LPARAM>(m_place.height << 16 | m_place.width), nullptr});
-    }
-
-    static constexpr WPARAM KEYS[] = {VK_RETURN, VK_ESCAPE, VK_TAB,     VK_SPACE, VK_LEFT, VK_RIGHT, VK_UP, VK_DOWN,
-                                      VK_DELETE, VK_BACK,   VK_CONTROL, VK_SHIFT, VK_MENU, VK_HOME,  VK_END};
 
     Patience m_patience;
-    std::mt19937 m_random{Variable("KY_SEED")};
-    DdiSize m_place = {};     // of the mouse
     UiScreen m_screen = UiScreen::NONE;
+    Hands m_hands{Text("KY_DOOR"), s_layer ? [](ImgSize size) { s_layer->Resize({size.width, size.height}); }
+                                           : std::function<void(ImgSize)>()};
+    Wishes m_wishes{Variable("KY_SEED")};
+    std::ifstream m_list{Text("KY_DO")};         // deeds that he does instead of his own
+    std::ofstream m_deeds{Text("KY_DEEDS")};     // that he has done
+    bool m_isDone = false;
+    size_t m_last = 0;
     const Clock::time_point m_end = Clock::now() + std::chrono::seconds(Variable("KY_SECONDS"));
-    Clock::time_point m_next = Clock::now();
 };
 
 void (*s_createRootFrame)() = nullptr;
@@ -164,12 +163,11 @@ int main()
         });
     g_mainServices.startSound = []
     {
-        SndSetWindow(1);     // sounds need one
+        SndSetWindow(reinterpret_cast<HWND>(uintptr_t{1}));     // sounds need one
         SndInit(0);
     };
-    std::optional<ReadingLayer> layer;
     if (!std::getenv("DISPLAY"))
-        layer.emplace(SCREEN);
+        s_layer.emplace(SCREEN);
     s_createRootFrame =
         std::exchange(g_mainServices.createRootFrame,
                       []

@@ -4,8 +4,8 @@
 //                                            some of. Their names are file ids: ID for the first range, and so on
 //     font builtin FONTS OUT                 the font that is built into the client, as numbers for its source
 //
-// FONTS are one or more files with commas between them: a character comes from the first that has it. HEIGHT is that
-// of the cell in pixels.
+// FONTS are one or more files with commas between them: a character comes from the first that has it. FILE:N is the
+// font N of a collection; of one that has bitmaps, only these are used. HEIGHT is that of the cell in pixels.
 
 #include "GlyphWriter.h"
 
@@ -45,6 +45,11 @@ const std::vector<Range> ARCHIVE_LETTERS = {
 };
 const std::vector<Range> BUILTIN_LETTERS = {{u'!', u'~' + 1}};
 
+// Characters of East Asia begin here. They have so many strokes that they are drawn at this size where the cell allows
+// it, even if its letters are smaller.
+constexpr uint32_t FIRST_EAST_ASIAN = 12288;
+constexpr int EAST_ASIAN_SIZE = 13;
+
 // The characters that the client places by their shape.
 bool IsLetter(uint32_t code)
 {
@@ -81,8 +86,10 @@ public:
         {
             end = std::min(paths.find(',', start), paths.size());
             const std::string path = paths.substr(start, end - start);
+            const size_t colon = path.find(':');
+            const int number = colon < path.size() ? std::atoi(path.c_str() + colon + 1) : 0;
             FT_Face face;
-            if (FT_New_Face(m_library, path.c_str(), 0, &face))
+            if (FT_New_Face(m_library, path.substr(0, colon).c_str(), number, &face))
                 Fail("cannot read " + path);
             m_faces.push_back(face);
         }
@@ -104,8 +111,9 @@ public:
     GlyphBitmap Draw(uint32_t code)
     {
         // Marks that are larger than letters are drawn smaller.
-        FT_GlyphSlot slot = Load(code, m_size);
-        for (int size = m_size - 1; slot && !Fits(slot) && size > 0; --size)
+        int size = code < FIRST_EAST_ASIAN ? m_size : std::max(m_size, std::min(m_height, EAST_ASIAN_SIZE));
+        FT_GlyphSlot slot = Load(code, size);
+        while (slot && !Fits(slot) && --size > 0)
             slot = Load(code, size);
         if (!slot)
             return {};
@@ -116,14 +124,19 @@ public:
         GlyphBitmap glyph;
         glyph.top = static_cast<uint32_t>(image.rows ? m_baseline - slot->bitmap_top : 0);
         glyph.width = static_cast<uint32_t>(right - left);
-        glyph.height = IsLetter(code) ? static_cast<uint32_t>(m_height) + 1 - glyph.top : std::max(image.rows, 1u);
+        const bool isHard = image.pixel_mode == FT_PIXEL_MODE_MONO;
+        glyph.height =
+            IsLetter(code) || isHard ? static_cast<uint32_t>(m_height) + 1 - glyph.top : std::max(image.rows, 1u);
         glyph.levels.assign(size_t{glyph.width} * glyph.height, 0);
         for (uint32_t y = 0; y < image.rows; ++y)
             for (uint32_t x = 0; x < image.width; ++x)
                 glyph.levels[y * glyph.width + static_cast<uint32_t>(slot->bitmap_left - left) + x] =
-                    LevelOf(image.buffer[static_cast<int>(y) * image.pitch + static_cast<int>(x)]);
+                    LevelOf(CoverageAt(image, x, y));
         if (IsLetter(code))
             AddRoom(glyph, -left, advance);
+        else if (isHard)
+            // The client learns from soft ink how to draw outlines. Bitmaps have it in that row, too.
+            glyph.levels[glyph.levels.size() - glyph.width] = static_cast<uint8_t>(m_fullLevel - 1);
         return glyph;
     }
 
@@ -136,6 +149,14 @@ private:
     {
         const int width = advance - static_cast<int>(FntLetterGap(static_cast<uint32_t>(m_height)));
         std::fill_n(glyph.levels.end() - glyph.width + start, std::max(width, 0), 15);
+    }
+
+    static uint8_t CoverageAt(const FT_Bitmap& image, uint32_t x, uint32_t y)
+    {
+        const uint8_t* row = image.buffer + static_cast<int>(y) * image.pitch;
+        if (image.pixel_mode == FT_PIXEL_MODE_MONO)
+            return row[x / 8] & 0x80 >> x % 8 ? 255 : 0;
+        return row[x];
     }
 
     uint8_t LevelOf(uint8_t coverage) const
@@ -154,7 +175,8 @@ private:
             if (const FT_UInt index = FT_Get_Char_Index(face, code))
             {
                 FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(size));
-                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER))
+                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER) &&
+                    (!FT_HAS_FIXED_SIZES(face) || face->glyph->bitmap.pixel_mode == FT_PIXEL_MODE_MONO))
                     return face->glyph;
             }
         return nullptr;

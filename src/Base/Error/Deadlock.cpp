@@ -80,7 +80,7 @@ void EdCheckDeadlock(const ExeThreadList& threads)
     EdReportPrintf(report, "%s\r\n", "Check Deadlock");
     EdReportWriteSystem(report);
     for (const Stopped* at = stopped.Data(); at != end; ++at)
-        EdReportWriteThread(report, at->thread->name, at->thread->handle, at->context, EdMemory::AROUND_REGISTERS,
-                            &at->stack);
+        EdReportWriteThread(report, at->thread->name, GetThreadId(at->thread->handle), at->context,
+                            EdMemory::AROUND_REGISTERS, &at->stack);
     EdReportAppendToLog(report);
 }

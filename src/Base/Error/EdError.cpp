@@ -315,10 +315,10 @@ void EdReportWriteSystem(EdReport& report)
         cpu.signature >> 4 & 15, cpu.signature & 15, version.dwMajorVersion, version.dwMinorVersion, "64");
 }
 
-void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context, EdMemory memory,
+void EdReportWriteThread(EdReport& report, const char16_t* name, DWORD thread, const CONTEXT& context, EdMemory memory,
                          const EdStackCopy* stack)
 {
-    EdReportPrintf(report, "*--> %SThread %#llx <--*\r\n", name, reinterpret_cast<uintptr_t>(thread));
+    EdReportPrintf(report, "*--> %SThread %#x <--*\r\n", name, thread);
     EdReportPrintf(report, "rax=%016llx rbx=%016llx rcx=%016llx rdx=%016llx rsi=%016llx rdi=%016llx\r\n", context.Rax,
                    context.Rbx, context.Rcx, context.Rdx, context.Rsi, context.Rdi);
     EdReportPrintf(
@@ -396,7 +396,7 @@ void EdAssertReport(const char* expression, const char* file, int line)
 
     EdReportPrintf(report, "%s: %s\r\n%s(%d)\r\n", "Assertion", expression, file, line);
     EdReportWriteSystem(report);
-    EdReportWriteThread(report, u"", GetCurrentThread(), context, EdMemory::AROUND_REGISTERS);
+    EdReportWriteThread(report, u"", GetCurrentThreadId(), context, EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
     EdReportFinish(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
     EndProcess();
@@ -418,7 +418,7 @@ LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
         EdReportPrintf(report, "Memory at address %016llx could not be %s\r\n", record.ExceptionInformation[1],
                        record.ExceptionInformation[0] ? "written" : "read");
     EdReportWriteSystem(report);
-    EdReportWriteThread(report, u"", GetCurrentThread(), context,
+    EdReportWriteThread(report, u"", GetCurrentThreadId(), context,
                         record.ExceptionCode == EXCEPTION_STACK_OVERFLOW ? EdMemory::NONE : EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
     EdReportFinish(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);

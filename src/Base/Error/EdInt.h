@@ -46,7 +46,8 @@ enum class EdMemory
     AROUND_REGISTERS
 };
 
-void EdReportWriteThread(EdReport& report, const char16_t* name, HANDLE thread, const CONTEXT& context, EdMemory memory,
+// The thread is told by its id, as debuggers do.
+void EdReportWriteThread(EdReport& report, const char16_t* name, DWORD thread, const CONTEXT& context, EdMemory memory,
                          const EdStackCopy* stack = nullptr);
 
 bool EdReportAppendToLog(const EdReport& report);

@@ -20,6 +20,7 @@
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
+#include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 
 #include <bit>
@@ -111,6 +112,7 @@ void Connect(MsConnect connect, bool isNewTransfer)
 {
     const bool isSameMap = MapIsLoaded() && connect.map == MsCliGetMapId() &&
                            MsCliGetInstanceKind() == InstanceKind::TOWN && connect.isEnteredToPlay;
+    PrSaveChanges();     // the next server begins with what this one has stored
     GamePost(GameConnecting{connect.map, isSameMap, isNewTransfer});
     connect.guildValue = GuCliGetTravelValue();
     s_mission->connect = connect;
@@ -363,6 +365,7 @@ void MsCliCancelTransfer()
 
 void MsCliCancelConnect()
 {
+    PrSaveChanges();     // while somebody hears it
     CancelConnect();
     GcGameLeave();
 }

@@ -239,9 +239,8 @@ Notice MakeNotice(const MsCliTournament& tournament, const MsTournTeam& team)
     case PHASE_OPENS:
         return {{TEXT_TOURNAMENT_OPENS_SOON, Str1(name)}};
     case PHASE_PLAYS:
-        return {{TEXT_TOURNAMENT_AND_ROUND, Str1(name),
-                 Str2(ConstTournamentFormatState({tournament.format, tournament.number1, tournament.number2})),
-                 Num1(tournament.number1), Num2(tournament.number2)}};
+        return {{TEXT_TOURNAMENT_AND_STATE, Str1(name),
+                 Str2(ConstTournamentFormatState({tournament.format, tournament.number1, tournament.number2}))}};
     default:
         if (team.state == TEAM_TAKES_PART)
             return {{TEXT_TAKING_PART_IN, Str1(name)}};

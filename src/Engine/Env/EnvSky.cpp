@@ -211,7 +211,10 @@ void EnvSkyRender(EnvSet& set, std::vector<HGrModel>& models)
     SetConstant("skyHazeScale", {distance > 0 ? 1 / (distance * distance) : NO_HAZE, -values[ENV_SKY_HAZE], 0, 0});
     SetConstant("skyCloudScroll1", {sky.scroll[0], 0, 0, 0});
     SetConstant("skyCloudScroll2", {sky.scroll[1], 0, 0, 0});
-    SetConstant("skyBlendWeights0", {0, 0, 0, sky.weights.Count() ? sky.weights[0].weight : 1});
+    const float weight = sky.weights.Count() ? sky.weights[0].weight : 1;
+    SetConstant("skyBlendWeights0", {0, 0, 0, weight});
+    // Without shaders the first environment is drawn over the second one.
+    GrModelSetColor(sky.dome.get(), static_cast<uint32_t>(weight * 255) << 24 | 0xFFFFFF);
 
     const auto scroll = [](HGrModel model, float turn)
     {

@@ -12,8 +12,6 @@ namespace
 // What the characters' list keeps for one that was asked to be deleted.
 constexpr uint32_t CHARACTER_DELETED = 3600;
 
-// The transfer that lets the server choose.
-
 void ForgetCharacter()
 {
     GcGetAccount().characterName[0] = 0;

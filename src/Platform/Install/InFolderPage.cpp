@@ -55,6 +55,20 @@ std::string ToNarrow(std::u16string_view text)
     return narrow;
 }
 
+// As the user's system writes it. What he types so is understood, too.
+std::u16string Shown(std::u16string path)
+{
+    constexpr std::u16string_view DRIVE = u"C:";
+    char16_t root[PATH_SIZE];
+    PathForUser(root, u"C:\\", PATH_SIZE);
+    if (root[0] == '/' && path.starts_with(DRIVE))
+    {
+        path.erase(0, DRIVE.size());
+        std::ranges::replace(path, u'\\', u'/');
+    }
+    return path;
+}
+
 // ------------------------------------------------------------------------------------------------ a line of text
 
 class Field
@@ -165,7 +179,7 @@ public:
         char16_t home[PATH_SIZE];
         if (SUCCEEDED(SHGetFolderPathW(0, CSIDL_PROFILE, nullptr, 0, home)))
             Insert(0, 0, home, PathGetFileName(home));
-        Insert(m_rows.size(), 0, u"C:\\", u"C:\\");
+        Insert(m_rows.size(), 0, u"C:\\", Shown(u"C:\\"));
     }
 
     // The path of the row that is marked; empty while none is.
@@ -334,7 +348,7 @@ public:
                         DlgFrame(RectInset(tree, -2), GREY), Box(TREE, tree),
                         DlgButton(OK, OsWindowPlace(257, 4, 50, 14), DLG_FACE, InStringGet(OK_LABEL), DLG_FALLBACK),
                         DlgButton(CANCEL, OsWindowPlace(257, 22, 50, 14), DLG_FACE, InStringGet(CANCEL_LABEL))});
-        m_field.SetText(m_start);
+        m_field.SetText(Shown(m_start));
         ImmAssociateContextEx(OsWindowGetCurrent(), nullptr, IACE_DEFAULT);     // folders have names in any language
     }
 
@@ -386,7 +400,7 @@ private:
     {
         char16_t path[PATH_SIZE];
         PathJoin(path, m_tree.Marked().c_str(), InGetDisplayName(), PATH_SIZE);
-        m_field.SetText(m_tree.Marked().empty() ? m_start : path);
+        m_field.SetText(Shown(m_tree.Marked().empty() ? m_start : path));
     }
 
     // False when it is for the dialog itself.

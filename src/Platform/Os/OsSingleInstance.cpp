@@ -69,6 +69,8 @@ BOOL OsSingleInstanceEnumProc(HWND window, LPARAM title)
     if (StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) != 0)
         return TRUE;
 
+    if (IsIconic(window))
+        ShowWindow(window, SW_RESTORE);
     const HWND popup = GetLastActivePopup(window);
     const HWND front = popup ? popup : window;
     if (IsWindowVisible(front))

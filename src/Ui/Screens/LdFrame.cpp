@@ -296,7 +296,6 @@ void LdFrame::Tick(const FrTickMsg& in)
     constexpr float MINIMISED = 1;     // there are no pictures, and whoever comes back wants to play
     if (m_isClosing)
     {
-        FrActivate(Frame());     // windows of the game open behind it
         m_unseen += std::min(in.seconds, LONGEST_FRAME);
         if (m_unseen > MINIMISED)
             TellWorld();
@@ -311,7 +310,10 @@ void LdFrame::LookAtWorld(const FrRenderMsg& in)
 {
     constexpr float LONGEST_HASTE = 1;     // what is missing then comes from afar
     m_unseen = 0;
-    if (!m_isClosing || m_isFading)
+    if (!m_isClosing)
+        return;
+    FrActivate(Frame());     // in each picture: windows of the game open behind it
+    if (m_isFading)
         return;
     if (IsWorldThere(in.seconds))
         TellWorld();

@@ -5,6 +5,7 @@
 #include "Base/rtl/List.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Win/Crash.h"
 #include "Win/File.h"
@@ -35,6 +36,7 @@ struct Outcome
     int exitCode;
     double seconds;
     std::string report;
+    pid_t process;     // also the id of its main thread
 };
 
 std::string ReadFile(const std::filesystem::path& path)
@@ -72,7 +74,7 @@ Outcome Crash(Body&& body)
     waitpid(child, &status, 0);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     Outcome outcome = {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), seconds,
-                       ReadFile(folder / "Dramhold.log")};
+                       ReadFile(folder / "Dramhold.log"), child};
     EXPECT_EQ(std::filesystem::status(folder / "Dramhold.log").permissions(), std::filesystem::perms(0600));
     const std::string dump = ReadFile(folder / "Crash.dmp");
     EXPECT_GT(dump.size(), 1000u);
@@ -194,6 +196,9 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
             EXPECT_EQ(outcome.exitCode, 1);
             EXPECT_LT(outcome.seconds, 5);     // a second on an idle machine without sanitizers
             EXPECT_EQ(outcome.report.find("*--> Crash <--*\r\n"), 0u);
+            char thread[64];
+            StrPrintfA(thread, sizeof thread, "*--> Thread %#x <--*", outcome.process);
+            EXPECT_EQ(outcome.report.find(thread) != std::string::npos, isMain);
             size_t at = 0;
             for (const char* part :
                  {c.says, "App: Ky.exe\r\n", "*--> System <--*\r\nName: ", "*--> Thread ", "rax=", "*--> Code <--*\r\n",

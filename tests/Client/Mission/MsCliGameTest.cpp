@@ -183,3 +183,18 @@ TEST_F(MsCliGame, WhereNobodyMayGoTheDefaultIsAskedFor)
     Receive(In::ErrorRedirect{.map = MapId{65535}});
     EXPECT_EQ(s_mission->request.kind, MsRequest::Kind::REDIRECT);
 }
+
+TEST_F(MsCliGame, WhatThePlayerHasJustSetIsStoredBeforeTheMapIsLeft)
+{
+    static uint32_t s_stored = 0;
+    s_stored = 0;
+    g_prServices.sendCharacterPrefs = [](uint32_t, const void*) { ++s_stored; };
+    Play();
+    PrSetFlag(PR_FLAG_DECK_LIST_MODE, !PrGetFlag(PR_FLAG_DECK_LIST_MODE));
+    Receive(In::TransferOrder{.map = MapId{1}});
+    EXPECT_EQ(s_stored, 1u) << "to another map";
+    PrSetFlag(PR_FLAG_DECK_LIST_MODE, !PrGetFlag(PR_FLAG_DECK_LIST_MODE));
+    MsCliCancelConnect();
+    EXPECT_EQ(s_stored, 2u) << "out of the game";
+    g_prServices.sendCharacterPrefs = nullptr;
+}

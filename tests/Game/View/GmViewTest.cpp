@@ -3,12 +3,14 @@
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
+#include "Events/ChatEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/TextNames.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
@@ -466,4 +468,39 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
     ShowFrame(0.1f);
     EXPECT_TRUE(FrIsVisible(GmWindowFind(GmWindow::HELP_GUIDE)));
     EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+}
+
+TEST_F(GmViewTest, NoticesCoverNoWindow)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    const FrameId window = GmWindowOpen(GmWindow::QUEST), queue = GmViewFind(GmChild::NOTICE);
+    const auto cover = [&](const Rect& rect)
+    {
+        FrSetPlacement(window, rect);
+        ShowFrame(0.1f);
+    };
+    const FrArea all = FrGetSize(view);
+    const FrMetrics usual = FrGetMetrics(queue);
+    cover({0, usual.position.y, all.width, usual.position.y + usual.size.height});
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    EXPECT_GT(FrGetAlpha(notice), 0.9f);
+    const float bottom = FrMapPoint(queue, FrGetMetrics(notice).position, view).y;
+    EXPECT_TRUE(bottom >= usual.position.y + usual.size.height ||
+                bottom + FrGetSize(notice).height <= usual.position.y);
+    FrDestroy(notice);
+
+    cover({0, 0, all.width, all.height});
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    const FrameId waiting = FrGetRelative(queue, FrRelative::LAST);
+    for (int i = 0; i < 10; ++i)
+        ShowFrame(1);
+    EXPECT_EQ(FrGetAlpha(waiting), 0);
+    GmWindowClose(GmWindow::QUEST);
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }

@@ -125,14 +125,17 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
 TEST_F(ExeAddrLookUp, AsksNobodyElseWhereAFileNamesTheHosts)
 {
     const TestRoot root;
-    root.Write("hosts", "127.0.0.5 there.test\n");
+    root.Write("hosts", "# those of the test\n127.0.0.5 There.test other.test\n");
     setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
     ExeAddrLookup(Complete, u"there.test", 80, 0);
     ASSERT_TRUE(WaitForResults(1));
     ExeAddrLookup(Complete, u"here.test", 80, 0);     // the system's resolver would know it
     ASSERT_TRUE(WaitForResults(2));
+    ExeAddrLookup(Complete, u"other.test.", 80, 0);     // fully qualified, as that of the log-in
+    ASSERT_TRUE(WaitForResults(3));
     EXPECT_EQ(s_results[0].addresses, std::vector<std::u16string>{u"127.0.0.5:80"});
     EXPECT_TRUE(s_results[1].addresses.empty());
+    EXPECT_EQ(s_results[2].addresses, std::vector<std::u16string>{u"127.0.0.5:80"});
     ExeShutdown();
 }
 

@@ -149,10 +149,11 @@ TEST_ON_DISPLAY(OsSingleInstance, ShowsTheWindowOfTheOther)
         }
         return done();
     };
-    ASSERT_TRUE(pumpUntil([&] { return GetForegroundWindow() == other; }));
+    ShowWindow(window, SW_MINIMIZE);
+    ASSERT_TRUE(pumpUntil([&] { return IsIconic(window) && GetForegroundWindow() == other; }));
     std::atomic<int> result = -1;
     std::thread second([&] { result = std::system(Self("FindsIt").c_str()); });
-    EXPECT_TRUE(pumpUntil([&] { return GetForegroundWindow() == window; }));
+    EXPECT_TRUE(pumpUntil([&] { return GetForegroundWindow() == window && !IsIconic(window); }));
     EXPECT_TRUE(pumpUntil([&] { return result != -1; }));
     EXPECT_EQ(result, 0);
     second.join();

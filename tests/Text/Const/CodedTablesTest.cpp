@@ -105,7 +105,8 @@ TEST_F(CodedTables, NameCountriesUpToTheLast)
 
 TEST_F(CodedTables, TellHowATournamentStands)
 {
-    EXPECT_EQ(Told(ConstTournamentFormatState({0, 4, 5})), Told({TEXT_TOURNAMENT_BEGINS_IN, Num1(4), Num2(5)}));
+    EXPECT_EQ(Told(ConstTournamentFormatState({0, 4, 5})),
+              Told(TextEncodeString(TEXT_TOURNAMENT_BEGINS_SOON, {Num1(4), Num2(5)})));
     EXPECT_EQ(Told(ConstTournamentFormatState({3, 4, 5})), Told({TEXT_TOURNAMENT_ROUND, Num1(4), Num2(5)}));
     EXPECT_EQ(Told(ConstTournamentFormatState({4000000000, 4, 5})),
               Told(TextEncodeString(TEXT_TOURNAMENT_IS_OVER, {Num1(4), Num2(5)})));

@@ -30,7 +30,10 @@ public:
     TestRoot& operator=(const TestRoot&) = delete;
 
     // Names are those of the machine: "data/list.txt" is C:\data\list.txt.
-    std::filesystem::path operator/(const std::string& name) const { return std::filesystem::path("C:\\") / name; }
+    std::filesystem::path operator/(const std::string& name) const
+    {
+        return std::filesystem::path("C:\\") / std::u8string(name.begin(), name.end());
+    }
 
     void Write(const std::string& name, const std::string& bytes = "") const
     {

@@ -7,12 +7,15 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include <algorithm>
+
 namespace
 {
 enum : uint32_t
 {
     LEARN,
-    LIST
+    LIST,
+    PRICE
 };
 
 class VnSkills : public CtlInstance
@@ -23,6 +26,8 @@ public:
         FrCreate(
             Frame(),
             {.id = LEARN, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = TEXT_LEARN});
+        FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
+        ShowPrice();
         const FrameId list = FrCreate(Frame(), {.id = LIST, .proc = &GmCtlSkListProc, .name = u"ListStock"});
         FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});
         FrSendMessage(list, GmSkListKindMsg{GmSkListKind::LEARN});
@@ -44,6 +49,9 @@ public:
             button.Place(Child(LEARN), MARGINS_BOTTOM | MARGINS_RIGHT, {.flags = MARGINS_LEAST_WIDTH, .width = 120});
         room.Inset(MARGINS_BOTTOM, learn.y1 - learn.y0 + GAP);
         room.Place(Child(LIST), MARGINS_FILL);
+        const float width = std::max(learn.x0 - GAP, 0.0f), height = FrMeasure(Child(PRICE), {width, 0}).height;
+        const float bottom = (learn.y0 + learn.y1 - height) / 2;
+        FrSetPlacement(Child(PRICE), {0, bottom, width, bottom + height});
     }
     void Learn()
     {
@@ -57,6 +65,11 @@ public:
     {
         const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
         FrEnable(Child(LEARN), chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED));
+    }
+    void ShowPrice()
+    {
+        CtlTextMlSetText(Child(PRICE), {TEXT_SKILL_POINTS_AND_PRICE,
+                                        Num1(CharCliGetPointCounter(COUNTER_FREE_SKILL_POINTS))});
     }
     void HearLearnt(const SkillLearnt& in)
     {
@@ -86,6 +99,7 @@ constexpr FrRow<VnSkills> ROWS[] = {
     FrFrom<LEARN, CtlClicked, &VnSkills::Learn>,
     FrFrom<LIST, GmSkListChosen, &VnSkills::Update>,
     FrHear<SkillLearnt, &VnSkills::HearLearnt>,
+    FrHear<PointCounterChanged, &VnSkills::ShowPrice>,
     FrHear<VendorRefused, &VnSkills::Update>,
 };
 }

@@ -46,6 +46,11 @@ bool HasSettled(const GmCamState& state)
     return state.since.input >= SETTLED && state.since.reset >= SETTLED;
 }
 
+Vec2 Turned(const Vec2& way, float angle)
+{
+    return {std::cos(angle) * way.x - std::sin(angle) * way.y, std::cos(angle) * way.y + std::sin(angle) * way.x};
+}
+
 void DragFreely(GmCamState& state, uint32_t buttons, const Vec2& move)
 {
     state.SetFreePitch();
@@ -127,7 +132,10 @@ bool GmCamFollow::Update(GmCamera& camera, float seconds)
         {
             CharCliOwnSetFacing(facing);
             // Whoever runs up to somebody, too: those who walk by keys have a way of their own.
-            if (CharCliOwnHasRecentTarget() || AvAgentGetVelocity(camera.agent) != Vec3())
+            constexpr float ASIDE = -0.45f;     // the own back would hide a foe right before it
+            if (CharCliOwnHasRecentTarget())
+                state.SetYaw(Turned(facing, ASIDE));
+            else if (AvAgentGetVelocity(camera.agent) != Vec3())
                 state.SetYaw(facing);
         }
     }
@@ -211,8 +219,7 @@ bool GmCamPair::Update(GmCamera& camera, float seconds)
     Vec3 partner = AvAgentGetPosition(partners.front());
     partner.z -= EYE_SHARE * AvAgentGetHeight(camera.agent);
     const Vec3 way = partner - own.target;
-    const Vec2 facing = {std::cos(BESIDE) * way.x - std::sin(BESIDE) * way.y,
-                         std::cos(BESIDE) * way.y + std::sin(BESIDE) * way.x};
+    const Vec2 facing = Turned({way.x, way.y}, BESIDE);
     if (hasSteered && HasSettled(state))
         state.SetYaw(facing);
     state.SetLimits(600, 800);

@@ -29,6 +29,18 @@ FR_MESSAGE(67, SkEntryGetFlagsMsg, uint32_t flags;);
 class SkEntry : public GmSkDragged
 {
 public:
+    enum : uint32_t
+    {
+        LIGHT,
+        IMAGE,
+        COST,
+        ACTIVATION,
+        RECHARGE,
+        OTHER,
+        NAME,
+        TAG
+    };
+
     void Create(const FrCreateMsg& in)
     {
         const auto& param = in.Get<EntryParam>();
@@ -72,6 +84,7 @@ public:
             FrTipSetPlacement(Frame(), FR_TIP_BOTTOM | FR_TIP_LEFT, FR_TIP_TOP | FR_TIP_RIGHT);
     }
     void Layout(const FrLayoutMsg& in);
+    void MakeRoom() { FrInvalidateRect(Frame()); }
 
     void Hover(const FrHoverMsg& in)
     {
@@ -96,17 +109,6 @@ public:
     void TellFlags(SkEntryGetFlagsMsg& in) const { in.flags = m_item.flags; }
 
 private:
-    enum : uint32_t
-    {
-        LIGHT,
-        IMAGE,
-        COST,
-        ACTIVATION,
-        RECHARGE,
-        OTHER,
-        NAME,
-        TAG
-    };
     void ShowChosen() const
     {
         if (m_isRow)
@@ -142,9 +144,9 @@ void SkEntry::CreateRow()
     const TextId tag = Tag();
     const CodedText name =
         tag != TEXT_NONE && !IsDimmed() ? CodedText{TEXT_TITLE_WITH_RANK_2, Str1(skill.name), Str2(tag)} : skill.name;
-    const FrameId label = FrCreate(
-        Frame(),
-        {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, .parameter = name});
+    // A row is high enough for two lines, which long names take.
+    const FrameId label =
+        FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_MIDDLE, .parameter = name});
     if (skill.flags & SKILL_ELITE)
         FrSendMessage(label, CtlTextColorMsg{ELITE});
     if (tag != TEXT_NONE && IsDimmed())
@@ -202,6 +204,7 @@ constexpr FrRow<SkEntry> ENTRY_ROWS[] = {
     FrOn<FrLayoutMsg, &SkEntry::Layout>,
     FrOn<SkEntryChosenMsg, &SkEntry::SetChosen>,
     FrOn<SkEntryGetFlagsMsg, &SkEntry::TellFlags>,
+    FrFrom<SkEntry::TAG, CtlTextReady, &SkEntry::MakeRoom>,
     // the player
     FrOn<FrHoverMsg, &SkEntry::Hover>,
     FrOn<FrPressMsg, &SkEntry::Press>,

@@ -1,18 +1,90 @@
 #include "Ui/Game/Shared/Window/GmNotice.h"
 
 #include "Ui/BareControls/CtlProtocol.h"
+#include "Ui/Frame/FrScreen.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
 
 namespace
 {
-constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4;
+constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4, ROOM_SECONDS = 0.5f;
+
+// --- Where no window is covered ---
+
+using Rects = std::vector<Rect>;
+
+void AddPlace(Rects& taken, FrameId frame)
+{
+    if (!FrIsVisible(frame))
+        return;
+    const FrMetrics found = FrGetMetrics(frame);
+    taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
+}
+
+// Those that the player opens, and their party.
+Rects FindWindows()
+{
+    Rects taken;
+    AddPlace(taken, GmViewFind(GmChild::PARTY));
+    for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
+        AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
+    return taken;
+}
+
+// Which notices cover only when nothing else is left.
+void AddInstruments(Rects& taken)
+{
+    for (const GmChild child : {GmChild::SKILL_BAR, GmChild::HEALTH, GmChild::ENERGY, GmChild::WEAPON_BAR,
+                                GmChild::COMPASS, GmChild::TARGET, GmChild::CHAT, GmChild::MISSION_STATUS})
+        AddPlace(taken, GmViewFind(child));
+}
+
+bool IsFree(const Rects& taken, const Rect& rect)
+{
+    return std::ranges::none_of(
+        taken,
+        [&](const Rect& one) { return rect.x0 < one.x1 && one.x0 < rect.x1 && rect.y0 < one.y1 && one.y0 < rect.y1; });
+}
+
+// The nearest place beside what is taken, where it touches some of it or an edge of the area.
+std::optional<Vec2> FindRoom(const Rects& taken, const Rect& wanted, FrArea area)
+{
+    const float width = wanted.x1 - wanted.x0, height = wanted.y1 - wanted.y0;
+    std::vector<float> columns = {wanted.x0, 0, area.width - width}, rows = {wanted.y0, 0, area.height - height};
+    for (const Rect& one : taken)
+    {
+        columns.insert(columns.end(), {one.x0 - width, one.x1});
+        rows.insert(rows.end(), {one.y0 - height, one.y1});
+    }
+    std::optional<Vec2> nearest;
+    float least = 0;
+    for (const float x : columns)
+        for (const float y : rows)
+        {
+            const float distance = std::hypot(x - wanted.x0, y - wanted.y0);
+            if (x < 0 || y < 0 || x + width > area.width || y + height > area.height ||
+                (nearest && distance >= least) || !IsFree(taken, {x, y, x + width, y + height}))
+                continue;
+            nearest = {x, y};
+            least = distance;
+        }
+    return nearest;
+}
+
+// --- Notices ---
 
 // Among the window's own.
 enum Timer : uint32_t
 {
     STAY = 0x4E000000,
     HURRY,
-    FADED
+    FADED,
+    ROOM
 };
 
 class Notice : public CtlInstance
@@ -28,6 +100,7 @@ public:
     void Stay(const GmNoticeStayMsg& in)
     {
         m_seconds = in.seconds;
+        m_isTold = false;
         if (FrNotifyParent(Frame(), CtlTurnIsMine{}).isMine)
             Show();
         else if (Has(GM_NOTICE_RETURNS))
@@ -45,6 +118,7 @@ public:
 
     void TakeTurn()
     {
+        m_isTold = false;
         if (m_seconds > 0)
             Show();
     }
@@ -58,6 +132,20 @@ public:
     {
         if (Has(GM_NOTICE_HURRY) && m_isShown && m_hasStayed)
             FadeOut(true);
+    }
+
+    // Its place is known only now.
+    void Placed()
+    {
+        m_isPlaced = true;
+        if (m_waitsForRoom)
+            Show();
+        else if (m_isShown && !StepAside())
+        {
+            FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
+            m_isShown = false;
+            WaitForRoom();
+        }
     }
 
     // --- From the player ---
@@ -84,6 +172,8 @@ public:
     {
         if (in.timer == STAY)
             FadeOut(true);
+        else if (in.timer == ROOM)
+            Show();
         else if (in.timer == FADED)
             FrNotifyParent(Frame(), CtlTurnHidden{});
         else if (in.timer == HURRY)
@@ -98,13 +188,22 @@ private:
     bool Has(uint32_t flag) const { return Flags() & flag; }
     void StopTimers()
     {
-        for (const uint32_t timer : {STAY, HURRY, FADED})
+        m_waitsForRoom = false;
+        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM})
             FrTimerKill(Frame(), timer);
     }
 
+    void WaitForRoom()
+    {
+        StopTimers();
+        m_waitsForRoom = true;
+        FrTimerSet(Frame(), ROOM, ROOM_SECONDS);
+    }
     void Show()
     {
         StopTimers();
+        if (FrIsValid(GmViewGetFrame()) && !(m_isPlaced && StepAside()))
+            return WaitForRoom();
         m_isShown = true;
         m_hasStayed = false;
         FrFade(Frame(), 0, 0, 1, FADE_SECONDS);
@@ -113,14 +212,43 @@ private:
             FrTimerSet(Frame(), HURRY, HURRY_SECONDS);
         if (Has(GM_NOTICE_FRONT))
             FrActivate(Frame());
-        FrSendMessage(Frame(), GmNoticeShownMsg{});
+        if (!std::exchange(m_isTold, true))
+            FrSendMessage(Frame(), GmNoticeShownMsg{});
+    }
+    // Whether it covers no window now.
+    bool StepAside()
+    {
+        const FrameId view = GmViewGetFrame(), queue = FrGetParent(Frame());
+        if (!FrIsAncestor(view, queue))
+            return true;
+        const Vec2 corner = FrMapPoint(queue, {}, view);
+        const FrMetrics now = FrGetMetrics(Frame());
+        const Rect place = RectFromPosSize(now.position + corner, {now.size.width, now.size.height});
+        Rects taken = FindWindows();
+        if (IsFree(taken, place))
+            return true;
+        const size_t windows = taken.size();
+        AddInstruments(taken);
+        const FrArea all = FrGetSize(view);
+        std::optional<Vec2> room = FindRoom(taken, place, all);
+        if (!room)
+        {
+            taken.resize(windows);
+            room = FindRoom(taken, place, all);
+        }
+        if (!room)
+            return false;
+        const Vec2 position = *room - corner;
+        FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
+        return true;
     }
     void FadeOut(bool isReported)
     {
         StopTimers();
+        const float alpha = m_isShown ? 1 : 0;
         m_isShown = false;
         const bool returns = Has(GM_NOTICE_RETURNS);
-        FrFade(Frame(), returns ? 0u : FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
+        FrFade(Frame(), returns ? 0u : FR_FADE_DESTROY, alpha, 0, FADE_SECONDS);
         if (returns)
             FrTimerSet(Frame(), FADED, FADE_SECONDS);
         if (isReported)
@@ -136,12 +264,16 @@ private:
 
     float m_seconds = 0;     // 0: not known yet
     bool m_isShown = false;
+    bool m_isTold = false;     // to its window
+    bool m_isPlaced = false;
+    bool m_waitsForRoom = false;
     bool m_hasStayed = false;     // long enough for others to want its turn
 };
 
 constexpr FrRow<Notice> ROWS[] = {
     FrOn<FrCreateMsg, &Notice::Create>,
     FrOn<FrReadyMsg, &Notice::Ready>,
+    FrOn<FrPlacedMsg, &Notice::Placed>,
     // from its window
     FrOn<GmNoticeStayMsg, &Notice::Stay>,
     FrOn<GmNoticeEndMsg, &Notice::End>,

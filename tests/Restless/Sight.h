@@ -1,0 +1,42 @@
+// What somebody sees who plays: the things on the screen that the mouse can reach.
+#pragma once
+
+#include "Ui/Frame/FrClass.h"
+
+#include <string>
+#include <vector>
+
+struct Thing
+{
+    FrameId frame{};
+    std::string place;     // names the frame in this life and in others: a window, and the ids of children below it
+    std::string kind;      // names all that are like it, such as "InvSlot dye"
+    bool canBeTaken = false;
+    bool takesThings = false;
+    bool takesText = false;
+};
+
+struct Sight
+{
+    std::vector<Thing> things;
+    bool isAsked = false;     // by a window that lets nobody do anything else
+};
+Sight SightNow();
+std::vector<Thing> SightOf(FrameId window);
+
+FrameId SightFind(const std::string& place);     // none when it isn't there
+std::string SightDescribe(FrameId frame);        // its kind
+
+// A point of a frame, as parts of it.
+struct Spot
+{
+    float x = 0.5f, y = 0.5f;
+};
+struct Pixel
+{
+    int x = 0, y = 0;
+};
+Pixel SightPixel(FrameId frame, Spot spot);                     // of the window
+bool SightIsFree(FrameId frame, Spot spot, bool forThings);     // nothing else lies before it
+
+const char* SightWindowName(uint32_t window);     // of a GmWindow

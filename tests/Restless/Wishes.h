@@ -1,0 +1,53 @@
+// What somebody with sense wants to do next: use each thing for what it is for, drag it onto each place that takes it, and
+// answer what is asked; while the realm changes the same things. Rather what was done least.
+#pragma once
+
+#include "Sight.h"
+
+#include <deque>
+#include <map>
+#include <random>
+
+class Wishes
+{
+public:
+    explicit Wishes(uint32_t seed);
+
+    std::string Next();     // a deed, as Hands does it
+
+private:
+    uint32_t Any(size_t end) { return end ? static_cast<uint32_t>(m_random() % end) : 0; }
+    template <typename List>
+    auto& AnyOf(List& list)
+    {
+        return list[Any(std::size(list))];
+    }
+
+    std::string Before();     // the game
+    std::string Play();
+    void Plan();
+    std::string Answer(const std::vector<Thing>& things);
+    std::string UseWindow();
+    std::string Disturb();
+    std::string Type();
+    std::string PressKey();
+    void Drag(const std::vector<Thing>& things);
+
+    std::string Resolve(const std::string& wish);
+
+    enum class For
+    {
+        CLICK,
+        TAKE,
+        DROP,
+        TYPE
+    };
+    std::string Choose(const std::vector<Thing>& things, For use, const std::string& patterns = "");
+
+    std::mt19937 m_random;
+    std::deque<std::string> m_plan;             // wishes, whose places are chosen when it is their turn
+    std::map<std::string, uint32_t> m_done;     // by kind
+    std::vector<uint32_t> m_windows;            // that he likes today
+    std::string m_held;                         // the kind of what was taken
+    uint32_t m_curiosity;                       // how many deeds he still does outside of the game
+};
