@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <random>
 
 namespace
@@ -299,7 +300,7 @@ TEST(GrBuild, ShapesAreClosedAndLookOutwards)
                 EXPECT_GT(Vec3Dot(face, n), 0) << shape.name << ", triangle " << i / 3;
         }
         // Only a closed shape whose faces all look outwards encloses its volume.
-        const double expected = shape.vertexCount == 26 ? 64 : 7 * 0.5 * 4 * std::sin(2 * M_PI / 7) * 2;
+        const double expected = shape.vertexCount == 26 ? 64 : 7 * 0.5 * 4 * std::sin(2 * std::numbers::pi / 7) * 2;
         EXPECT_NEAR(volume, expected, 1e-4) << shape.name;
     }
 

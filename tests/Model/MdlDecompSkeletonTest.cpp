@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numbers>
 
 namespace
 {
@@ -67,8 +68,8 @@ Rows OfAngles(const std::array<uint16_t, 3>& angles)
     std::array<double, 3> s, c;
     for (size_t i = 0; i < 3; ++i)
     {
-        s[i] = std::sin(angles[i] * 2 * M_PI / 65535 - M_PI);
-        c[i] = std::cos(angles[i] * 2 * M_PI / 65535 - M_PI);
+        s[i] = std::sin(angles[i] * 2 * std::numbers::pi / 65535 - std::numbers::pi);
+        c[i] = std::cos(angles[i] * 2 * std::numbers::pi / 65535 - std::numbers::pi);
     }
     const Rows x = {{{1, 0, 0}, {0, c[0], s[0]}, {0, -s[0], c[0]}}};
     const Rows y = {{{c[1], 0, -s[1]}, {0, 1, 0}, {s[1], 0, c[1]}}};

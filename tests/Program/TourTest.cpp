@@ -17,7 +17,11 @@ protected:
         {
             std::filesystem::copy(machine / "", m_folder, std::filesystem::copy_options::recursive);
         }
-        ~Copy() { std::filesystem::remove_all(m_folder); }
+        ~Copy()
+        {
+            SwitchOff(m_folder);
+            std::filesystem::remove_all(m_folder);
+        }
         Copy(const Copy&) = delete;
         Copy& operator=(const Copy&) = delete;
 
@@ -27,12 +31,13 @@ protected:
         std::filesystem::path m_folder;
     };
 
-    // Needs neither display nor sound.
+    // Needs no sound, and the client of this system no display.
     ChildProcess PlayBack(const Copy& machine, const std::string& record)
     {
         std::ofstream(machine.Folder() / "record", std::ios::binary) << record;
+        Install(machine.Folder(), "KY_PLAYS_BACK");
         return StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"},
-                       "DISPLAY= WAYLAND_DISPLAY= KY_SCREEN=1024x768");
+                       IsWindows("KY_PLAYS_BACK") ? "" : "DISPLAY= WAYLAND_DISPLAY= KY_SCREEN=1024x768");
     }
 };
 
@@ -91,7 +96,10 @@ TEST_F_ON_DISPLAY(Tour, LogsInPlaysQuitsAndPlaysBack)
     ASSERT_NE(press, recorded.npos);
     recorded[press + 1] = KEY_A;
     const ChildProcess changed = PlayBack(other, recorded);
-    EXPECT_TRUE(WaitUntil([&] { return Count(Errors(), "differs from what was recorded"); })) << Errors();
+    EXPECT_TRUE(IsWindows("KY_PLAYS_BACK")     // where a box on the display says it
+                    ? Sees("From here on")
+                    : WaitUntil([&] { return Count(Errors(), "differs from what was recorded"); }))
+        << Errors();
 }
 
 TEST_F_ON_DISPLAY(Tour, ReturnsToTheGameWhenTheConnectionIsLost)

@@ -5,7 +5,8 @@
 //     Click("Play");
 //     EXPECT_TRUE(Sees("Loading"));
 //
-// With KY_PICTURES=FOLDER, See leaves its pictures there.
+// With KY_PICTURES=FOLDER, See leaves its pictures there. With KY_PLAYS=windows it is the client for Windows that plays, and
+// with KY_PLAYS_BACK=windows the one that plays recordings.
 #pragma once
 
 #include "Support/Picture.h"
@@ -60,9 +61,32 @@ protected:
     Player()
     {
         const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        for (const char* file : {"Ky.exe", "Ky.dat"})
-            std::filesystem::copy(programs / file, m_root / file);
+        std::filesystem::copy(programs / "Ky.dat", m_root / "Ky.dat");
         std::filesystem::create_directory(m_root / "home");
+        Install(m_root / "", "KY_PLAYS");
+    }
+
+    ~Player() override { SwitchOff(m_root / ""); }
+
+    // After a client for Windows was killed, its machine still writes files.
+    static void SwitchOff(const std::filesystem::path& root)
+    {
+        if (std::filesystem::exists(root / "wine"))
+            std::system(("WINEPREFIX=" + (root / "wine").string() + " wineserver -k -w 2>/dev/null").c_str());
+    }
+
+    // The program of the system that the variable names.
+    static void Install(const std::filesystem::path& root, const char* variable)
+    {
+        const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        const auto windows = programs / "../../windows/Kyrovan";
+        std::filesystem::copy_file((IsWindows(variable) ? windows : programs) / "Ky.exe", root / "Ky.exe",
+                                   std::filesystem::copy_options::overwrite_existing);
+    }
+    static bool IsWindows(const char* variable)
+    {
+        const char* system = std::getenv(variable);
+        return system && system == std::string("windows");
     }
 
     // Sound goes nowhere, but takes its time.
@@ -74,12 +98,17 @@ protected:
     ChildProcess StartOn(const std::filesystem::path& root, std::vector<std::string> options,
                          const std::string& variables = "")
     {
+        const bool isWindows = std::ifstream(root / "Ky.exe").get() == 'M';     // as programs for it begin
         const std::string command = variables + " ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
-                                    " HOME=" + (root / "home").string() + " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" +
+                                    " HOME=" + (root / "home").string() +
+                                    (isWindows ? " LC_ALL=C.UTF-8" : " LC_ALL=en_US.UTF-8") + " exec \"$0\" \"$@\" 2>" +
                                     (m_root / "errors").string();
         if (!m_downloads)
             options.push_back("-nodownload");
-        options.insert(options.begin(), {"/bin/sh", "-c", command, root / "Ky.exe"});
+        std::vector<std::string> program = {"/bin/sh", "-c", command, root / "Ky.exe"};
+        if (isWindows)
+            program.insert(program.end() - 1, Realm::ServersFolder() / "../tools/wine");
+        options.insert(options.begin(), program.begin(), program.end());
         return ChildProcess(std::move(options));
     }
 

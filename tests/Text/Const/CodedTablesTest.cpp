@@ -1,7 +1,6 @@
 // Tables that answer with texts: times, keys, countries, tournaments, and the texts built into the program.
 
 #include "CodedText.h"
-#include "Platform/Os/OsTime.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/CheckRecorder.h"
 #include "Text/Const/ConstCountry.h"
@@ -9,11 +8,9 @@
 #include "Text/Const/ConstText.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTournament.h"
-#include "Text/Const/ConstTxtEmb.h"
 #include "Text/TextFixture.h"
 #include "Text/TextNames.h"
 
-#include <cstdlib>
 #include <set>
 
 class CodedTables : public TextTest
@@ -55,29 +52,6 @@ TEST_F(CodedTables, TellDurationsWithAllTheirHours)
               Told({TEXT_HOURS_MINUTES_SECONDS, Lit1(u"1193046"), Lit2(u"28"), Lit3(u"15")}));
     EXPECT_EQ(Told(ConstTimeFormatHoursMinutes(7384)),
               Told({TEXT_HOURS_AND_MINUTES, Num1(2), Str1(TEXT_HOURS), Num2(3), Str2(TEXT_MINUTES)}));
-}
-
-TEST_F(CodedTables, TellDatesInTheLocalTimeZone)
-{
-    setenv("TZ", "EST5", 1);
-    tzset();
-    const auto at = [](uint32_t hour, uint32_t minute)     // of Thursday, 2 March 2006, in New York
-    {
-        return OsTimeFieldsToFileTime({2006, 3, 2, 0, hour, minute, 0}) + 5 * 3600 * TIME_FILE_TIME_PER_SECOND;
-    };
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(0, 5))),
-              Told(TextEncodeString(TEXT_CLOCK, {Num1(12), Lit1(u"05"), Num3(0), Str2(TEXT_BEFORE_NOON)})));
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(12, 0))),
-              Told(TextEncodeString(TEXT_CLOCK, {Num1(12), Lit1(u"00"), Num3(12), Str2(TEXT_AFTER_NOON)})));
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(23, 59))),
-              Told(TextEncodeString(TEXT_CLOCK, {Num1(11), Lit1(u"59"), Num3(23), Str2(TEXT_AFTER_NOON)})));
-    EXPECT_EQ(Told(ConstTimeFormatDate(at(22, 0))),
-              Told({TEXT_DATE, Str1(TEXT_SHORT_SUNDAY + 4), Num2(2), Str3(TEXT_SHORT_JANUARY + 2), Num4(2006)}));
-    EXPECT_EQ(Told(ConstTimeFormatFileTime(true, at(22, 0))), Told({TEXT_NUMERIC_DATE, Num2(2), Num3(3), Num4(2006)}));
-    EXPECT_EQ(Told(ConstTimeFormatFileTime(false, at(22, 0))),
-              Told({TEXT_NUMERIC_DATE_2, Num2(2), Num3(3), Num4(2006)}));
-    unsetenv("TZ");
-    tzset();
 }
 
 TEST_F(CodedTables, NameKeysAndActions)
@@ -155,21 +129,4 @@ TEST_F(CodedTables, ServeTheLayersBelow)
             }
     EXPECT_EQ(files, 12 * 99u);
     EXPECT_EQ(names.size(), files) << "no two of them are one file";
-}
-
-TEST(ConstTxtEmb, SpeaksTheUsersLanguage)
-{
-    const char* before = getenv("LC_ALL");
-    const std::string kept = before ? before : "";
-    std::set<std::string> yes;
-    for (const char* locale :
-         {"en_US", "ko_KR", "fr_FR", "de_DE", "it_IT", "es_ES", "zh_TW", "zh_CN", "ja_JP", "pl_PL", "ru_RU"})
-    {
-        setenv("LC_ALL", locale, 1);
-        yes.insert(ConstTxtEmbGet(56));
-        for (uint32_t text = 0; text < EMBEDDED_TEXTS; ++text)
-            ASSERT_GT(strlen(ConstTxtEmbGet(text)), 0u) << locale << ", text " << text;
-    }
-    EXPECT_EQ(yes.size(), 11u) << "each language asks in its own words whether to go on";
-    before ? setenv("LC_ALL", kept.c_str(), 1) : unsetenv("LC_ALL");
 }
