@@ -268,10 +268,11 @@ void Hands::GoOnUntil(const std::string& name, Clock::time_point end, Clock::tim
 // What each screen and its messages ask for.
 void Hands::GoTowardGame(UiScreen screen)
 {
-    const bool isCreating = screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION;
-    const uint32_t escapes = isCreating ? 2 : 10;     // of so many tries one: from what Enter doesn't end
+    constexpr uint32_t ESCAPES = 10;     // from what Enter doesn't end
     ++m_tries;
     if (screen == UiScreen::LOGIN && m_tries % 2)
         ::Type(PASSWORD);
-    ::Press(m_tries % escapes ? VK_RETURN : VK_ESCAPE);
+    if ((screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION) && m_tries % 2)
+        return ::Press(VK_F1 + 11);     // out of it, after a question
+    ::Press(m_tries % ESCAPES ? VK_RETURN : VK_ESCAPE);
 }
