@@ -40,7 +40,7 @@ ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, f
                            words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
-FOUND_OUT = tuple(UNLOCKS)[-5:]         # by a looking glass
+FOUND_OUT = tuple(UNLOCKS)[-5:]         # by a magnifying glass
 # What trainers teach. Others are captured.
 SKILLS_UNLOCKED = {*range(1, 6), *(PROFESSION_SKILLS * profession + number
                                     for profession in PROFESSIONS for number in range(LESSONS))}

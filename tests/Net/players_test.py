@@ -598,8 +598,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.choose_answer(answer)
             self.assertEqual((hero.take("DialogText")[-1], commands.pop()), ((0,), favour.does))
 
-    async def test_quests_and_looking_glasses_bring_something_new(self):
-        """Heroes and things after a quest, and what a looking glass shows."""
+    async def test_quests_and_magnifying_glasses_bring_something_new(self):
+        """Heroes and things after a quest, and what a magnifying glass shows."""
         hero = self.hero
         hero.quests[1] = False
         hero.end_quest(QUESTS[1])
@@ -612,7 +612,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([number for number, *_ in hero.take("HeroUnlocked")], hero.find_hero(2).pet), ([2], "bear"))
 
         blade = hero.own("blade")
-        for glass in hero.own("looking glass"), hero.own("looking glass"):
+        for glass in hero.own("magnifying glass"), hero.own("magnifying glass"):
             await hero.use_item_on(glass.id, blade.id)
         first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
         self.assertNotEqual(first, second)
