@@ -585,7 +585,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.choose_answer(answer)
             self.assertEqual((hero.take("DialogText")[-1], commands.pop()), ((0,), favour.does))
 
-    async def test_quests_and_looking_glasses_bring_something_new(self):
+    async def test_quests_and_magnifying_glasses_bring_something_new(self):
         """Heroes and things after a quest, and what a magnifying glass shows."""
         hero = self.hero
         hero.quests[1] = False
