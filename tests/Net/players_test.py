@@ -12,6 +12,7 @@ from pathlib import Path
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
 import wire
+from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
 from deeds import find_skill
@@ -211,7 +212,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.submit_offer(0)
         await friend.submit_offer(50)
         await hero.accept_trade()
-        self.assertEqual(read("".join(text for text, in friend.take("TextPiece"))), "Hero agrees to the trade.")
+        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "Hero agrees to the trade.")
         await friend.retract_offer()
         await friend.submit_offer(1)
         hero.told.clear()
@@ -238,6 +239,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                 (("First", 7), ("Second", 7), ("Alone", 0)))
         self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
         self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
+
+    async def test_members_see_each_other_come_and_go(self):
+        hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        friend.send = unittest.mock.Mock()
+        friend.greet()
+        self.realm.world.guilds = [Guild("Ropes", "Rope", [hero.name, "Old Friend"])]
+        friend.enter(Account(), Character("Old Friend"))
+        hero.show_guild()
+        self.assertEqual([rest[-2] for name, *rest in hero.take("GuildMemberAdd") if name == "Old Friend"], [1])
+        friend.leave()
+        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
+        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
