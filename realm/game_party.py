@@ -315,8 +315,12 @@ class Parties(Person):
 
     @answers('PartyCancelStart')
     async def cancel_start(self):
+        """The others hear who doesn't want to."""
         expect(self.party.start, 'the party enters nothing')
         self.party.end_start()
+        for player in self.party.players:
+            if player is not self:
+                player.notify(DECLINES, self.name)
         self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')

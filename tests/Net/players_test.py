@@ -140,6 +140,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.enter_any(0)
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
+        await self.friend.enter_any(0)
+        self.friend.told.clear()
+        await self.hero.cancel_start()
+        self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
