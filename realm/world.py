@@ -208,6 +208,7 @@ class Ticket:
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
+    leader: str = ''                 # of that party, who may arrive later
 
 
 class World:

@@ -42,10 +42,10 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
-    def __init__(self, realm, place, name, party=0):
+    def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
         self.realm, self.place = realm, place
-        self.ticket = Ticket(Account(), Character(name), place.map, party)
+        self.ticket = Ticket(Account(), Character(name), place.map, party, leads, leader=leader)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
@@ -255,6 +255,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.leave()
         self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
         self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
+
+    async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match, named = Match(arena), []
+        for name in "Second", "First":
+            person = Client(self.realm, arena, name, 7, name == "First", "First")
+            person.agent.tag = TEAMS[0]
+            person.take_part()
+            named += person.take("MatchPartyAdd")
+        self.assertEqual([player.name for player in person.party.players], ["First", "Second"])
+        self.assertEqual(named, [(person.party.id, 1, 0, 1, 7, "First")] * 2)
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
