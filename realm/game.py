@@ -83,6 +83,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
+            self.keep_party()
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already

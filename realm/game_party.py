@@ -192,6 +192,14 @@ class Parties(Person):
         else:
             self.party.gather()
 
+    def keep_party(self):
+        """For whoever loses the connection, and may come back to it."""
+        if self.party and len(self.party.players) > 1:
+            number = self.party.leader.ticket.party or self.party.id
+            for player in self.party.players:
+                player.ticket.party = number
+            self.ticket.leads = self.party.leader is self
+
     def leave_party(self):
         """For good, as from the map."""
         if self.party:

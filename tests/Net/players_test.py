@@ -256,6 +256,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
         self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
 
+    async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
+        people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
+        self.hero.party.absorb(self.friend.party)
+        for name, expected in ("Old Friend", ["Hero", "Old Friend"]), ("Hero", ["Hero", "Old Friend"]):
+            lost = next(person for person in people if person.name == name)
+            lost.keep_party()
+            await lost.leave()
+            self.assertIsNone(lost.party)
+            people.append(Client(self.realm, self.place, name, lost.ticket.party, lost.ticket.leads))
+            people.remove(lost)
+            self.assertEqual([player.name for player in people[-1].party.players], expected)
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
