@@ -448,6 +448,21 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
 }
 
+TEST_F(GmViewTest, APartnerIsAskedAgainAfterTheTrade)
+{
+    constexpr AgentId PARTNER{22};
+    m_server.Say(In::PlayerJoin{.player = PlayerId(2), .agent = PARTNER, .name = u"Mira"});
+    Spawn(PARTNER, CharCliPlayerDefinition(PlayerId(2)), PLACE + Vec2{100, 0}, OWN_SIDE);
+    OpenView();
+    AvSelectSetTarget(PARTNER);
+    const FrameId button = GmViewFind(GmChild::TRADE_BUTTON);
+    EXPECT_TRUE(FrIsShown(button));
+    m_server.Say(In::TradeStarted{.partner = PlayerId(2)});
+    EXPECT_FALSE(FrIsShown(button));
+    m_server.Say(In::TradeEnded{});
+    EXPECT_TRUE(FrIsShown(button));
+}
+
 TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
 {
     PrSetWindowVisible(PR_WINDOW_CHAT, false);

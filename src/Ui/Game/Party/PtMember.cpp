@@ -200,12 +200,9 @@ public:
     }
     void Set(const PtInvitationMsg& in)
     {
-        const std::span<const PyCliPlayer> players = PyCliPartyGetPlayers(in.party);
-        const CodedText name = players.empty() ? CodedText() : CharCliPlayerGetName(players.front().player);
-        const auto text = in.isReceived ? TEXT_PARTY_INVITES_YOU : TEXT_PARTY_IS_INVITED;
         m_party = in.party;
         m_isReceived = in.isReceived;
-        CtlTextSetText(Child(NAME), {text, Str1(name ? name : CodedText(TEXT_A_PARTY))});
+        CtlTextSetText(Child(NAME), PtDescribeInvitation(in));
         CtlBtnSetText(Child(NO), in.isReceived ? CodedText(TEXT_DECLINE) : CodedText(TEXT_TAKE_BACK));
         FrShow(Child(YES), in.isReceived);
         for (const uint32_t button : {YES, NO})
@@ -255,6 +252,14 @@ constexpr FrRow<Invitation> INVITATION_ROWS[] = {
     FrFrom<Invitation::YES, CtlClicked, &Invitation::Accept>,
     FrFrom<Invitation::NO, CtlClicked, &Invitation::Refuse>,
 };
+}
+
+CodedText PtDescribeInvitation(const PtInvitationMsg& in)
+{
+    const std::span<const PyCliPlayer> players = PyCliPartyGetPlayers(in.party);
+    const CodedText name = players.empty() ? CodedText() : CharCliPlayerGetName(players.front().player);
+    const auto text = in.isReceived ? TEXT_PARTY_INVITES_YOU : TEXT_PARTY_IS_INVITED;
+    return {text, Str1(name ? name : CodedText(TEXT_A_PARTY))};
 }
 
 constinit const FrClass PtMemberProc = {.rows = MEMBER_ROWS};
