@@ -206,6 +206,8 @@ class Fights(PlaceTest):
                     "AgentEvent", "AgentEventWithTarget", "AgentValueWithTarget", "ProjectileLaunch", "ProjectileAwait")]
                 wound = next(i for i, message in enumerate(told) if message[:3] == ("AgentValueWithTarget", Event.WOUND, self.foe.id))
                 self.assertEqual(told[0][1], begins)
+                completes = Event.SKILL_BLOW_LANDS if begins == Event.ATTACK_SKILL else Event.SKILL_LANDS
+                self.assertEqual(told[1], ("AgentEvent", completes, self.hero.agent.id, 0))     # or its bar would never end
                 self.assertEqual(told[wound - 1], ("AgentEvent", Event.CAUSE, self.foe.id, skill))
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
