@@ -212,6 +212,21 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_who_strikes_back_takes_the_chosen_foe(self):
+        life, other = self.hero.life, self.bring((60.0, 30.0))
+        self.hero.ticket.character.bar[0] = (BURST, 0)
+        life.struck(other)
+        self.assertIs(life.victim, other)
+        self.hero.try_skill(life, BURST, 0, self.foe.id)
+        self.assertIs(life.victim, self.foe)
+        life.give_up()
+        life.struck(other)
+        self.assertIs(life.victim, self.foe)
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        life.give_up()
+        life.struck(other)
+        self.assertIs(life.victim, other)
+
     def test_better_weapons_hit_harder(self):
         blows = []
         for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage), key=lambda kind: KINDS[kind].value):
