@@ -64,7 +64,8 @@ void Hands::Begin(const std::string& deed)
                  {"right", &Hands::ClickRight}, {"roll", &Hands::Roll},     {"type", &Hands::TypeLetters},
                  {"press", &Hands::PressKey},   {"hold", &Hands::HoldKey},  {"free", &Hands::FreeKey},
                  {"size", &Hands::Resize},      {"look", &Hands::LookAway}, {"realm", &Hands::Command},
-                 {"rest", &Hands::Rest},        {"see", &Hands::WaitFor}};
+                 {"point", &Hands::Point},      {"turn", &Hands::Turn},     {"rest", &Hands::Rest},
+                 {"see", &Hands::WaitFor}};
     Words words(deed.substr(0, deed.find(" #")));
     std::string name;
     words >> name;
@@ -173,6 +174,15 @@ void Hands::Drop(Words& words)
         PointAt(target);
     Then([this] { Pull(1); });
     Then([this] { Mouse(WM_LBUTTONUP); });
+}
+
+void Hands::Turn(Words& words)
+{
+    PointAt(Read(words));
+    Then([this] { Mouse(WM_RBUTTONDOWN); });
+    for (const int pixels : {8, 40, -120})
+        Then([=, this] { Pull(pixels); });
+    Then([this] { Mouse(WM_RBUTTONUP); });
 }
 
 void Hands::Roll(Words& words)
