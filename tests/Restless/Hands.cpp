@@ -237,6 +237,9 @@ void Hands::Command(Words& words)
                 size = read(realm, answer, sizeof answer);
             if (size < 0)
                 std::fprintf(stderr, "The realm doesn't hear: %s", line.c_str());
+            else
+                std::fprintf(stderr, "%.*s: the realm says %.*s\n", int(line.size() - 1), line.c_str(), int(size),
+                             answer);
             close(realm);
         })
         .detach();

@@ -11,18 +11,18 @@ namespace
 {
 // What one has who has played for some time: commands of the realm, one a line.
 constexpr const char* GIFTS = R"(
-item backpack
-item pouch
+salvage
+book 0
 item "red dye" 5
 item "blue dye" 4
-item blade 2
+item backpack
+item pouch
 item longbow
 item shield
 item pelt 30
 item gift
-item tome 3
-salvage
-book 0
+item tome
+item blade
 gold 5000
 hero 1
 hero 4
@@ -55,8 +55,7 @@ item longbow
 item shield
 item "blue dye" 250
 hero 1
-hero 2
-hero 3
+hero 1
 hero 4
 pet wolf
 pet bear
@@ -93,7 +92,7 @@ travel 377
 )";
 
 // What things and windows are for: a plan a line, or several where one ends with a backslash. A place in brackets is any
-// whose kind, parent or window it names; what isn't there is left out.
+// whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot gear]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
     drop [DyeSlot]; take [DyeSlot]; drop [DyeSlot|InvSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE]; click [DYE]
@@ -109,7 +108,7 @@ open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot b
     drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
-open INVENTORY; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
+open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
     take [InvSlot thing]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
     click [IconButton]; twice [Tile]
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; drop [Tab]; \
@@ -140,9 +139,9 @@ open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [P
 take [Icon|Entry]; drop [Entry|Icon|World]; click [Icon|Entry]; open QUEST; click [QUEST]; click [QUEST]
 press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; drop [AgentDoll]; \
     press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
-press 67; press 32; press 122; click [Page|Graphics]; click [Tab]; click [Page|Graphics]; pull [Page|Graphics]; drop [World]; \
-    press 49; click [Tab]; click [Page|Graphics]; realm travel 1; click [Page|Graphics]; press 27
-press 122; click [Tab]; click [Tab]; click [Tab]; click [Capture]; press 73; click [Capture]; press 13; press 73; click [Page]; \
+press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; press 49; click [screen.0.0.1]; \
+    realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
+press 122; click [screen.0.0.1]; click [Capture]; press 73; click [Capture]; press 13; press 73; click [screen.0.0.1]; \
     click [Capture]; press 71; press 71; press 27
 open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; rest 400; \
     drop [AgentDoll|InvSlot]
@@ -218,6 +217,7 @@ constexpr WPARAM KEYS[] = {VK_RETURN, VK_ESCAPE, VK_TAB,  VK_SPACE,  VK_LEFT,   
 constexpr WPARAM HELD[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
 constexpr const char* TOUCHES[] = {"point", "right", "twice", "roll", "turn", "pull", "pull"};
 constexpr float EDGES[] = {0.01f, 0.5f, 0.99f};          // by which windows are pulled to another size
+constexpr uint32_t PATIENCE = 4;                         // rests until what the realm does can be seen
 constexpr const char* PULLED = "border";                 // or whatever else moves by itself under the mouse
 constexpr const char* QUITS = "WindowBtn#3 in Keys";     // too early
 constexpr uint32_t CURIOUS = 60;                         // deeds
@@ -242,8 +242,16 @@ std::string Wishes::Next()
     {
         const std::string wish = std::move(m_plan.front());
         m_plan.pop_front();
+        if (wish.starts_with("realm"))
+            m_patience = Any(4) ? PATIENCE : 0;
         if (const std::string deed = Resolve(wish); !deed.empty())
             return deed;
+        if (m_patience && !wish.starts_with("drop"))
+        {
+            --m_patience;
+            m_plan.push_front(wish);
+            return "rest 200";
+        }
     }
     return Play();
 }
@@ -252,6 +260,8 @@ std::string Wishes::Next()
 std::string Wishes::Before()
 {
     const UiScreen screen = UiGetState();
+    if (screen == UiScreen::LOADING && Any(2))
+        return Any(4) ? PressKey() : Any(2) ? std::string("size ") + AnyOf(SIZES) : "look away";     // he is impatient
     if (screen == UiScreen::LOADING || m_curiosity == 0)
         return "see GAME";
     if (screen == UiScreen::LOGIN || screen == UiScreen::NONE)
@@ -321,8 +331,6 @@ void Wishes::Plan()
             continue;
         if (Any(12))     // else he forgets it
             m_plan.push_back(wish);
-        if (wish.starts_with("realm") && Any(4))
-            m_plan.push_back("rest 400");     // until it is so
         if (Any(12) == 0)
             m_plan.push_back(Disturb());
     }

@@ -45,5 +45,6 @@ private:
     std::map<std::string, uint32_t> m_done;     // by kind
     std::vector<uint32_t> m_windows;            // that he likes today
     std::string m_held;                         // the kind of what was taken
+    uint32_t m_patience = 0;                    // rests that he still takes for what isn't there
     uint32_t m_curiosity;                       // how many deeds he still does outside of the game
 };
