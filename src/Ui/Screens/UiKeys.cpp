@@ -64,6 +64,7 @@ public:
             ToggleOptions(UI_OPTIONS_CUSTOMISES);
     }
 
+    void HearClosed() { UiPlaySound(UI_SOUND_CLOSED, true); }
     void CloseAll()
     {
         FrDestroy(Child(LOG_OUT));
@@ -104,7 +105,11 @@ void Keys::ToggleOptions(uint32_t style)
     if (IsAnyOf(UiGetState(), {UiScreen::LOADING, UiScreen::NONE}))
         return;
     if (Child(OPTIONS) != FrameId{})
+    {
+        HearClosed();
         return FrDestroy(Child(OPTIONS));
+    }
+    UiPlaySound(UI_SOUND_OPENED, true);
     const FrameId window = FrCreate(
         Frame(), {.id = OPTIONS, .proc = &UiOptionsProc, .style = FR_STYLE_WINDOW | style, .name = u"Options"});
     UiCtlDlgDress(window, TEXT_OPTIONS);
@@ -120,6 +125,7 @@ constexpr FrRow<Keys> ROWS[] = {
     FrOn<FrKeyDownMsg, &Keys::Press>,
     FrFrom<LOG_OUT, UiAnswered, &Keys::AnswerLogOut>,
     FrHear<LogOutWanted, &Keys::AskLogOut>,
+    FrFrom<OPTIONS, FrCloseNote, &Keys::HearClosed>,
     FrHear<OptionsWanted, &Keys::ShowOptions>,
     FrHear<GameConnecting, &Keys::CloseAll>,
 };

@@ -7,6 +7,7 @@
 
 void UiPlaySound(FileId file, bool isUnique = false);     // unique: not while it plays already
 constexpr FileId UI_SOUND_CLICK{175328}, UI_SOUND_CHOSEN{175330};
+constexpr FileId UI_SOUND_OPENED{410270}, UI_SOUND_CLOSED{410271};     // windows
 
 // What the player sees at the moment.
 enum class UiScreen : uint32_t

@@ -11,6 +11,7 @@
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 
 #include <algorithm>
@@ -163,7 +164,9 @@ constinit const FrClass MpWorldProc = {.rows = ROWS};
 void MpWorldToggle()
 {
     const FrameId open = GmViewFind(GmChild::WORLD_MAP);
-    if (FrIsValid(open) && !FrSendMessage(open, WorldStateMsg{}).isEnding)
+    const bool closes = FrIsValid(open) && !FrSendMessage(open, WorldStateMsg{}).isEnding;
+    UiPlaySound(closes ? UI_SOUND_CLOSED : UI_SOUND_OPENED, true);
+    if (closes)
         return (void)FrSendMessage(open, WorldEndMsg{});
     FrDestroy(open);
     const MapId map = MsCliGetMapId();

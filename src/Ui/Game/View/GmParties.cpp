@@ -19,6 +19,7 @@
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
 
@@ -230,7 +231,14 @@ void GmPartyToggle()
         GmViewShow(GmChild::PARTY, isShown);
     }
     else if (isOpen && !IsInTown())
+    {
         CloseParty();
+        UiPlaySound(UI_SOUND_CLOSED, true);
+    }
     else
+    {
         OpenParty();
+        if (!isOpen)
+            UiPlaySound(UI_SOUND_OPENED, true);
+    }
 }

@@ -85,9 +85,8 @@ void Label(FrameId frame, const GmWindowRow& row)
 bool s_isHeard = false;
 void PlayOpened(bool isOpened)
 {
-    constexpr FileId OPENED{410270}, CLOSED{410271};
     if (s_isHeard)
-        UiPlaySound(isOpened ? OPENED : CLOSED, true);
+        UiPlaySound(isOpened ? UI_SOUND_OPENED : UI_SOUND_CLOSED, true);
 }
 
 FrameId Create(GmWindow window, const FrParam& parameter)
@@ -217,7 +216,9 @@ public:
     void Hear(const FrNotifyMsg& in)
     {
         const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
-        if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
+        if (in.As<FrCloseNote>() && in.child == uint32_t(GmChild::PARTY))
+            PlayOpened(false);
+        else if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
         {
             Remember(GmWindow(number), false);
             PlayOpened(false);
