@@ -138,6 +138,9 @@ open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIE
     click [GUILD]
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
 take [Icon|Entry]; drop [Entry|Icon|World]; click [Icon|Entry]; open QUEST; click [QUEST]; click [QUEST]
+press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; press 27; \
+    press 69; press 87
+press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 87
 press 27; press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; \
     drop [AgentDoll]; press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
 press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; \
