@@ -95,25 +95,26 @@ travel 377
 // whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot gear]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
-    drop [DyeSlot]; take [DyeSlot]; drop [DyeSlot|InvSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE]; click [DYE]
-open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
-    click [SALVAGE]; click [SALVAGE]; press 13
+    drop [DyeSlot]; take [DyeSlot]; drop [DyeSlot|InvSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE]; \
+    click [DYE]
+open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; click [SALVAGE]; \
+    click [SALVAGE]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
     take [InvSlot upgrade]; drop [ITEM_UPGRADE]; click [ITEM_UPGRADE]
 open INVENTORY; realm item tome 2; twice [InvSlot tome]; click [SKILL_TOME]; click [SKILL_TOME]; take [InvSlot tome]; \
     drop [SkBarSlot|InvSlot]; press 13
-open INVENTORY; hold 16; take [InvSlot material|InvSlot dye]; drop [InvSlot]; free 16; type 7; press 13; \
-    hold 17; take [InvSlot]; drop [InvSlot]; free 17; press 13
-open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot bag]; drop [InvSlot]; take [InvSlot gear]; \
-    drop [AgentDoll]
+open INVENTORY; hold 16; take [InvSlot material|InvSlot dye]; drop [InvSlot]; free 16; type 7; press 13; hold 17; \
+    take [InvSlot]; drop [InvSlot]; free 17; press 13
+open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot bag]; drop [InvSlot]; \
+    take [InvSlot gear]; drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
 open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
     take [InvSlot thing]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
     click [IconButton]; twice [Tile]
-realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; drop [Tab]; \
-    click [Tab]; take [InvSlot material]; drop [InvElementSlot|InvSlot]; take [InvElementSlot]; drop [InvSlot]; \
-    twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
+realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; \
+    drop [Tab]; click [Tab]; take [InvSlot material]; drop [InvElementSlot|InvSlot]; take [InvElementSlot]; \
+    drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
 realm travel 1; rest 1000; realm trade Mira; click [TRADE]; open INVENTORY; take [InvSlot]; drop [CartSlot]; press 13; \
     take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; take [Coin]; \
     drop [TRADE]; type 30; press 13; click [TRADE]; click [TRADE]; click [TRADE]
@@ -137,44 +138,53 @@ open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIE
     click [GUILD]
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
 take [Icon|Entry]; drop [Entry|Icon|World]; click [Icon|Entry]; open QUEST; click [QUEST]; click [QUEST]
-press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; drop [AgentDoll]; \
-    press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
-press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; press 49; click [screen.0.0.1]; \
-    realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
+press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; press 27; \
+    press 69; press 87
+press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 87
+press 27; press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; \
+    drop [AgentDoll]; press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
+press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; \
+    press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
 press 122; click [screen.0.0.1]; click [Capture]; press 73; click [Capture]; press 13; press 73; click [screen.0.0.1]; \
     click [Capture]; press 71; press 71; press 27
-open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; rest 400; \
-    drop [AgentDoll|InvSlot]
-open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Menu|DropList]; press 27
-realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; realm pet wolf; \
-    click [PET_COMMANDER]
-realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; realm hero 1; \
-    rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
-open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; realm party Mira; \
-    click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
-realm guild Mira; open GUILD; click [GUILD]; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]; realm guild ""; \
-    click [GUILD]
-realm talk Registrar; click [NPC_INTERACT]; click [NPC_INTERACT]; type Band; press 9; type abc; press 13; realm gold 5000; press 13
-realm talk Tailor; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; press 13
-realm talk Trainer; click [NPC_INTERACT]; twice [VnItem]; click [VENDOR|MERCHANT]; press 13; open DECK_BUILDER; take [SkEntry|SkCard]; \
-    drop [SkBarSlot]
-realm talk Trader; click [NPC_INTERACT]; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; click [VENDOR|MERCHANT]; press 13; \
-    click [Tab]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
-realm talk Crafter; click [NPC_INTERACT]; click [VnItem]; realm item iron 20; realm item timber 20; click [VENDOR|MERCHANT]; press 13
+open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; \
+    rest 400; drop [AgentDoll|InvSlot]
+open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Menu|DropList]; \
+    press 27
+realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; \
+    realm pet wolf; click [PET_COMMANDER]
+realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; \
+    realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
+open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; \
+    realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
+realm guild Mira; open GUILD; click [GUILD]; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]; \
+    realm guild ""; click [GUILD]
+realm talk Registrar; click [NPC_INTERACT]; click [NPC_INTERACT]; type Band; press 9; type abc; press 13; \
+    realm gold 5000; press 13
+realm talk Tailor; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; \
+    press 13
+realm talk Trainer; click [NPC_INTERACT]; twice [VnItem]; click [VENDOR|MERCHANT]; press 13; open DECK_BUILDER; \
+    take [SkEntry|SkCard]; drop [SkBarSlot]
+realm talk Trader; click [NPC_INTERACT]; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; \
+    click [VENDOR|MERCHANT]; press 13; click [Tab]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
+realm talk Crafter; click [NPC_INTERACT]; click [VnItem]; realm item iron 20; realm item timber 20; \
+    click [VENDOR|MERCHANT]; press 13
 realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
 realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
-realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; click [INVENTORY_AUXILIARY]; \
-    click [INVENTORY_AUXILIARY]
-realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; click [OBSERVE_SELECT]; click [OBSERVE_SELECT]; \
-    twice [OBSERVE_SELECT]; open AUTO_TOURNAMENT; click [AUTO_TOURNAMENT]; click [AUTO_TOURNAMENT]
-open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; press 13; press 27
-open ATTRIBUTES; click [ATTRIBUTES]; click [DropList]; press 40; press 40; press 13; realm effect 3 5; click [ATTRIBUTES]; click [Tab]; \
-    click [ATTRIBUTES]; click [ATTRIBUTES]
-realm scene; rest 700; click []; press 27; realm travel 1; press 13
-press 13; type /dance; press 13; press 13; type hello; hold 17; press 65; press 88; press 86; press 90; free 17; press 13; press 8; \
+realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; \
+    click [INVENTORY_AUXILIARY]; click [INVENTORY_AUXILIARY]
+realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; click [OBSERVE_SELECT]; \
+    click [OBSERVE_SELECT]; twice [OBSERVE_SELECT]; open AUTO_TOURNAMENT; click [AUTO_TOURNAMENT]; \
+    click [AUTO_TOURNAMENT]
+open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; press 13; \
     press 27
-open INVENTORY; click [InvSlot gear]; realm item blade; open INVENTORY_AGGREGATE; take [INVENTORY_AGGREGATE]; drop [InvSlot]; \
-    take [InvSlot bag]; drop [Bag]; take [Bag]; drop [Bag|InvSlot]; close INVENTORY_AGGREGATE
+open ATTRIBUTES; click [ATTRIBUTES]; click [DropList]; press 40; press 40; press 13; realm effect 3 5; \
+    click [ATTRIBUTES]; click [Tab]; click [ATTRIBUTES]; click [ATTRIBUTES]
+realm scene; rest 700; click []; press 27; realm travel 1; press 13
+press 13; type /dance; press 13; press 13; type hello; hold 17; press 65; press 88; press 86; press 90; free 17; \
+    press 13; press 8; press 27
+open INVENTORY; click [InvSlot gear]; realm item blade; open INVENTORY_AGGREGATE; take [INVENTORY_AGGREGATE]; \
+    drop [InvSlot]; take [InvSlot bag]; drop [Bag]; take [Bag]; drop [Bag|InvSlot]; close INVENTORY_AGGREGATE
 )";
 
 std::vector<std::string> LinesOf(const char* text)
