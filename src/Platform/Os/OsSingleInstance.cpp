@@ -9,6 +9,7 @@ namespace
 {
 constexpr DWORD STEP_MS = 250;
 constexpr DWORD PATIENCE_MS = 60000;
+constexpr DWORD GHOST_MS = 5000;     // a killed program may take so long to end, with its window still there
 constexpr size_t NAME_SIZE = 256;
 
 // Owned by this process to its end, so that later ones find it.
@@ -45,12 +46,13 @@ OsInstance OsSingleInstanceCheck(const char* windowTitle)
 
     for (DWORD waited = 0; waited < PATIENCE_MS; waited += STEP_MS)
     {
-        if (!EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle)))
-            return OsInstance::SHOWN;
-        // The other one has ended, in order or not: the mutex is ours now.
-        const DWORD result = WaitForSingleObject(mutex, STEP_MS);
+        const bool isShown = !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle));
+        // When the other one has ended, in order or not, the mutex is ours.
+        const DWORD result = WaitForSingleObject(mutex, isShown ? GHOST_MS : STEP_MS);
         if (result == WAIT_OBJECT_0 || result == WAIT_ABANDONED)
             return OsInstance::ONLY;
+        if (isShown)
+            return OsInstance::SHOWN;
     }
     return OsInstance::UNREACHABLE;
 }

@@ -127,6 +127,24 @@ TEST(OsSingleInstance, TakesOverFromAnInstanceThatLetsGo)
     CloseHandle(mutex);
 }
 
+TEST_ON_DISPLAY(OsSingleInstance, TakesOverThoughTheOthersWindowIsStillThere)
+{
+    const std::string title = Title();
+    const HANDLE mutex = CreateMutexA(nullptr, TRUE, ("DH-Mutex-Window-" + title).c_str());
+    const WNDCLASSW windowClass = {.lpfnWndProc = DefWindowProcW, .lpszClassName = u"Dramhold_Dx_Window_Class"};
+    RegisterClassW(&windowClass);
+    const HWND window =
+        CreateWindowExW(0, windowClass.lpszClassName, std::u16string(title.begin(), title.end()).c_str(),
+                        WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, 0, nullptr, nullptr, nullptr);
+    ASSERT_FALSE(EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(title.c_str())));
+    std::thread second([&] { EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY); });
+    Sleep(300);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    second.join();
+    DestroyWindow(window);
+    CloseHandle(mutex);
+}
+
 TEST_ON_DISPLAY(OsSingleInstance, ShowsTheWindowOfTheOther)
 {
     setenv("KY_TEST_TITLE", Title().c_str(), 1);
