@@ -54,6 +54,7 @@ class Texts(unittest.TestCase):
         self.assertEqual(self.run_tool(ENGLISH, "5\tVon %str1%: %num2%\n"), (0, ""))
         for english, german, mistake in [
             ("9\tGIFT\tagain\n", "", "en.txt:4: another text is named GIFT"),
+            ("100267\tthe next one\n", "", "en.txt:4: texts have numbers below 100267"),
             ("9\tgift\tsmall letters\n", "", "en.txt:4: only a single text in English has a name"),
             ("9-10\tGIFTS\tseveral\n", "", "en.txt:4: only a single text in English has a name"),
             ("", "4\tNUMBER\t%num1%\n", "de.txt:1: only a single text in English has a name"),

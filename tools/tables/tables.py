@@ -32,7 +32,7 @@ in each of the three.
 
 Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (its name in en.txt, or its number), file (an id in the
 archive), filename (the same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, constant,
-the names of tables, and LOW..HIGH/TABLE for numbers of which some are rows there, by their names.
+the names of tables, and LOW..HIGH/TABLE for such numbers or, by its name, a row there.
 """
 import math
 import re
@@ -154,7 +154,9 @@ class Column:
         elif ".." in kind:
             kind, _, named = kind.partition("/")
             low, high = map(integer, kind.split(".."))
-            text = str(find_table(tables, named).find_row(text)) if named else text
+            if named and not text.isdecimal():
+                table = find_table(tables, named)
+                text, low, high = str(table.find_row(text)), table.first, table.first + table.rows - 1
         else:
             table = find_table(tables, kind.rstrip("?"))
             none = table.first + table.rows

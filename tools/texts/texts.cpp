@@ -44,8 +44,6 @@ of its own; TextFixup.cpp lists them.
 where it lacks a text, and what English lacks shows as its number with its parameters.
 )";
 
-constexpr uint32_t TEXTS = STRING_FILES * STRINGS_PER_FILE;
-
 // What went wrong, for the user.
 struct Failure
 {
@@ -188,8 +186,10 @@ Line Parse(const std::string& line, uint32_t language)
         next = second.ptr;
         error = second.ec;
     }
-    if (error != std::errc{} || next == end || *next != '\t' || parsed.last < parsed.first || parsed.last >= TEXTS)
+    if (error != std::errc{} || next == end || *next != '\t' || parsed.last < parsed.first)
         throw Failure{"a line is a text's number, a tab and the text"};
+    if (parsed.last >= IdNumber(TEXT_NONE))
+        throw Failure{"texts have numbers below " + std::to_string(IdNumber(TEXT_NONE)) + ", which is none"};
     std::string_view rest(next + 1, end);
     if (const size_t tab = rest.find('\t'); tab != rest.npos)
     {

@@ -1,12 +1,11 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 
 #include "GameControls/GameFixture.h"
+#include "Text/ActionNames.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 
 namespace
 {
-constexpr uint32_t HELP = 6, INVENTORY = 7, QUESTS = 15;
-
 class GmStartMenuTest : public GameWindowTest
 {
 protected:
@@ -31,12 +30,12 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
     m_user.Press();
     Settle();
     ASSERT_TRUE(FrIsValid(Menu()));
-    m_user.Move(At(0, INVENTORY));
+    m_user.Move(At(0, GM_START_INVENTORY));
     m_user.Release();
     EXPECT_TRUE(FrIsValid(Menu())) << "who only watches has none";
     EXPECT_EQ(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
 
-    m_user.Click(At(0, HELP));
+    m_user.Click(At(0, GM_START_HELP));
     EXPECT_NE(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
     EXPECT_FALSE(FrIsValid(Menu()));
 
@@ -54,8 +53,9 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
 
 TEST_F(GmStartMenuTest, SomeEntriesShareAKey)
 {
-    constexpr uint32_t OBSERVE = 194, PARTY = 191;
-    for (const auto& [action, first, second] : {std::tuple(OBSERVE, 10u, 11u), std::tuple(PARTY, 13u, 14u)})
+    for (const auto& [action, first, second] :
+         {std::tuple(ACTION_WATCH_MATCHES, GM_START_OBSERVE, GM_START_LEAVE_MATCH),
+          std::tuple(ACTION_PARTY, GM_START_PARTY, GM_START_PARTY_SEARCH)})
     {
         uint32_t counter = 0;
         EXPECT_EQ(GmStartMenuFindByAction(action, counter), first);
@@ -72,11 +72,11 @@ TEST_F(GmStartMenuTest, IconsComeBackWhereTheyWereLeft)
     for (const Vec2 place : {Vec2{10, 20}, {room.width - 60, 20}, {room.width - 60, room.height - 70}})
     {
         const auto where = [](FrameId icon) { return FrMapPoint(icon, {}); };
-        const Vec2 before = where(GmStartMenuPlaceShortcut(QUESTS, m_window, ID, place));
-        EXPECT_TRUE(GmStartMenuHasShortcut(QUESTS));
+        const Vec2 before = where(GmStartMenuPlaceShortcut(GM_START_QUESTS, m_window, ID, place));
+        EXPECT_TRUE(GmStartMenuHasShortcut(GM_START_QUESTS));
         FrDestroy(FrGetChild(m_window, ID));
-        EXPECT_EQ(where(GmStartMenuRestoreShortcut(QUESTS, m_window, ID)), before);
+        EXPECT_EQ(where(GmStartMenuRestoreShortcut(GM_START_QUESTS, m_window, ID)), before);
     }
-    GmStartMenuRemoveShortcut(QUESTS, m_window, ID);
-    EXPECT_FALSE(GmStartMenuHasShortcut(QUESTS) || FrIsValid(FrGetChild(m_window, ID)));
+    GmStartMenuRemoveShortcut(GM_START_QUESTS, m_window, ID);
+    EXPECT_FALSE(GmStartMenuHasShortcut(GM_START_QUESTS) || FrIsValid(FrGetChild(m_window, ID)));
 }

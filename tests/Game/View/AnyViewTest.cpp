@@ -8,6 +8,7 @@
 #include "Net/Client/GcConn.h"
 #include "Net/Client/GcRequest.h"
 #include "Net/Msg/AnyMessage.h"
+#include "Text/ActionNames.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Shell/UiDistrict.h"
@@ -54,10 +55,9 @@ protected:
     }
     void DoAny()
     {
-        constexpr uint32_t ACTIONS = 262;     // from KEY_CODES on
         const float x = static_cast<float>(Any(1000)) / 1000, y = static_cast<float>(Any(1000)) / 1000;
         const AgentId agent{Any(FEW)};
-        const uint32_t key = Any(ACTIONS), modifiers = Any(3) * 2;
+        const uint32_t key = Any(ACTION_END), modifiers = Any(3) * 2;
         switch (m_random() % 7)
         {
         case 0:

@@ -87,7 +87,7 @@ TEST_F(CodedTables, NameKeysAndActions)
 
     CheckRecorder checks;
     ConstKeyGetName(117);
-    ConstKeyGetName(262);
+    ConstKeyGetName(ACTION_END);
     ConstKeyGetActionDescription(127);
     EXPECT_EQ(checks.Take(), 3u);
 }

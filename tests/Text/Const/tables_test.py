@@ -75,7 +75,7 @@ class Tables(unittest.TestCase):
             Path(folder, "KeyAction.txt").write_text("type Thing\nrows 128..131\ncolumn constant constant\ncolumn level 0..9 0\n"
                                                      "row constant level\n128 STOP 1\n129..130 SKILL 2+\n131 - 4\n")
             bound = Path(folder, "Bound.txt")
-            bound.write_text("type uint32_t\nrows 4\ncolumn value 0..131/KeyAction\nrow value\n0 STOP\n1..2 SKILL+\n3 7\n")
+            bound.write_text("type uint32_t\nrows 4\ncolumn value 0..9/KeyAction\nrow value\n0 STOP\n1..2 SKILL+\n3 7\n")
             subprocess.run([sys.executable, TOOL, folder, folder], check=True)
             header = Path(folder, "Names.h")
             subprocess.run([sys.executable, TOOL.with_name("names.py"), Path(folder, "KeyAction.txt"), header], check=True)
@@ -84,8 +84,9 @@ class Tables(unittest.TestCase):
             self.assertEqual(Path(folder, "Bound.inc").read_text().split()[-5:], ["128,", "129,", "130,", "7,", "};"])
             self.assertEqual(re.findall(r"KEY_ACTION_(\w+ = \d+);", header.read_text()),
                              ["STOP = 128", "SKILL = 129", "END = 132"])
-            for value, mistake in {"JUMP": "KeyAction has no row JUMP", "SKILL+3": "132 is outside 0..131"}.items():
-                bound.write_text(f"type uint32_t\nrows 4\ncolumn value 0..131/KeyAction 0\nrow value\n0 {value}\n")
+            for value, mistake in {"JUMP": "KeyAction has no row JUMP", "SKILL+3": "132 is outside 128..131",
+                                   "128": "128 is outside 0..9"}.items():
+                bound.write_text(f"type uint32_t\nrows 4\ncolumn value 0..9/KeyAction 0\nrow value\n0 {value}\n")
                 run = subprocess.run([sys.executable, TOOL, folder, folder], capture_output=True, text=True)
                 self.assertIn(mistake, run.stderr)
 

@@ -28,38 +28,22 @@ enum Needs : uint32_t
     SCORES = 0x200
 };
 
-constexpr GmWindow OTHER = GmWindow::COUNT;
-
 struct Entry
 {
+    uint32_t group;
     TextId label;
     uint32_t action;
     uint32_t needs;
-    PrWindow place;
     GmWindow window;
+    PrWindow place;
+    uint32_t sign;
 };
 constexpr Entry ENTRIES[] = {
-    {TEXT_ALL_ITEMS, ACTION_ALL_BAGS, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ALL_ITEMS, GmWindow::INVENTORY_AGGREGATE},
-    {TEXT_CHARACTER_2, ACTION_CHARACTER, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ATTRIBUTES, GmWindow::ATTRIBUTES},
-    {TEXT_SKILLS_AND_ATTRIBUTES, ACTION_SKILLS, PLAYING, PR_WINDOW_SHORTCUT_DECK_BUILDER, GmWindow::DECK_BUILDER},
-    {TEXT_LOG_OUT_2, ACTION_LOG_OUT, 0, PR_WINDOW_SHORTCUT_LOG_OUT, OTHER},
-    {TEXT_FRIENDS, ACTION_FRIENDS, 0, PR_WINDOW_SHORTCUT_FRIENDS, GmWindow::FRIENDS},
-    {TEXT_GUILD_2, ACTION_GUILD, 0, PR_WINDOW_SHORTCUT_GUILD, GmWindow::GUILD},
-    {TEXT_HELP, ACTION_HELP, 0, PR_WINDOW_SHORTCUT_HELP_GUIDE, GmWindow::HELP_GUIDE},
-    {TEXT_INVENTORY, ACTION_INVENTORY, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_INVENTORY, GmWindow::INVENTORY},
-    {TEXT_WORLD_MAP, ACTION_WORLD_MAP, 0, PR_WINDOW_SHORTCUT_WORLD_MAP, OTHER},
-    {TEXT_MISSION_MAP, ACTION_MISSION_MAP, GROUND, PR_WINDOW_SHORTCUT_MAP, GmWindow::MAP},
-    {TEXT_OBSERVE_A_MATCH_2, ACTION_WATCH_MATCHES, NOT_OBSERVING | FROM_TOWN, PR_WINDOW_SHORTCUT_OBSERVE,
-     GmWindow::OBSERVE_SELECT},
-    {TEXT_LEAVE_MATCH, ACTION_WATCH_MATCHES, OBSERVING, PR_WINDOW_SHORTCUT_OBSERVE, OTHER},
-    {TEXT_OPTIONS_2, ACTION_OPTIONS, 0, PR_WINDOW_SHORTCUT_OPTIONS, OTHER},
-    {TEXT_PARTY, ACTION_PARTY, IN_FIELD, PR_WINDOW_SHORTCUT_PARTY, OTHER},
-    {TEXT_PARTY_SEARCH_2, ACTION_PARTY, IN_TOWN | NO_BATTLES, PR_WINDOW_SHORTCUT_PARTY, GmWindow::PARTY_SEARCH},
-    {TEXT_QUESTS, ACTION_QUESTS, PLAYING, PR_WINDOW_SHORTCUT_QUEST, GmWindow::QUEST},
-    {TEXT_SCORE_CHART, ACTION_SCORES, SCORES, PR_WINDOW_SHORTCUT_SCORE_CHART, GmWindow::SCORE_CHART},
+#define GM_START(name, group, text, action, needs, window, place, sign)                                                \
+    {group, text, action, needs, GmWindow::window, PR_WINDOW_##place, sign},
+#include "Ui/Game/Shared/Window/GmStartRows.inc"
 };
-static_assert(std::size(ENTRIES) == GM_START_ENTRIES);
-constexpr uint32_t SKILLS = 2, PARTY_SEARCH = 14;
+static_assert(std::ranges::is_sorted(ENTRIES, {}, &Entry::group));
 
 const Entry& Get(uint32_t entry)
 {
@@ -87,7 +71,17 @@ void Store(uint32_t entry, const PrWindowPlacement& placement)
 
 CodedText GmStartMenuGetLabel(uint32_t entry)
 {
-    return entry == SKILLS && MsCliHasFixedSkills() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+    return entry == GM_START_SKILLS && MsCliHasFixedSkills() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+}
+
+uint32_t GmStartMenuGetGroup(uint32_t entry)
+{
+    return Get(entry).group;
+}
+
+uint32_t GmStartMenuGetSign(uint32_t entry)
+{
+    return Get(entry).sign;
 }
 
 GmWindow GmStartMenuGetWindow(uint32_t entry)
@@ -119,7 +113,7 @@ bool GmStartMenuIsEnabled(uint32_t entry)
 bool GmStartMenuIsAvailable(uint32_t entry)
 {
     return GmStartMenuIsVisible(entry) && GmStartMenuIsEnabled(entry) &&
-           (entry != PARTY_SEARCH || PyCliGetOwnPartyId() != PartyId{});
+           (entry != GM_START_PARTY_SEARCH || PyCliGetOwnPartyId() != PartyId{});
 }
 
 GmStartMenuKey GmStartMenuGetKey(uint32_t entry)

@@ -5,17 +5,9 @@
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 
-// Those that open no window of the player's.
-enum GmStartEntry : uint32_t
-{
-    GM_START_LOG_OUT = 3,
-    GM_START_WORLD_MAP = 8,
-    GM_START_LEAVE_MATCH = 11,
-    GM_START_OPTIONS = 12,
-    GM_START_PARTY = 13
-};
-
 CodedText GmStartMenuGetLabel(uint32_t entry);
+uint32_t GmStartMenuGetGroup(uint32_t entry);      // from 1 on
+uint32_t GmStartMenuGetSign(uint32_t entry);       // its place in ART_START_SIGNS
 GmWindow GmStartMenuGetWindow(uint32_t entry);     // GmWindow::COUNT: it does something else
 bool GmStartMenuIsVisible(uint32_t entry);         // it is offered at all
 bool GmStartMenuIsEnabled(uint32_t entry);         // it can be chosen now

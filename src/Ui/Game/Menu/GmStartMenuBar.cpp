@@ -143,9 +143,6 @@ constinit const FrClass ENTRY = {.rows = ENTRY_ROWS};
 
 constexpr uint32_t LINE = GM_START_ENTRIES;     // separators have the numbers from here on
 
-// From below.
-constexpr uint32_t ORDER[] = {3, 12, 6, LINE, 16, 13, 14, 5, 4, LINE, 10, 11, 9, 8, LINE, 15, 2, 0, 7, 1};
-
 class Menu : public CtlInstance
 {
 public:
@@ -219,25 +216,20 @@ private:
     uint32_t m_lit = GM_START_ENTRIES;
 };
 
-// A line only stands between entries.
+// From below. A line only stands between entries.
 void Menu::Create()
 {
     FrIgnoreMouse(Frame());
     FrKeyBind(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
-    uint32_t lines = 0;
-    bool hasLine = false, hasEntry = false;
-    for (const uint32_t entry : ORDER)
+    uint32_t lines = 0, group = 0;
+    for (uint32_t entry = GM_START_ENTRIES; entry-- > 0;)
     {
-        if (entry == LINE)
-            hasLine = hasEntry;
-        else if (GmStartMenuIsVisible(entry))
-        {
-            if (std::exchange(hasLine, false))
-                FrIgnoreMouse(
-                    FrCreate(Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
-            FrCreate(Frame(), {.id = entry, .proc = &ENTRY, .style = FR_STYLE_ARRANGED, .parameter = entry});
-            hasEntry = true;
-        }
+        if (!GmStartMenuIsVisible(entry))
+            continue;
+        if (const uint32_t below = std::exchange(group, GmStartMenuGetGroup(entry)); below && below != group)
+            FrIgnoreMouse(
+                FrCreate(Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
+        FrCreate(Frame(), {.id = entry, .proc = &ENTRY, .style = FR_STYLE_ARRANGED, .parameter = entry});
     }
 }
 

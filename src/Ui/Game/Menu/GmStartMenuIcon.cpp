@@ -9,8 +9,7 @@
 
 namespace
 {
-// Their places on the sheet, where each has four cells: still, under the mouse, and the same when it is open.
-constexpr uint32_t SIGNS[GM_START_ENTRIES] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
+// Each sign has four cells: still, under the mouse, and the same when it is open.
 constexpr uint32_t STATES = 4, OPEN = 2;
 
 class Icon : public CtlInstance
@@ -33,7 +32,7 @@ public:
         const bool isLit = m_isLit || FrIsHovered(Frame());
         if (in.part == 0)
             in.model = UiArtAdd(Frame(), ART_START_SIGNS, in.rect, in.layer,
-                                SIGNS[m_entry] * STATES + (m_isOpen ? OPEN : 0) + isLit);
+                                GmStartMenuGetSign(m_entry) * STATES + (m_isOpen ? OPEN : 0) + isLit);
     }
     void Tick()
     {

@@ -75,7 +75,13 @@ enum class GmChild : uint32_t
     FIRST_WINDOW,                                                     // GmWindow
     FIRST_START_BUTTON = FIRST_WINDOW + uint32_t(GmWindow::COUNT)     // and entries of the start menu
 };
-constexpr uint32_t GM_START_ENTRIES = 17;
+
+enum GmStartEntry : uint32_t
+{
+#define GM_START(name, ...) GM_START_##name,
+#include "Ui/Game/Shared/Window/GmStartRows.inc"
+    GM_START_ENTRIES
+};
 
 constexpr uint32_t GmChildId(GmWindow window)
 {
