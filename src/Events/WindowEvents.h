@@ -29,9 +29,6 @@ GAME_EVENT(0x194, HelpWanted);
 GAME_EVENT(0x192, RecentMissions);
 GAME_EVENT(0x193, RecentSkills);
 GAME_EVENT(0x198, HintShown, uint32_t kind;);
-GAME_EVENT(0x142, AccountPromoted, uint32_t value;);
-GAME_EVENT(0x143, CharacterPromoted, uint32_t value;);
-GAME_EVENT(0x144, ChatPromoted, uint32_t value;);
 GAME_EVENT(0x169, CreditsToggled);
 GAME_EVENT(0x191, HairStyleWanted);
 
