@@ -18,7 +18,7 @@ RANKS = {OFFICER: 45339, LEADER: 45338}
 class Guilds(Person):
     @property
     def guild(self):
-        return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
+        return self.realm.world.find_guild(self.name)
 
     def description(self, guild):
         status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
@@ -31,8 +31,14 @@ class Guilds(Person):
 
     def introduce(self, guild, name):
         """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
-        second, text, values = '', '', (0, 0, 0, int(self.realm.world.find_player(name) is not None))
+        second, text, values = '', '', (0, 0, 0, int(self.realm.world.is_online(name)))
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
+
+    def tell_presence(self, name):
+        """Another member comes or goes."""
+        gone = 0
+        self.send('GuildMemberValues', gone, int(self.realm.world.is_online(name)))
+        self.send('GuildMemberCommit', name)
 
     def show_guild(self):
         guild, host = self.guild, self.realm.world.find_host(self.place.map)
