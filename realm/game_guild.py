@@ -1,5 +1,6 @@
 """Guilds: their members with ranks, news and allies. Members belong to them also while they are away."""
 
+import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from world import Guild
@@ -10,7 +11,8 @@ HAS_EMBLEM, HAS_HALL = 20, 40
 IS_HOST = 2                 # of the flags: one is in its hall
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
-RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
+HAS_LEFT, IS_MEMBER = 45337, 45340      # entries of data/texts, as these:
+RANKS = {OFFICER: 45339, LEADER: 45338}
 
 
 class Guilds(Person):
@@ -52,9 +54,9 @@ class Guilds(Person):
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
-            self.send('GuildMessage', guild.message, guild.author)
-        for event, text in enumerate(guild.news):
-            self.send('GuildNews', event, text)
+            self.send('GuildMessage', self.read(guild.message), guild.author)
+        for event, news in enumerate(guild.news):
+            self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
 
     def show_holders(self):
@@ -64,9 +66,16 @@ class Guilds(Person):
                 self.send('MapHolderAdd', map, 0, 0, 0, guild.name, guild.tag, *guild.emblem)
         self.send('MapHoldersEnd', 0, 0)
 
-    def tell_news(self, guild, text):
-        guild.news.append(text[:NEWS])
-        self.tell_guild(guild, ('GuildNews', len(guild.news) - 1, guild.news[-1]))
+    def read(self, news):
+        """What the realm tells, in the player's language. What people write stays as it is, but for the world's file."""
+        entry, name = news if isinstance(news, tuple) else (coded.KNOWN.get(news), '')
+        client = self.realm.world.find_client(self.name)
+        return coded.translate(client.language if client else 0, entry, name) if entry else news
+
+    def tell_news(self, guild, entry, name):
+        guild.news.append((entry, name))
+        for member in self.realm.world.find_members(guild):
+            member.send('GuildNews', len(guild.news) - 1, member.read(guild.news[-1])[:NEWS])
 
     def tell_guild(self, guild, *messages):
         for member in self.realm.world.find_members(guild):
@@ -92,7 +101,7 @@ class Guilds(Person):
         self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
         if member := self.realm.world.find_player(name):
             member.send('OwnGuildRank', rank)
-        self.tell_news(guild, f'{name}: {RANKS[rank]}')
+        self.tell_news(guild, RANKS.get(rank, IS_MEMBER), name)
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
@@ -101,7 +110,7 @@ class Guilds(Person):
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
         self.wear_cape()
-        self.tell_news(guild, f'{self.name} has joined')
+        self.tell_news(guild, Guild.HAS_JOINED, self.name)
 
     def cape(self, event=Event.GUILD):
         """The messages that show it: who sees it may not have heard of the guild."""
@@ -122,7 +131,7 @@ class Guilds(Person):
         if member:
             member.wear_cape()
             member.send('OwnGuildLeft')
-        self.tell_news(guild, f'{name} has left')
+        self.tell_news(guild, HAS_LEFT, name)
         if not guild.members:
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)

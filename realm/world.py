@@ -99,8 +99,9 @@ class Guild(Kept):
     NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
+    HAS_JOINED = 45336          # of data/texts
 
-    def __init__(self, name, tag, members=(), message='', news=(), holds=(), hall=0,
+    def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
@@ -108,7 +109,8 @@ class Guild(Kept):
         self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
-        self.news, self.holds, self.hall = list(news), holds, hall
+        self.news = [(self.HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
+        self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
 

@@ -440,6 +440,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
         self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
+    def test_everybody_reads_of_the_guild_in_their_language(self):
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        guild = Guild("Ropes", "Rope", [self.hero.name], "Whoever is new asks Mira")
+        self.realm.world.guilds.append(guild)
+        self.friend.join_guild(guild)
+        self.hero.show_guild()
+        news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
+        self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
+        self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
+
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
                                      ("Go and bring it back. Now", 11, "Go and…")):

@@ -535,3 +535,26 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
         ShowFrame(0.6f);
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
+
+TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
+{
+    constexpr AgentId LOOT{30};
+    const ItemId item = m_pockets.Make({.type = ITEM_TYPE_BLADE});
+    m_server.Say(In::AgentSpawn{.agent = LOOT,
+                                .spawnValue = IdNumber(item),
+                                .type = uint32_t(AgentType::ITEM),
+                                .place = PathPos{PLACE.x + 50, PLACE.y, 0},
+                                .facing = {1, 0},
+                                .speedFactor = 1,
+                                .radius = 12});
+    OpenView();
+    ShowFrame(0.1f);
+    ASSERT_TRUE(AvManagerFindView(LOOT));
+    const auto isGrey = [] { return AvManagerFindView(LOOT)->GetTagInfo(nullptr).color != 0; };
+    EXPECT_FALSE(isGrey());
+    for (const AgentId owner : {PERSON, OWN})
+    {
+        m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
+        EXPECT_EQ(isGrey(), owner == PERSON);
+    }
+}

@@ -158,16 +158,16 @@ void Member::TakeOut()
 
 void Member::ToggleCommander()
 {
-    if (m_kind == Kind::OWN_PET)
-        GamePost(PetCommanderToggle{m_entry.agent});
-    else if (const HeroActive* hero = CharCliHeroFindByAgent(m_entry.agent))
-    {
-        const HeroId id = hero->hero;
-        if (IsCommanded())
-            GamePost(CommanderClose{id});
-        else
-            GamePost(CommanderOpen{id});
-    }
+    const bool isOpen = IsCommanded();
+    const HeroActive* hero = CharCliHeroFindByAgent(m_entry.agent);
+    if (m_kind == Kind::OWN_PET && isOpen)
+        GamePost(PetCommanderClose{m_entry.agent});
+    else if (m_kind == Kind::OWN_PET)
+        GamePost(PetCommanderOpen{m_entry.agent});
+    else if (hero && isOpen)
+        GamePost(CommanderClose{hero->hero});
+    else if (hero)
+        GamePost(CommanderOpen{hero->hero});
     CtlBtnSetChecked(Child(COMMAND), IsCommanded());
 }
 
