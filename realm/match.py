@@ -51,8 +51,9 @@ class Match:
 
     @property
     def parties(self):
-        """Of each team, in the order of the teams."""
-        people = [person for person in self.place.people if person.party]
+        """Of each team, in the order of the teams. A player's goes before those whom the realm leads."""
+        people = sorted((person for person in self.place.people if person.party),
+                        key=lambda person: isinstance(person.life, Fighter))
         return [next((person.party for person in people if person.agent.tag == team), None) for team in TEAMS]
 
     def find_side(self, player):

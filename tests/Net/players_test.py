@@ -280,6 +280,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([player.name for player in person.party.players], ["First", "Second"])
         self.assertEqual(named, [(person.party.id, 1, 0, 1, 7, "First")] * 2)
 
+        Companion(self.realm, arena, (9.0, 0.0), team=2, name="Oda")
+        for name, team, expected in ("Foe", 1, ["First", "Foe"]), ("Late", 0, ["Late", "Foe"]):
+            person = Client(self.realm, arena, name)
+            person.agent.tag = TEAMS[team]
+            person.take_part()
+            self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
+
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         await self.hero.found_guild(0, "Testers", "Test")
