@@ -110,7 +110,7 @@ function(ky_keep_portable list)
 endfunction()
 
 # Programs of the lower modules, where numbers, texts and files are read, written and reckoned with.
-foreach(module IN ITEMS Text Net Image Path Agent)
+foreach(module IN ITEMS Base Text Net Image Path Agent)
     ky_test(${module} ${module} Base)
 endforeach()
 

@@ -54,11 +54,17 @@ class AuthenticationConnection(MessageConnection):
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
-        """To those whose lists have the character."""
+        """To those whose lists have the character, and to the guild."""
         self.status = status
-        for client in self.realm.world.clients:
-            if self.character and self.character.name in client.account.friends:
-                client.send('AuthNamesNotice', status, self.character.name, self.character.name)
+        if not self.character:
+            return
+        name, world = self.character.name, self.realm.world
+        for client in world.clients:
+            if name in client.account.friends:
+                client.send('AuthNamesNotice', status, name, name)
+        for member in world.find_members(world.find_guild(name)):
+            if member.name != name and member.party:        # whoever still loads a map is told of all members then
+                member.tell_presence(name)
 
     def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)

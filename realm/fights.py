@@ -39,11 +39,12 @@ class Shot:
     """Flies to where somebody stands, and finds them."""
     agent = victim = None           # it is nobody, and fights nobody
 
-    def __init__(self, place, shooter, aim, effect, outcome, sound=0):
+    def __init__(self, place, shooter, aim, effect, outcome, sound=0, told=()):
+        """What was told before it flies goes out with it."""
         seconds = distance(shooter.at, aim.at) / FLIGHT
         self.place, self.shooter, self.aim, self.outcome, self.sound = place, shooter, aim, outcome, sound
         self.number, self.lands = next(place.shots), place.clock + seconds * 1000
-        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, effect, self.number, 0))
+        place.tell(*told, ('ProjectileLaunch', shooter.id, aim.spot, seconds, effect, self.number, 0))
 
     def live(self):
         place = self.place
@@ -272,11 +273,10 @@ class Fights:
         if skill.type == ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
-        prepared = self.meet_effects(agent, skill)
+        prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
         if skill.look.flight and target is not agent:
-            self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome))
-            return self.tell(*prepared) if prepared else None
-        return self.tell(('AgentEvent', Event.SKILL_LANDS, agent.id, 0), *find_outcome(), *prepared)
+            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[done, *prepared]))
+        return self.tell(done, *find_outcome(), *prepared)
 
     def meet_effects(self, agent, skill):
         """What others have done for or against the next spell of somebody; calls and songs renew refrains."""

@@ -83,6 +83,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
+            self.keep_party()
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -241,7 +242,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                     for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(party) and self.party.on_mission))
+            bool(party) and self.party.on_mission, self.party.leader.name if party else ''))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 

@@ -10,11 +10,12 @@ from game_talk import Talk
 from person import USUAL_MORALE
 
 # Kinds of calls, and the texts that they say.
-THE_DEAD, GOES_THERE, MORALE, BLESSING, SKILL_BAR, TARGET = 0, 3, 7, 8, 9, 10
+THE_DEAD, ENERGY, LEVEL, GOES_THERE, HEALTH, MORALE, BLESSING, SKILL_BAR, TARGET = 0, 1, 2, 3, 5, 7, 8, 9, 10
 SAYS = {THE_DEAD: 45313, GOES_THERE: 45314, TARGET: 45315}
 USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
 MORALE_IS_UP, MORALE_IS_DOWN = 50500, 50502
 BLESSING_SKILL = 2854
+HEALTH_NAME, ENERGY_NAME, SO_MUCH, AT_LEVEL = 2383, 2386, 31262, 458      # also of texts; the last two with numbers
 
 
 def name_skill(skill):
@@ -27,6 +28,15 @@ def list_things(names):
 
 def name_agent(agent):
     return agent.item.kind.title if agent.item else coded.say(agent.name)
+
+
+def list_values(kind, agent):
+    """How somebody is."""
+    if kind == LEVEL:
+        return [coded.text(AT_LEVEL, agent.level)]
+    name, part, most = ((HEALTH_NAME, agent.health, agent.most_health) if kind == HEALTH else
+                        (ENERGY_NAME, agent.rested_energy, agent.MOST_ENERGY))
+    return [coded.text(name), coded.text(SO_MUCH, round(max(part, 0) * most), most)]
 
 
 class Calls(Talk):
@@ -66,6 +76,8 @@ class Calls(Talk):
             other = expect(self.find(agent), f'there is no agent {agent}')
             is_up = other.player and other.player.morale > USUAL_MORALE
             self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
+        elif kind in (HEALTH, ENERGY, LEVEL):
+            self.call_things(agent, list_values(kind, expect(self.find(agent), f'there is no agent {agent}')))
         elif kind == BLESSING:
             self.call_things(agent, [name_skill(BLESSING_SKILL)])
         else:

@@ -1,6 +1,7 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
 from connection import Refused, answers, expect
+from deeds import FOE, find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
@@ -14,7 +15,10 @@ class Combat(Person):
         """As a player asks, also for a hero."""
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
-        life.use(skill, copy, self.find(target), self)
+        foe = self.find(target)
+        if foe and life.agent.harms(foe) and find_skill(skill).target == FOE:
+            life.choose_foe(foe)
+        life.use(skill, copy, foe, self)
 
     @answers('Attack')
     async def attack(self, agent, tells_party):
@@ -24,7 +28,8 @@ class Combat(Person):
             self.call_agent(agent)
         if self.can_act() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
-            self.life.victim = victim
+            self.life.victim = self.life.meant = victim
+            self.life.strikes_back = False
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):

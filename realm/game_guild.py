@@ -1,5 +1,6 @@
 """Guilds: their members with ranks, news and allies. Members belong to them also while they are away."""
 
+import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from world import Guild
@@ -10,13 +11,14 @@ HAS_EMBLEM, HAS_HALL = 20, 40
 IS_HOST = 2                 # of the flags: one is in its hall
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
-RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
+HAS_LEFT, IS_MEMBER = 45337, 45340      # entries of data/texts, as these:
+RANKS = {OFFICER: 45339, LEADER: 45338}
 
 
 class Guilds(Person):
     @property
     def guild(self):
-        return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
+        return self.realm.world.find_guild(self.name)
 
     def description(self, guild):
         status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
@@ -29,8 +31,14 @@ class Guilds(Person):
 
     def introduce(self, guild, name):
         """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
-        second, text, values = '', '', (0, 0, 0, int(self.realm.world.find_player(name) is not None))
+        second, text, values = '', '', (0, 0, 0, int(self.realm.world.is_online(name)))
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
+
+    def tell_presence(self, name):
+        """Another member comes or goes."""
+        gone = 0
+        self.send('GuildMemberValues', gone, int(self.realm.world.is_online(name)))
+        self.send('GuildMemberCommit', name)
 
     def show_guild(self):
         guild, host = self.guild, self.realm.world.find_host(self.place.map)
@@ -46,9 +54,9 @@ class Guilds(Person):
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
-            self.send('GuildMessage', guild.message, guild.author)
-        for event, text in enumerate(guild.news):
-            self.send('GuildNews', event, text)
+            self.send('GuildMessage', self.read(guild.message), guild.author)
+        for event, news in enumerate(guild.news):
+            self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
 
     def show_holders(self):
@@ -58,9 +66,16 @@ class Guilds(Person):
                 self.send('MapHolderAdd', map, 0, 0, 0, guild.name, guild.tag, *guild.emblem)
         self.send('MapHoldersEnd', 0, 0)
 
-    def tell_news(self, guild, text):
-        guild.news.append(text[:NEWS])
-        self.tell_guild(guild, ('GuildNews', len(guild.news) - 1, guild.news[-1]))
+    def read(self, news):
+        """What the realm tells, in the player's language. What people write stays as it is, but for the world's file."""
+        entry, name = news if isinstance(news, tuple) else (coded.KNOWN.get(news), '')
+        client = self.realm.world.find_client(self.name)
+        return coded.translate(client.language if client else 0, entry, name) if entry else news
+
+    def tell_news(self, guild, entry, name):
+        guild.news.append((entry, name))
+        for member in self.realm.world.find_members(guild):
+            member.send('GuildNews', len(guild.news) - 1, member.read(guild.news[-1])[:NEWS])
 
     def tell_guild(self, guild, *messages):
         for member in self.realm.world.find_members(guild):
@@ -86,7 +101,7 @@ class Guilds(Person):
         self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
         if member := self.realm.world.find_player(name):
             member.send('OwnGuildRank', rank)
-        self.tell_news(guild, f'{name}: {RANKS[rank]}')
+        self.tell_news(guild, RANKS.get(rank, IS_MEMBER), name)
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
@@ -95,7 +110,7 @@ class Guilds(Person):
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
         self.wear_cape()
-        self.tell_news(guild, f'{self.name} has joined')
+        self.tell_news(guild, Guild.HAS_JOINED, self.name)
 
     def cape(self, event=Event.GUILD):
         """The messages that show it: who sees it may not have heard of the guild."""
@@ -116,7 +131,7 @@ class Guilds(Person):
         if member:
             member.wear_cape()
             member.send('OwnGuildLeft')
-        self.tell_news(guild, f'{name} has left')
+        self.tell_news(guild, HAS_LEFT, name)
         if not guild.members:
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)

@@ -37,7 +37,8 @@ class Matches(Searches):
     def name_parties(self, parties):
         for team, party in enumerate(parties, 1):
             if party:
-                self.send('MatchPartyAdd', party.id, team, 0, team, 7, party.leader.name)
+                name = party.leader.ticket.leader or party.leader.name
+                self.send('MatchPartyAdd', party.id, team, 0, team, 7, name)
 
     def take_part(self):
         """On entering: one's own party stands for its team."""

@@ -84,8 +84,9 @@ class Party:
     def describe_size(self):
         """What everybody else in a town sees over its players; nothing over those who are alone."""
         size = len(self.players)
-        return [('PlayerGroupValue', self.leader.number, size if size > 1 else 0),
-                *(('PlayerLink', player.number, self.leader.number) for player in self.players)]
+        return [message for player in self.players for message in (
+            ('PlayerGroupValue', player.number, size if size > 1 and player is self.leader else 0),
+            ('PlayerLink', player.number, self.leader.number))]
 
     def show_size(self):
         for message in self.describe_size():
@@ -137,11 +138,14 @@ class Party:
             self.start = None
             self.tell('PartyMode', 0, False, '')
 
-    def absorb(self, other):
+    def absorb(self, other, leads=False):
+        """The others may bring who leads from now on."""
+        if leads:
+            self.end_invitations()
         other.end_invitations()
         other.end_start()
         other.end_search()
-        self.players += other.players
+        self.players = other.players + self.players if leads else self.players + other.players
         self.henchmen += other.henchmen
         self.heroes += other.heroes
         for player in other.players:
@@ -184,10 +188,17 @@ class Parties(Person):
         company = (person.party for person in self.place.people
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         if hosts := next(company, None):
-            first, second = (self.party, hosts) if self.ticket.leads else (hosts, self.party)
-            first.absorb(second)
+            hosts.absorb(self.party, self.ticket.leads)
         else:
             self.party.gather()
+
+    def keep_party(self):
+        """For whoever loses the connection, and may come back to it."""
+        if self.party and len(self.party.players) > 1:
+            number = self.party.leader.ticket.party or self.party.id
+            for player in self.party.players:
+                player.ticket.party = number
+            self.ticket.leads = self.party.leader is self
 
     def leave_party(self):
         """For good, as from the map."""
@@ -315,8 +326,12 @@ class Parties(Person):
 
     @answers('PartyCancelStart')
     async def cancel_start(self):
+        """The others hear who doesn't want to."""
         expect(self.party.start, 'the party enters nothing')
         self.party.end_start()
+        for player in self.party.players:
+            if player is not self:
+                player.notify(DECLINES, self.name)
         self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')

@@ -12,7 +12,7 @@ from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ItCliContainerKind, DealKind, ServiceKind, TradeResult
+from words import ChatChannel, ItCliContainerKind, DealKind, ServiceKind, TradeResult
 
 AGREES = 45326              # a text
 
@@ -162,7 +162,7 @@ class Trades(Person):
             return self.answer_trade(False)
         own.is_accepted = True
         if not other.is_accepted:
-            other.player.notify(AGREES, self.name)
+            other.player.tell(ChatChannel.GAME, coded.text(AGREES, self.name))
             return self.answer_trade(True)
         try:
             return self.trade.complete(self)

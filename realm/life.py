@@ -220,6 +220,8 @@ class Creature:
 class Player(Creature):
     """Goes on with a fight, strikes back while it stands about, and recovers at rest; whoever fell rises where they are."""
     uses_skills, away = False, 0
+    meant = None                # the foe whom the player has chosen, as far as the realm hears of it
+    strikes_back = False        # nobody asked for this fight
 
     def wander(self):
         """Goes where the player wants."""
@@ -231,10 +233,20 @@ class Player(Creature):
         self.stop_fight()
 
     def struck(self, attacker):
-        """Whoever is on the way somewhere goes on, and nobody runs after an archer."""
+        """Whoever is on the way somewhere goes on, and nobody runs after an archer. The chosen foe comes first."""
+        foe = next((foe for foe in (self.meant, attacker) if foe and self.reaches(foe)), None)
+        if foe and not self.victim and not self.agent.is_walking:
+            self.victim, self.strikes_back = foe, True
+
+    def choose_foe(self, foe):
+        """By a skill; a fight that nobody asked for then goes on with this one."""
+        self.meant = foe
+        if self.victim and self.strikes_back and self.reaches(foe):
+            self.victim = foe
+
+    def reaches(self, foe):
         agent = self.agent
-        if not agent.is_walking and distance(agent.at, attacker.at) <= agent.reach(attacker) + 5:
-            super().struck(attacker)
+        return foe.id in self.place.agents and not foe.is_dead and distance(agent.at, foe.at) <= agent.reach(foe) + 5
 
     def return_anew(self):
         self.place.raise_up(self.agent, self.agent)

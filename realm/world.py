@@ -12,7 +12,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature
+from words import AccountFeature, FriendStatus
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 
@@ -99,8 +99,9 @@ class Guild(Kept):
     NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
+    HAS_JOINED = 45336          # of data/texts
 
-    def __init__(self, name, tag, members=(), message='', news=(), holds=(), hall=0,
+    def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
@@ -108,7 +109,8 @@ class Guild(Kept):
         self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
-        self.news, self.holds, self.hall = list(news), holds, hall
+        self.news = [(self.HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
+        self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
 
@@ -208,6 +210,7 @@ class Ticket:
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
+    leader: str = ''                 # of that party, who may arrive later
 
 
 class World:
@@ -283,6 +286,10 @@ class World:
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
 
+    def find_guild(self, name):
+        """Of which somebody is a member."""
+        return next((guild for guild in self.guilds if name in guild.members), None)
+
     def find_members(self, guild):
         """Of a guild, those who are in the game."""
         return [player for player in self.players if guild and player.name in guild.members]
@@ -291,6 +298,11 @@ class World:
         """Of whoever plays a character, for what goes from player to player wherever they are."""
         return next((client for client in self.clients
                      if client.character and client.character.name.lower() == name.lower()), None)
+
+    def is_online(self, name):
+        """As far as others know."""
+        client = self.find_client(name)
+        return client is not None and client.status != FriendStatus.OFFLINE
 
     def check_faults(self, connections):
         """Finds faults that could never happen."""

@@ -18,7 +18,7 @@ struct Times
 class Walker : public Player
 {
 public:
-    Times Walk()
+    Times Walk(bool onWindows)
     {
         constexpr auto STANDS = std::chrono::seconds(20);
         constexpr uint32_t NO_LIMIT = 1000;
@@ -26,6 +26,8 @@ public:
         Require(realm.WaitUntilReady(), "a realm");
         Times times = {};
         ChildProcess client = LogIn(realm, "throw-away", NO_LIMIT);
+        // Who starts the program has Windows running.
+        Require(!onWindows || WaitUntil([&] { return std::filesystem::exists(m_root / "wine/was-on"); }), "Windows");
         times.step = SecondsOf(
             [&]
             {
@@ -76,7 +78,7 @@ BENCH(Valley)
         for (const bool isWindows : {false, true})
         {
             setenv("KY_PLAYS", isWindows ? "windows" : "linux", 1);
-            const Times times = Walker().Walk();
+            const Times times = Walker().Walk(isWindows);
             steps[isWindows].push_back(times.step);
             frames[isWindows].push_back(times.frame);
         }

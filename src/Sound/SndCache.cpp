@@ -295,6 +295,11 @@ void SndCacheUpdate()
         Advance(entry);
 }
 
+bool SndCacheIsLoading()
+{
+    return !s_state->loading.IsEmpty();
+}
+
 void SndCacheEvict()
 {
     while (s_state->bytes >= s_state->budget && !s_state->idle.IsEmpty())

@@ -391,6 +391,7 @@ void SndCacheReset();     // drops all but scripts: their buffers belong to the 
 void SndCacheDestroy();
 void SndCacheSetBudget();     // by the machine's memory
 uint32_t SndCacheGetBytes();
+bool SndCacheIsLoading();     // files that are read or decoded
 
 // ---- SndThread: decoding, feeding of streams, fading out ------------------------------------------------------------
 

@@ -183,6 +183,7 @@ public:
 private:
     // Damaged files can hold many frames without data, each as long as any other.
     static constexpr size_t MOST_BYTES = 128 << 20;
+    static constexpr uint32_t OUTPUT_STEP = 64 << 10;     // of many frames, or each would copy all before it
 
     bool Open()
     {
@@ -236,7 +237,7 @@ private:
     bool m_isOpen = false;
     SndTrim m_trim;
     Mp3Stream m_stream;
-    Array<uint8_t> m_output{ArrayStep(256)};
+    Array<uint8_t> m_output{ArrayStep(OUTPUT_STEP)};
 };
 
 // ---- Streams --------------------------------------------------------------------------------------------------------

@@ -69,10 +69,12 @@ void OnException(int signal, siginfo_t* info, void* signalContext)
     record.ExceptionAddress = reinterpret_cast<void*>(context.Rip);
     if (signal == SIGSEGV || signal == SIGBUS)
     {
-        constexpr greg_t WRITE_FAULT = 2;
-        const auto* system = static_cast<const ucontext_t*>(signalContext);
+        constexpr greg_t WRITES = 2, EXECUTES = 16;
+        const greg_t error = static_cast<const ucontext_t*>(signalContext)->uc_mcontext.gregs[REG_ERR];
         record.NumberParameters = 2;
-        record.ExceptionInformation[0] = (system->uc_mcontext.gregs[REG_ERR] & WRITE_FAULT) != 0;
+        record.ExceptionInformation[0] = error & WRITES     ? EXCEPTION_WRITE_FAULT
+                                         : error & EXECUTES ? EXCEPTION_EXECUTE_FAULT
+                                                            : EXCEPTION_READ_FAULT;
         record.ExceptionInformation[1] = reinterpret_cast<uintptr_t>(info->si_addr);
     }
 

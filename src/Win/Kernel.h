@@ -191,13 +191,18 @@ constexpr DWORD EXCEPTION_STACK_OVERFLOW = 0xC00000FD;
 constexpr DWORD EXCEPTION_BREAKPOINT = 0x80000003;
 constexpr DWORD EXCEPTION_ABORTED = 0x40000015;     // the run-time library gave up, over a damaged heap for example
 
+// How memory was used that can't be used that way.
+constexpr uintptr_t EXCEPTION_READ_FAULT = 0;
+constexpr uintptr_t EXCEPTION_WRITE_FAULT = 1;
+constexpr uintptr_t EXCEPTION_EXECUTE_FAULT = 8;
+
 struct EXCEPTION_RECORD
 {
     DWORD ExceptionCode;
     DWORD ExceptionFlags;
     void* ExceptionAddress;
     DWORD NumberParameters;
-    uintptr_t ExceptionInformation[2];     // access violation: 1 for a write, and the address
+    uintptr_t ExceptionInformation[2];     // access violation: EXCEPTION_WRITE_FAULT or another, and the address
 };
 
 struct _EXCEPTION_POINTERS

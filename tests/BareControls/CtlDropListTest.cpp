@@ -88,6 +88,13 @@ TEST_F(CtlDropListTest, KeysChooseFromAListThatTheMouseHasOpened)
     Press(KEY_DOWN);
     EXPECT_FALSE(CtlDropListIsOpen(list));
     EXPECT_EQ(CtlDropListGetChosen(list), chosen);
+
+    // So does the one that its owner opens, when it has waited for something.
+    FrSendMessage(list, CtlDropListOpenMsg{});
+    Press(KEY_DOWN);
+    EXPECT_EQ(CtlDropListGetChosen(list), chosen + 1);
+    Press(KEY_ENTER);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
 }
 
 TEST_F(CtlDropListTest, TypedLettersFindAnEntry)

@@ -206,9 +206,26 @@ class Fights(PlaceTest):
                     "AgentEvent", "AgentEventWithTarget", "AgentValueWithTarget", "ProjectileLaunch", "ProjectileAwait")]
                 wound = next(i for i, message in enumerate(told) if message[:3] == ("AgentValueWithTarget", Event.WOUND, self.foe.id))
                 self.assertEqual(told[0][1], begins)
+                completes = Event.SKILL_BLOW_LANDS if begins == Event.ATTACK_SKILL else Event.SKILL_LANDS
+                self.assertEqual(told[1], ("AgentEvent", completes, self.hero.agent.id, 0))     # or its bar would never end
                 self.assertEqual(told[wound - 1], ("AgentEvent", Event.CAUSE, self.foe.id, skill))
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
+
+    def test_who_strikes_back_takes_the_chosen_foe(self):
+        life, other = self.hero.life, self.bring((60.0, 30.0))
+        self.hero.ticket.character.bar[0] = (BURST, 0)
+        life.struck(other)
+        self.assertIs(life.victim, other)
+        self.hero.try_skill(life, BURST, 0, self.foe.id)
+        self.assertIs(life.victim, self.foe)
+        life.give_up()
+        life.struck(other)
+        self.assertIs(life.victim, self.foe)
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        life.give_up()
+        life.struck(other)
+        self.assertIs(life.victim, other)
 
     def test_better_weapons_hit_harder(self):
         blows = []

@@ -12,6 +12,7 @@ from pathlib import Path
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
 import wire
+from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
 from deeds import find_skill
@@ -41,10 +42,10 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
-    def __init__(self, realm, place, name, party=0):
+    def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
         self.realm, self.place = realm, place
-        self.ticket = Ticket(Account(), Character(name), place.map, party)
+        self.ticket = Ticket(Account(), Character(name), place.map, party, leads, leader=leader)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
@@ -139,6 +140,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.enter_any(0)
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
+        await self.friend.enter_any(0)
+        self.friend.told.clear()
+        await self.hero.cancel_start()
+        self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
@@ -211,7 +216,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.submit_offer(0)
         await friend.submit_offer(50)
         await hero.accept_trade()
-        self.assertEqual(read("".join(text for text, in friend.take("TextPiece"))), "Hero agrees to the trade.")
+        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "Hero agrees to the trade.")
         await friend.retract_offer()
         await friend.submit_offer(1)
         hero.told.clear()
@@ -238,6 +243,42 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                 (("First", 7), ("Second", 7), ("Alone", 0)))
         self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
         self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
+
+    async def test_members_see_each_other_come_and_go(self):
+        hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        friend.send = unittest.mock.Mock()
+        friend.greet()
+        self.realm.world.guilds = [Guild("Ropes", "Rope", [hero.name, "Old Friend"])]
+        friend.enter(Account(), Character("Old Friend"))
+        hero.show_guild()
+        self.assertEqual([rest[-2] for name, *rest in hero.take("GuildMemberAdd") if name == "Old Friend"], [1])
+        friend.leave()
+        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
+        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
+
+    async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
+        people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
+        self.hero.party.absorb(self.friend.party)
+        for name, expected in ("Old Friend", ["Hero", "Old Friend"]), ("Hero", ["Hero", "Old Friend"]):
+            lost = next(person for person in people if person.name == name)
+            lost.keep_party()
+            await lost.leave()
+            self.assertIsNone(lost.party)
+            people.append(Client(self.realm, self.place, name, lost.ticket.party, lost.ticket.leads))
+            people.remove(lost)
+            self.assertEqual([player.name for player in people[-1].party.players], expected)
+
+    async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match, named = Match(arena), []
+        for name in "Second", "First":
+            person = Client(self.realm, arena, name, 7, name == "First", "First")
+            person.agent.tag = TEAMS[0]
+            person.take_part()
+            named += person.take("MatchPartyAdd")
+        self.assertEqual([player.name for player in person.party.players], ["First", "Second"])
+        self.assertEqual(named, [(person.party.id, 1, 0, 1, 7, "First")] * 2)
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
@@ -391,6 +432,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
         self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
+
+    def test_everybody_reads_of_the_guild_in_their_language(self):
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        guild = Guild("Ropes", "Rope", [self.hero.name], "Whoever is new asks Mira")
+        self.realm.world.guilds.append(guild)
+        self.friend.join_guild(guild)
+        self.hero.show_guild()
+        news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
+        self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
+        self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -665,6 +716,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for call, expected in ((lambda: hero.call_target(10, wolf.id), "My target: Wolf"),
                                (lambda: hero.attack(wolf.id, 1), "My target: Wolf"),
                                (lambda: hero.call_target(0, wolf.id), "Fallen: Wolf"),
+                               (lambda: hero.call_target(5, wolf.id), "Wolf has: Health, 100 of 100"),
+                               (lambda: hero.call_target(1, hero.agent.id), "I have: Energy, 30 of 30"),
+                               (lambda: hero.call_target(2, hero.agent.id), "I have: Level 1"),
                                (lambda: hero.use_skill(150, 0, wolf.id, 1), "I use: Keen Gash. Target: Wolf"),
                                (lambda: hero.call_effect(hero.agent.id, 151), "I have: Drilled Posture"),
                                (lambda: hero.call_effect(wolf.id, 151), "Wolf has: Drilled Posture"),

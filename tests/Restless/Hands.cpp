@@ -64,7 +64,8 @@ void Hands::Begin(const std::string& deed)
                  {"right", &Hands::ClickRight}, {"roll", &Hands::Roll},     {"type", &Hands::TypeLetters},
                  {"press", &Hands::PressKey},   {"hold", &Hands::HoldKey},  {"free", &Hands::FreeKey},
                  {"size", &Hands::Resize},      {"look", &Hands::LookAway}, {"realm", &Hands::Command},
-                 {"rest", &Hands::Rest},        {"see", &Hands::WaitFor}};
+                 {"point", &Hands::Point},      {"turn", &Hands::Turn},     {"rest", &Hands::Rest},
+                 {"see", &Hands::WaitFor}};
     Words words(deed.substr(0, deed.find(" #")));
     std::string name;
     words >> name;
@@ -175,6 +176,15 @@ void Hands::Drop(Words& words)
     Then([this] { Mouse(WM_LBUTTONUP); });
 }
 
+void Hands::Turn(Words& words)
+{
+    PointAt(Read(words));
+    Then([this] { Mouse(WM_RBUTTONDOWN); });
+    for (const int pixels : {8, 40, -120})
+        Then([=, this] { Pull(pixels); });
+    Then([this] { Mouse(WM_RBUTTONUP); });
+}
+
 void Hands::Roll(Words& words)
 {
     const Target target = Read(words);
@@ -227,6 +237,9 @@ void Hands::Command(Words& words)
                 size = read(realm, answer, sizeof answer);
             if (size < 0)
                 std::fprintf(stderr, "The realm doesn't hear: %s", line.c_str());
+            else
+                std::fprintf(stderr, "%.*s: the realm says %.*s\n", int(line.size() - 1), line.c_str(), int(size),
+                             answer);
             close(realm);
         })
         .detach();

@@ -5,7 +5,9 @@
 //     take INVENTORY.3.12                  and hold it; a place may be followed by the point of it, such as 0.2 0.7
 //     drop DYE.2
 //     click DYE.7                          also "twice" and "right"
-//     roll CHAT.1 -2                       the wheel
+//     point DYE.7                          the mouse stays there
+//     turn screen                          pulls with the right button
+//     roll CHAT.1                          the wheel
 //     type 250                             letters
 //     press 13                             a key, by its number; also "hold" and "free"
 //     size 800 600                         the window gets
@@ -58,6 +60,8 @@ private:
     void Click(Words& words) { Click(words, WM_LBUTTONDOWN, WM_LBUTTONUP, 0); }
     void ClickTwice(Words& words) { Click(words, WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDBLCLK); }
     void ClickRight(Words& words) { Click(words, WM_RBUTTONDOWN, WM_RBUTTONUP, 0); }
+    void Point(Words& words) { PointAt(Read(words)); }
+    void Turn(Words& words);
     void Roll(Words& words);
     void TypeLetters(Words& words);
     void PressKey(Words& words);

@@ -11,18 +11,18 @@ namespace
 {
 // What one has who has played for some time: commands of the realm, one a line.
 constexpr const char* GIFTS = R"(
-item backpack
-item pouch
+salvage
+book 0
 item "red dye" 5
 item "blue dye" 4
-item blade 2
+item backpack
+item pouch
 item longbow
 item shield
 item pelt 30
 item gift
-item tome 3
-salvage
-book 0
+item tome
+item blade
 gold 5000
 hero 1
 hero 4
@@ -49,6 +49,12 @@ salvage
 book 1
 book 2
 waiting
+lose 30
+item backpack
+item longbow
+item shield
+item "blue dye" 250
+hero 1
 hero 1
 hero 4
 pet wolf
@@ -59,9 +65,17 @@ quest 3
 quest 5
 effect 3 5
 effect 155 3
+effect 6 1
 capture
 meet
 meet
+talk Trainer
+talk Trader
+talk Crafter
+talk Collector
+talk Registrar
+talk Tailor
+trade Mira
 trade Mira
 party Mira
 guild Mira
@@ -74,13 +88,11 @@ send VoteAsked Mira 0
 travel 1
 travel 2
 travel 12
-travel 362
 travel 377
-travel 730
 )";
 
 // What things and windows are for: a plan a line, or several where one ends with a backslash. A place in brackets is any
-// whose kind or window it names; what isn't there is left out.
+// whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot gear]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
     drop [DyeSlot]; take [DyeSlot]; drop [DyeSlot|InvSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE]; click [DYE]
@@ -96,7 +108,7 @@ open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot b
     drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
-open INVENTORY; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
+open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
     take [InvSlot thing]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
     click [IconButton]; twice [Tile]
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; drop [Tab]; \
@@ -125,6 +137,44 @@ open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIE
     click [GUILD]
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
 take [Icon|Entry]; drop [Entry|Icon|World]; click [Icon|Entry]; open QUEST; click [QUEST]; click [QUEST]
+press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; drop [AgentDoll]; \
+    press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
+press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; press 49; click [screen.0.0.1]; \
+    realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
+press 122; click [screen.0.0.1]; click [Capture]; press 73; click [Capture]; press 13; press 73; click [screen.0.0.1]; \
+    click [Capture]; press 71; press 71; press 27
+open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; rest 400; \
+    drop [AgentDoll|InvSlot]
+open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Menu|DropList]; press 27
+realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; realm pet wolf; \
+    click [PET_COMMANDER]
+realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; realm hero 1; \
+    rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
+open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; realm party Mira; \
+    click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
+realm guild Mira; open GUILD; click [GUILD]; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]; realm guild ""; \
+    click [GUILD]
+realm talk Registrar; click [NPC_INTERACT]; click [NPC_INTERACT]; type Band; press 9; type abc; press 13; realm gold 5000; press 13
+realm talk Tailor; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; press 13
+realm talk Trainer; click [NPC_INTERACT]; twice [VnItem]; click [VENDOR|MERCHANT]; press 13; open DECK_BUILDER; take [SkEntry|SkCard]; \
+    drop [SkBarSlot]
+realm talk Trader; click [NPC_INTERACT]; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; click [VENDOR|MERCHANT]; press 13; \
+    click [Tab]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
+realm talk Crafter; click [NPC_INTERACT]; click [VnItem]; realm item iron 20; realm item timber 20; click [VENDOR|MERCHANT]; press 13
+realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
+realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
+realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; click [INVENTORY_AUXILIARY]; \
+    click [INVENTORY_AUXILIARY]
+realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; click [OBSERVE_SELECT]; click [OBSERVE_SELECT]; \
+    twice [OBSERVE_SELECT]; open AUTO_TOURNAMENT; click [AUTO_TOURNAMENT]; click [AUTO_TOURNAMENT]
+open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; press 13; press 27
+open ATTRIBUTES; click [ATTRIBUTES]; click [DropList]; press 40; press 40; press 13; realm effect 3 5; click [ATTRIBUTES]; click [Tab]; \
+    click [ATTRIBUTES]; click [ATTRIBUTES]
+realm scene; rest 700; click []; press 27; realm travel 1; press 13
+press 13; type /dance; press 13; press 13; type hello; hold 17; press 65; press 88; press 86; press 90; free 17; press 13; press 8; \
+    press 27
+open INVENTORY; click [InvSlot gear]; realm item blade; open INVENTORY_AGGREGATE; take [INVENTORY_AGGREGATE]; drop [InvSlot]; \
+    take [InvSlot bag]; drop [Bag]; take [Bag]; drop [Bag|InvSlot]; close INVENTORY_AGGREGATE
 )";
 
 std::vector<std::string> LinesOf(const char* text)
@@ -164,6 +214,11 @@ constexpr const char* TEXTS[] = {"1",
 constexpr WPARAM KEYS[] = {VK_RETURN, VK_ESCAPE, VK_TAB,  VK_SPACE,  VK_LEFT,   VK_RIGHT,  VK_UP,
                            VK_DOWN,   VK_DELETE, VK_BACK, VK_HOME,   VK_END,    '1',       '2',
                            '3',       '4',       VK_F1,   VK_F1 + 1, VK_F1 + 2, VK_F1 + 10};
+constexpr WPARAM HELD[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
+constexpr const char* TOUCHES[] = {"point", "right", "twice", "roll", "turn", "pull", "pull"};
+constexpr float EDGES[] = {0.01f, 0.5f, 0.99f};          // by which windows are pulled to another size
+constexpr uint32_t PATIENCE = 4;                         // rests until what the realm does can be seen
+constexpr const char* PULLED = "border";                 // or whatever else moves by itself under the mouse
 constexpr const char* QUITS = "WindowBtn#3 in Keys";     // too early
 constexpr uint32_t CURIOUS = 60;                         // deeds
 constexpr const char* SIZES[] = {"1280 960", "1280 960", "800 600", "1024 768", "1920 1080", "640 480"};
@@ -187,8 +242,16 @@ std::string Wishes::Next()
     {
         const std::string wish = std::move(m_plan.front());
         m_plan.pop_front();
+        if (wish.starts_with("realm"))
+            m_patience = Any(4) ? PATIENCE : 0;
         if (const std::string deed = Resolve(wish); !deed.empty())
             return deed;
+        if (m_patience && !wish.starts_with("drop"))
+        {
+            --m_patience;
+            m_plan.push_front(wish);
+            return "rest 200";
+        }
     }
     return Play();
 }
@@ -197,6 +260,8 @@ std::string Wishes::Next()
 std::string Wishes::Before()
 {
     const UiScreen screen = UiGetState();
+    if (screen == UiScreen::LOADING && Any(2))
+        return Any(4) ? PressKey() : Any(2) ? std::string("size ") + AnyOf(SIZES) : "look away";     // he is impatient
     if (screen == UiScreen::LOADING || m_curiosity == 0)
         return "see GAME";
     if (screen == UiScreen::LOGIN || screen == UiScreen::NONE)
@@ -206,7 +271,7 @@ std::string Wishes::Before()
         return "rest 1000";     // servers and pictures take their time
     if ((screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION) && Any(3) == 0)
         return "press 13";     // to the next page
-    return Any(8) == 0 ? Type() : Choose(SightNow().things, For::CLICK);
+    return Any(8) == 0 ? Type() : Choose(SightNow().things, "click");
 }
 
 std::string Wishes::Play()
@@ -222,17 +287,23 @@ std::string Wishes::Play()
     const uint32_t what = Any(100);
     if (what < 12)
         return UseWindow();
-    if (what < 50)
+    if (what < 34)
     {
         Drag(sight.things);
         return {};
     }
-    if (what < 80)
-        return Choose(Any(6) ? SightOf(GmWindowFind(GmWindow(AnyOf(m_windows)))) : sight.things, For::CLICK);
-    if (what < 84)
+    const std::vector<Thing> things = Any(6) ? SightOf(GmWindowFind(GmWindow(AnyOf(m_windows)))) : sight.things;
+    if (what < 60)
+        return Choose(things, "click");
+    if (what < 78)
+    {
+        Touch(things);
+        return {};
+    }
+    if (what < 82)
     {
         m_plan.push_back(Type());
-        return Choose(sight.things, For::TYPE);
+        return Choose(sight.things, "write");
     }
     if (what < 90)
         return PressKey();
@@ -260,8 +331,6 @@ void Wishes::Plan()
             continue;
         if (Any(12))     // else he forgets it
             m_plan.push_back(wish);
-        if (wish.starts_with("realm") && Any(4))
-            m_plan.push_back("rest 400");     // until it is so
         if (Any(12) == 0)
             m_plan.push_back(Disturb());
     }
@@ -271,7 +340,7 @@ std::string Wishes::Answer(const std::vector<Thing>& things)
 {
     if (Any(4) == 0)
         m_plan.push_back(Type());
-    return Choose(things, For::CLICK);
+    return Choose(things, Any(12) ? "click" : "twice");
 }
 
 // Opens what he likes, until there are many.
@@ -289,13 +358,44 @@ std::string Wishes::UseWindow()
 
 void Wishes::Drag(const std::vector<Thing>& things)
 {
-    const std::string from = Choose(things, For::TAKE);
+    const std::string from = Choose(things, "take");
     if (from.empty())
         return;
     m_plan.push_back(from);
-    if (Any(6) == 0)
-        m_plan.push_back(Any(2) ? Disturb() : UseWindow());
+    if (Any(4) == 0)
+        m_plan.insert(m_plan.end(), {Meanwhile(), "rest 400"});     // until it is so
     m_plan.push_back("drop []");
+}
+
+// What can happen while he holds something.
+std::string Wishes::Meanwhile()
+{
+    const uint32_t what = Any(10);
+    if (what < 5)
+        return Disturb();
+    if (what < 7)
+        return UseWindow();
+    if (what < 8)
+        return PressKey();
+    return what < 9 ? std::string("size ") + AnyOf(SIZES) : std::string("look away");
+}
+
+// All else that a mouse can do, now and then with a key held.
+void Wishes::Touch(const std::vector<Thing>& things)
+{
+    const std::string deed = Choose(things, AnyOf(TOUCHES));
+    if (deed.empty())
+        return;
+    const std::string key = Any(3) ? "" : ' ' + std::to_string(AnyOf(HELD));
+    if (!key.empty())
+        m_plan.push_back("hold" + key);
+    m_plan.push_back(deed);
+    if (deed.starts_with("take"))
+        m_plan.push_back("drop [World]");
+    if (deed.starts_with("point"))
+        m_plan.insert(m_plan.end(), {"rest 600", Meanwhile()});     // its tip is there then
+    if (!key.empty())
+        m_plan.push_back("free" + key);
 }
 
 std::string Wishes::Disturb()
@@ -321,36 +421,36 @@ std::string Wishes::Resolve(const std::string& wish)
     const size_t begin = wish.find('['), end = wish.find(']');
     if (begin == wish.npos || end == wish.npos)
         return wish;
-    const std::string verb = wish.substr(0, begin), patterns = wish.substr(begin + 1, end - begin - 1);
-    const For use = verb == "take " ? For::TAKE : verb == "drop " ? For::DROP : For::CLICK;
-    if (use == For::DROP && m_held.empty())
+    const std::string verb = wish.substr(0, wish.find(' ')), patterns = wish.substr(begin + 1, end - begin - 1);
+    if (verb == "drop" && m_held.empty())
         return {};
-    const std::string deed = Choose(SightNow().things, use, patterns);
-    if (use == For::DROP)
-    {
-        m_held.clear();
-        return deed.empty() ? "drop nowhere" : deed;
-    }
-    return deed.empty() || use == For::TAKE ? deed : verb + deed.substr(deed.find(' ') + 1);
+    const Sight sight = SightNow();
+    const std::string deed = Choose(sight.things, verb, patterns);
+    if (verb != "drop")
+        return deed.empty() && sight.isAsked ? Answer(sight.things) : deed;
+    m_held.clear();
+    return deed.empty() ? "drop nowhere" : deed;
 }
 
 // A kind first, then one of it, since there are many slots and one button.
-std::string Wishes::Choose(const std::vector<Thing>& things, For use, const std::string& patterns)
+std::string Wishes::Choose(const std::vector<Thing>& things, const std::string& verb, const std::string& patterns)
 {
-    static constexpr const char* VERBS[] = {"click ", "take ", "drop ", "click "};
+    const bool drops = verb == "drop", takes = verb == "take", pulls = verb == "pull" || (drops && m_held == PULLED);
+    const std::string name = verb == "write" ? "click" : verb == "pull" ? "take" : verb;     // as Hands does it
     const auto fits = [&](const Thing& thing)
     {
         std::istringstream list(patterns);
         bool isMeant = patterns.empty();
         for (std::string pattern; std::getline(list, pattern, '|');)
-            isMeant |= thing.kind.starts_with(pattern) || thing.place.starts_with(pattern);
-        return isMeant && thing.kind != QUITS && (use != For::TAKE || thing.canBeTaken) &&
-               (use != For::DROP || thing.takesThings) && (use != For::TYPE || thing.takesText);
+            isMeant |= thing.kind.starts_with(pattern) || thing.place.starts_with(pattern) ||
+                       thing.kind.find(" in " + pattern) != thing.kind.npos;
+        return isMeant && thing.kind != QUITS && (!takes || thing.canBeTaken) &&
+               (!drops || pulls || thing.takesThings) && (verb != "write" || thing.takesText);
     };
     std::map<std::string, std::vector<const Thing*>> kinds;
     for (const Thing& thing : things)
         if (fits(thing))
-            kinds[VERBS[size_t(use)] + (use == For::DROP ? m_held + " on " : "") + thing.kind].push_back(&thing);
+            kinds[verb + ' ' + (drops ? m_held + " on " : "") + thing.kind].push_back(&thing);
     const bool isCurious = Any(4) != 0;
     constexpr int TRIES = 20;     // what lies behind something else can't be reached
     for (int i = 0; i < TRIES && !kinds.empty(); ++i)
@@ -360,13 +460,15 @@ std::string Wishes::Choose(const std::vector<Thing>& things, For use, const std:
             kind = std::ranges::min_element(kinds, {}, [&](const auto& each) { return m_done[each.first]; });
         ++m_done[kind->first];
         const Thing& thing = *AnyOf(kind->second);
-        for (const Spot spot : {Spot{}, Spot{float(Any(100)) / 100, float(Any(100)) / 100}})
-            if (SightIsFree(thing.frame, spot, use == For::DROP))
+        const Spot any = {float(Any(100)) / 100, float(Any(100)) / 100};
+        const Spot edge = {AnyOf(EDGES), AnyOf(EDGES)};
+        for (const Spot spot : {verb == "pull" ? edge : Any(4) ? Spot{} : any, Spot{}, any})
+            if (SightIsFree(thing.frame, spot, drops && !pulls))
             {
-                if (use == For::TAKE)
-                    m_held = thing.kind;
+                if (name == "take")
+                    m_held = pulls ? PULLED : thing.kind;
                 std::ostringstream deed;
-                deed << VERBS[size_t(use)] << thing.place;
+                deed << name << ' ' << thing.place;
                 if (spot.x != 0.5f || spot.y != 0.5f)
                     deed << ' ' << spot.x << ' ' << spot.y;
                 deed << " # " << thing.kind;

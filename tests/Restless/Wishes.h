@@ -31,23 +31,20 @@ private:
     std::string Disturb();
     std::string Type();
     std::string PressKey();
+    std::string Meanwhile();
     void Drag(const std::vector<Thing>& things);
+    void Touch(const std::vector<Thing>& things);
 
     std::string Resolve(const std::string& wish);
 
-    enum class For
-    {
-        CLICK,
-        TAKE,
-        DROP,
-        TYPE
-    };
-    std::string Choose(const std::vector<Thing>& things, For use, const std::string& patterns = "");
+    // Done to any thing whose kind, parent or window is among the patterns, which have | between them.
+    std::string Choose(const std::vector<Thing>& things, const std::string& verb, const std::string& patterns = "");
 
     std::mt19937 m_random;
     std::deque<std::string> m_plan;             // wishes, whose places are chosen when it is their turn
     std::map<std::string, uint32_t> m_done;     // by kind
     std::vector<uint32_t> m_windows;            // that he likes today
     std::string m_held;                         // the kind of what was taken
+    uint32_t m_patience = 0;                    // rests that he still takes for what isn't there
     uint32_t m_curiosity;                       // how many deeds he still does outside of the game
 };

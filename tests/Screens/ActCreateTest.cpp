@@ -24,6 +24,7 @@ TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
     Open(ActCreateProc, 0, 0, {SIDE, SIDE});
     Click(At(u"BtnNext"));
     EXPECT_FALSE(CanClick(u"BtnNext"));
+    EXPECT_FALSE(FrIsVisible(At(u"Address", u"ErrorAddress"))) << "nobody has typed anything";
     Fill(u"Address", {{u"NameFirstEdit", u"Mira"},
                       {u"NameLastEdit", u"Vale"},
                       {u"Address1Edit", u"Lake Road 4"},

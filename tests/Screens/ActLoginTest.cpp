@@ -1,3 +1,4 @@
+#include "Events/ControlEvents.h"
 #include "Screens/AccountFixture.h"
 #include "Ui/Screens/Account/ActEmail.h"
 #include "Ui/Screens/Account/ActFrLogin.h"
@@ -133,4 +134,26 @@ TEST_F(ActLoginTest, WhoeverDeclinesBeginsAnew)
     EXPECT_TRUE(IsOpen(u"Login"));
     EXPECT_EQ(TakeHeard(), "");
     EXPECT_EQ(GcGetAccount().name[0], 0);
+}
+
+TEST_F(ActLoginTest, ANewAccountIsTheNextToLogIn)
+{
+    LogIn();
+    Arrives(GcLoginReply{.result = 11});
+    Press(KEY_ENTER);
+    Arrives(GcCreateAccountReply{.account = u"ana@example.org"});
+    EXPECT_EQ(Read(Field(u"EditAccount")), "ana@example.org");
+}
+
+TEST_F(ActLoginTest, WhoeverNeedsHelpGetsToTheSupport)
+{
+    static std::string address;
+    GameSetPostProc(
+        [](const FrType& type, void* event)
+        {
+            if (&type == &FR_TYPE<UrlWanted>)
+                address = static_cast<UrlWanted*>(event)->address;
+        });
+    Click(At(u"Login", u"UrlSupport"));
+    EXPECT_TRUE(address.ends_with("/support.html")) << address;
 }

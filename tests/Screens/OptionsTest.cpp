@@ -203,6 +203,20 @@ TEST_F(GraphicsTest, OneSliderSetsThemAll)
     EXPECT_EQ(CtlSliderGetValue(quality), 2);
 }
 
+// The key that ends the list would answer the question whether the player sees anything, too.
+TEST_F(GraphicsTest, WhatKeysPassInAListIsNotTried)
+{
+    PrSetEnum(PR_ENUM_MULTI_SAMPLE, 0);
+    const FrameId samples = At(u"DropMultiSample");
+    CtlDropListAddItem(samples, TEXT_SMOOTHING_2, 1);
+    Click(samples);
+    Press(KEY_DOWN);
+    EXPECT_EQ(CtlDropListGetChosenValue(samples), 1u);
+    EXPECT_EQ(PrGetEnum(PR_ENUM_MULTI_SAMPLE), 0);
+    Press(KEY_ENTER);
+    EXPECT_EQ(PrGetEnum(PR_ENUM_MULTI_SAMPLE), 1);
+}
+
 TEST_F(GraphicsTest, WhatIsChosenForThePlayerLeavesNothingAsItWas)
 {
     FrNotifyParent(At(u"SliderQuality"), CtlChanged{0});
@@ -342,6 +356,15 @@ TEST_F(KeyTest, ThePressedKeyIsAssigned)
     Click(At(UNDO));
     EXPECT_TRUE(std::ranges::equal(std::span(PrGetKeyMap(), KEY_CODES), std::span(ConstKeyGetDefaultMap(), KEY_CODES)));
     EXPECT_FALSE(FrIsEnabled(At(UNDO)));
+}
+
+TEST_F(KeyTest, AKeyAfterTheActionIsForIt)
+{
+    const Vec2 first = FrMapPoint(At(ACTIONS), {40, FrGetSize(At(ACTIONS)).height - 12});
+    ControlsTest::Click(first.x, first.y);
+    Press('Q');
+    Settle();
+    EXPECT_EQ(Captured(), u"Q");
 }
 
 TEST_F(KeyTest, SomeKeysClearTheBoxOrLeaveIt)

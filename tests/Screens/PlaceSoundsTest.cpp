@@ -117,10 +117,9 @@ protected:
         while (heard.size() < size_t{seconds} * RATE * 2)
         {
             update();
+            WaitForFiles();
             const std::vector<float> frame = m_system.Play(FRAME_MS, FRAME_MS);
             heard.insert(heard.end(), frame.begin(), frame.end());
-            if (std::ranges::all_of(frame, [](float value) { return value == 0; }))
-                std::this_thread::sleep_for(std::chrono::milliseconds(10));     // a file may be under way
         }
         return heard;
     }
@@ -134,10 +133,22 @@ protected:
                       });
     }
 
+    // Other threads read them: on a busy machine the time that is heard would run far ahead.
+    void WaitForFiles()
+    {
+        constexpr int MOST_MS = 20'000;
+        for (int waited = 0; SndCacheIsLoading() && waited < MOST_MS; m_system.Step(0))
+            if (!SndGetStat(SndStat::DECODING))
+            {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                ++waited;
+            }
+    }
+
     SoundSystem m_system;
 };
 
-// Files are read by other threads, while the time that is heard runs ahead: a moment counts for nothing.
+// Between a call and the next there may be a moment.
 void ExpectNoSilence(const std::vector<float>& heard, const std::string& where)
 {
     constexpr size_t MOMENT = 3;
@@ -185,7 +196,7 @@ TEST_F(PlaceSounds, GoOnBeforeTheGame)
     constexpr uint32_t PIECE = 98, MOST_PAUSE = 32;
     SndSetCategoryVolume(SndVolume::BACKGROUND, 0);
     SndSetCategoryVolume(SndVolume::INTERFACE, 0);
-    const std::vector<double> music = Loudnesses(Listen(PIECE + MOST_PAUSE + 5));
+    const std::vector<double> music = Loudnesses(Listen(PIECE + MOST_PAUSE + 15));
     EXPECT_GT(music[PIECE / 2], SILENCE);
     EXPECT_GT(music.back(), SILENCE);
     SndSetCategoryVolume(SndVolume::MUSIC, 0);

@@ -5,6 +5,7 @@
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Shell/ShellFixture.h"
+#include "Ui/GameControls/UiServices.h"
 
 namespace
 {
@@ -45,8 +46,9 @@ TEST_F(UiDistrictTest, CountsGrowOldAndAreForgotten)
 {
     EXPECT_EQ(State(), UiDistrictCountsState::NONE);
     UiDistrictCountsQuery(TOWN, EUROPE);
-    Answers(3);     // a failure tells nothing
+    Answers(3);     // a failure tells nothing, but nobody waits any more
     EXPECT_EQ(UiDistrictCountsGet(TOWN, EUROPE, 2), 0u);
+    EXPECT_TRUE(g_uiServices.areDistrictCountsKnown(TOWN, EUROPE));
     Answers(GC_SUCCESS);
     EXPECT_EQ(UiDistrictCountsGet(TOWN, EUROPE, 2), 5u);
 

@@ -419,7 +419,7 @@ LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
     EdReportPrintf(report, "%s: %08x %s\r\n", "Exception", record.ExceptionCode, "");
     if (record.ExceptionCode == EXCEPTION_ACCESS_VIOLATION)
         EdReportPrintf(report, "Memory at address %016llx could not be %s\r\n", record.ExceptionInformation[1],
-                       record.ExceptionInformation[0] ? "written" : "read");
+                       record.ExceptionInformation[0] == EXCEPTION_WRITE_FAULT ? "written" : "read");
     EdReportWriteSystem(report);
     EdReportWriteThread(report, u"", GetCurrentThreadId(), context,
                         record.ExceptionCode == EXCEPTION_STACK_OVERFLOW ? EdMemory::NONE : EdMemory::AROUND_REGISTERS);

@@ -65,6 +65,8 @@ struct Receiver
         ItCliAssignCancel(*item);
         item->isAssigned = true;
         item->assignee = in.agent;
+        if (item->ground != AgentId{})
+            AvItemSetAssignee(item->ground, in.agent);
         ItemTimerAdd(*s_items->assignments, IdNumber(in.item), static_cast<uint32_t>(std::lround(in.seconds * 1000)),
                      IdNumber(in.agent));
     }

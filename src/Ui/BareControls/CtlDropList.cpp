@@ -241,7 +241,6 @@ private:
     void OpenByUser()
     {
         Open();
-        BindKeys(FrKeyBind);
         FrNotifyParent(Frame(), CtlDropListOpened{});
     }
     // While it is open these choose and close, wherever the focus is.
@@ -457,6 +456,7 @@ void DropList::Open()
     m_popup = FrCreate(Frame(), {.id = POPUP, .proc = skin ? skin : &PLAIN_POPUP, .style = STYLE});
     FrHandlerPush(m_popup, &FOLLOWER);
     FillPopup();
+    BindKeys(FrKeyBind);
 }
 
 void DropList::FillPopup()

@@ -5,6 +5,6 @@
 
 // The parameter is the row.
 extern const FrClass UiCtlUrlProc;
-constexpr uint32_t UI_CTL_URL_ROWS = 26;
+constexpr uint32_t UI_CTL_URL_ROWS = 26, UI_CTL_URL_SUPPORT = 13;
 
 FR_MESSAGE(75, UiCtlUrlRowMsg, uint32_t row;);

@@ -55,7 +55,9 @@ public:
     void OnSecond()
     {
         FrTimerSet(Frame(), 0, 1);
-        GcGetLatency(&m_ping, &m_average);
+        m_ping = m_average = 0;
+        if (MsCliIsGameConnected())     // the last game's values stay
+            GcGetLatency(&m_ping, &m_average);
         const Link link = Judge(m_ping, m_average);
         if (std::exchange(m_link, link) != link)
             FrInvalidate(Frame());
@@ -126,7 +128,7 @@ void Stat::WriteTip()
     if (m_link != Link::NONE)
         tip = join(tip, {TEXT_PING, Num1(m_ping), Num2(m_average)});
 
-    if (const ExeAddress server = MsCliGetServerAddress(); server.ip)
+    if (const ExeAddress server = MsCliGetServerAddress(); server.ip && MsCliIsGameConnected())
     {
         char16_t address[32];
         ExeAddrToString(server, address, std::size(address), ExeAddrStyle::IP_AND_PORT);

@@ -45,10 +45,12 @@ Counts* Find(MapId map, uint32_t region)
 void HearAnswer(const EvtInfo&, const void* event)
 {
     const auto* reply = GcEventAs<GcDistrictCountsReply>(event);
-    Counts* counts = reply && reply->result == GC_SUCCESS ? Find(reply->map, reply->region) : nullptr;
+    Counts* counts = reply ? Find(reply->map, reply->region) : nullptr;
     if (!counts)
         return;
-    std::ranges::copy(reply->counts, counts->districts);
+    // After a failure lists go on with what was known before; somebody asks again when that is old.
+    if (reply->result == GC_SUCCESS)
+        std::ranges::copy(reply->counts, counts->districts);
     counts->isValid = true;
     counts->isPending = false;
     counts->time = TimeGetMs();

@@ -119,6 +119,10 @@ void WriteNowhere()
 {
     *reinterpret_cast<volatile int*>(uintptr_t(0x10)) = 1;
 }
+void JumpNowhere()
+{
+    reinterpret_cast<void (*)()>(uintptr_t(0x10))();
+}
 void OverflowStack()
 {
     g_sink = Recurse(0);
@@ -178,6 +182,7 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         {"failed check", FailCheck, "Assertion: a thing that must not be\r\n"},
         {"read", ReadNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be read\r\n"},
         {"write", WriteNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be written\r\n"},
+        {"jump", JumpNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be read\r\n"},
         {"stack overflow", OverflowStack, "Exception: c00000fd \r\n"},
 #ifndef __SANITIZE_THREAD__     // it needs memory of its own to go on
         {"no memory", RunOutOfMemory, "Assertion: Out of memory\r\n"},

@@ -163,7 +163,11 @@ TEST_F(FileTest, ChecksWhatItsCallersDo)
 TEST_F(FileTest, TellsWhenWritingFails)
 {
     // This file takes nothing but a number.
-    std::filesystem::create_symlink("/proc/self/oom_score_adj", root / "number");
+    std::error_code error;
+    std::filesystem::create_symlink("/proc/self/oom_score_adj", root / "number", error);
+    if (error == std::errc::function_not_supported)
+        GTEST_SKIP() << "Windows has no file that can be opened and refuses what is written.";
+    ASSERT_FALSE(error);
     const HFile file = FileOpen(u"C:\\number", FILE_ACCESS_WRITE);
     ASSERT_TRUE(file);
     EXPECT_FALSE(FileWrite(file, "text", 4));

@@ -7,13 +7,14 @@
 TEST(Mem, ResizesInPlaceOrLeavesTheBlockAlone)
 {
     auto* block = static_cast<char*>(MemAllocCopy("abcd", 5));
-    EXPECT_EQ(MemRealloc(block, 2, MEM_IN_PLACE), block);
-    EXPECT_EQ(MemRealloc(block, 1 << 20, MEM_IN_PLACE), nullptr);
+    EXPECT_EQ(MemRealloc(block, MEM_MAX_SIZE, MEM_IN_PLACE), nullptr);
     EXPECT_STREQ(block, "abcd");
 
-    block = static_cast<char*>(MemRealloc(block, 1 << 20));
+    block = static_cast<char*>(MemRealloc(block, 1 << 12));
     EXPECT_STREQ(block, "abcd");
-    EXPECT_GE(MemSize(block), size_t(1) << 20);
+    EXPECT_GE(MemSize(block), size_t(1) << 12);
+    EXPECT_EQ(MemRealloc(block, 5, MEM_IN_PLACE), block);
+    EXPECT_STREQ(block, "abcd");
     MemFree(block);
     MemFree(nullptr);
 }

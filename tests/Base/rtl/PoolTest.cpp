@@ -49,7 +49,7 @@ TEST(BlockPool, GivesEveryObjectItsOwnPlace)
     Item* last = items.back();
     pool.Delete(last);
     EXPECT_EQ(pool.New(), last) << "the block freed last is taken first";
-    EXPECT_STREQ(TypeName<std::string_view::size_type*>(), "long unsigned int*");
+    EXPECT_STREQ(TypeName<std::string_view::const_pointer*>(), "const char**");
 }
 
 TEST(Fifo, KeepsItsOrderWhileItGrowsAndWraps)

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cinttypes>
 #include <cmath>
 #include <cstdio>
 #include <limits>
@@ -54,8 +55,8 @@ TEST(StrFormat, WritesNumbersLikeTheCLibrary)
     for (const char* format :
          {"%u", "%x", "%X", "%#x", "%#X", "%08x", "%#08x", "%#10x|", "%-#10x|", "%o", "%#o", "%.0x"})
         ExpectLikeTheCLibrary<uint32_t>(format, format, {0, 1, 8, 0xBEEF, UINT32_MAX});
-    ExpectLikeTheCLibrary<uint64_t>("%I64x", "%lx", {0, UINT64_MAX});
-    ExpectLikeTheCLibrary<int64_t>("%lld", "%ld", {INT64_MIN, INT64_MAX});
+    ExpectLikeTheCLibrary<uint64_t>("%I64x", "%" PRIx64, {0, UINT64_MAX});
+    ExpectLikeTheCLibrary<int64_t>("%lld", "%" PRId64, {INT64_MIN, INT64_MAX});
     ExpectLikeTheCLibrary<uint64_t>("%zu", "%zu", {UINT64_MAX});
 
     const double infinity = std::numeric_limits<double>::infinity();

@@ -97,6 +97,8 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
 {
     Open(MpCompassProc, 0, {}, {200, 228});
     EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "there is no hero yet";
+    m_user.Move(m_opened, {100, 12});
+    EXPECT_FALSE(FrIsAncestor(m_opened, FrGetHoverFrame())) << "the world is seen there";
     AddHero();
     NextFrame();
     Settle();

@@ -76,6 +76,16 @@ TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
     EXPECT_EQ(Read(At(u"Invitations")), "");
 }
 
+TEST_F(PartyWindowTest, InvitationsAreShownOutsideOfTowns)
+{
+    OpenWith(InstanceKind::FIELD, {OWN});
+    Describe(OTHERS, {MIRA});
+    m_server.Say(In::PartyInvitationReceived{.party = OTHERS});
+    Turn();
+    Click(FrGetChild(Row(u"Invitations", 0), 1));
+    EXPECT_EQ(m_server.CountSent<Out::PartyInvitationAccept>(), 1u);
+}
+
 TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
 {
     OpenWith(InstanceKind::TOWN, {OWN, MIRA});

@@ -448,6 +448,21 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
 }
 
+TEST_F(GmViewTest, APartnerIsAskedAgainAfterTheTrade)
+{
+    constexpr AgentId PARTNER{22};
+    m_server.Say(In::PlayerJoin{.player = PlayerId(2), .agent = PARTNER, .name = u"Mira"});
+    Spawn(PARTNER, CharCliPlayerDefinition(PlayerId(2)), PLACE + Vec2{100, 0}, OWN_SIDE);
+    OpenView();
+    AvSelectSetTarget(PARTNER);
+    const FrameId button = GmViewFind(GmChild::TRADE_BUTTON);
+    EXPECT_TRUE(FrIsShown(button));
+    m_server.Say(In::TradeStarted{.partner = PlayerId(2)});
+    EXPECT_FALSE(FrIsShown(button));
+    m_server.Say(In::TradeEnded{});
+    EXPECT_TRUE(FrIsShown(button));
+}
+
 TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
 {
     PrSetWindowVisible(PR_WINDOW_CHAT, false);
@@ -519,4 +534,27 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     for (int i = 0; i < 4; ++i)
         ShowFrame(0.6f);
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
+}
+
+TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
+{
+    constexpr AgentId LOOT{30};
+    const ItemId item = m_pockets.Make({.type = ITEM_TYPE_BLADE});
+    m_server.Say(In::AgentSpawn{.agent = LOOT,
+                                .spawnValue = IdNumber(item),
+                                .type = uint32_t(AgentType::ITEM),
+                                .place = PathPos{PLACE.x + 50, PLACE.y, 0},
+                                .facing = {1, 0},
+                                .speedFactor = 1,
+                                .radius = 12});
+    OpenView();
+    ShowFrame(0.1f);
+    ASSERT_TRUE(AvManagerFindView(LOOT));
+    const auto isGrey = [] { return AvManagerFindView(LOOT)->GetTagInfo(nullptr).color != 0; };
+    EXPECT_FALSE(isGrey());
+    for (const AgentId owner : {PERSON, OWN})
+    {
+        m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
+        EXPECT_EQ(isGrey(), owner == PERSON);
+    }
 }

@@ -19,8 +19,8 @@ protected:
     }
     ~InterfaceSizeTest() override
     {
-        FrSetTextSize(0);
         FrDestroyChildren(FR_ROOT);
+        FrFontRelease();     // a program defines its fonts once
         GmContextDestroy();
         CtChatExit();
     }

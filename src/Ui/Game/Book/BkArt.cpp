@@ -126,7 +126,7 @@ void BkArtDrawSheet(FrameId frame, const UiArt& art, const Rect& rect, uint32_t 
 
 void BkArtDrawBadge(FrameId frame, bool isLeft, const Rect& rect, uint32_t layer)
 {
-    constexpr float SIDE = 64, ABOVE = 2, OUT = 4;
+    constexpr float SIDE = 64, ABOVE = 2, OUT = 2;
     const float y = rect.y0 + ABOVE;
     const Rect place = isLeft ? Rect{rect.x0 - OUT + SIDE, y, rect.x0 - OUT, y + SIDE}     // mirrored
                               : Rect{rect.x1 - SIDE, y, rect.x1, y + SIDE};

@@ -107,10 +107,9 @@ void PtFrame::Refresh()
     if (m_isObserving)
         ShowParties();
     ShowMembers();
-    if (!m_isTown)
-        return;
     ShowInvitations();
-    FrSendMessage(Child(TOWN), PtTownRefreshMsg{});
+    if (m_isTown)
+        FrSendMessage(Child(TOWN), PtTownRefreshMsg{});
 }
 
 // --- Members and invitations ---
@@ -173,9 +172,9 @@ void PtFrame::Arrange(FrRoom& in)
     if (m_isObserving)
         room.Place(Child(PARTIES), LINE);
     room.Place(Child(MEMBERS), LINE);
+    room.Place(Child(INVITATIONS), LINE);
     if (!m_isTown)
         return;
-    room.Place(Child(INVITATIONS), LINE);
     room.Inset(MARGINS_TOP, GAP);
     room.Place(Child(TOWN), LINE);
 }

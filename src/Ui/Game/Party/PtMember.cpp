@@ -158,16 +158,16 @@ void Member::TakeOut()
 
 void Member::ToggleCommander()
 {
-    if (m_kind == Kind::OWN_PET)
-        GamePost(PetCommanderToggle{m_entry.agent});
-    else if (const HeroActive* hero = CharCliHeroFindByAgent(m_entry.agent))
-    {
-        const HeroId id = hero->hero;
-        if (IsCommanded())
-            GamePost(CommanderClose{id});
-        else
-            GamePost(CommanderOpen{id});
-    }
+    const bool isOpen = IsCommanded();
+    const HeroActive* hero = CharCliHeroFindByAgent(m_entry.agent);
+    if (m_kind == Kind::OWN_PET && isOpen)
+        GamePost(PetCommanderClose{m_entry.agent});
+    else if (m_kind == Kind::OWN_PET)
+        GamePost(PetCommanderOpen{m_entry.agent});
+    else if (hero && isOpen)
+        GamePost(CommanderClose{hero->hero});
+    else if (hero)
+        GamePost(CommanderOpen{hero->hero});
     CtlBtnSetChecked(Child(COMMAND), IsCommanded());
 }
 
@@ -200,12 +200,9 @@ public:
     }
     void Set(const PtInvitationMsg& in)
     {
-        const std::span<const PyCliPlayer> players = PyCliPartyGetPlayers(in.party);
-        const CodedText name = players.empty() ? CodedText() : CharCliPlayerGetName(players.front().player);
-        const auto text = in.isReceived ? TEXT_PARTY_INVITES_YOU : TEXT_PARTY_IS_INVITED;
         m_party = in.party;
         m_isReceived = in.isReceived;
-        CtlTextSetText(Child(NAME), {text, Str1(name ? name : CodedText(TEXT_A_PARTY))});
+        CtlTextSetText(Child(NAME), PtDescribeInvitation(in));
         CtlBtnSetText(Child(NO), in.isReceived ? CodedText(TEXT_DECLINE) : CodedText(TEXT_TAKE_BACK));
         FrShow(Child(YES), in.isReceived);
         for (const uint32_t button : {YES, NO})
@@ -255,6 +252,14 @@ constexpr FrRow<Invitation> INVITATION_ROWS[] = {
     FrFrom<Invitation::YES, CtlClicked, &Invitation::Accept>,
     FrFrom<Invitation::NO, CtlClicked, &Invitation::Refuse>,
 };
+}
+
+CodedText PtDescribeInvitation(const PtInvitationMsg& in)
+{
+    const std::span<const PyCliPlayer> players = PyCliPartyGetPlayers(in.party);
+    const CodedText name = players.empty() ? CodedText() : CharCliPlayerGetName(players.front().player);
+    const auto text = in.isReceived ? TEXT_PARTY_INVITES_YOU : TEXT_PARTY_IS_INVITED;
+    return {text, Str1(name ? name : CodedText(TEXT_A_PARTY))};
 }
 
 constinit const FrClass PtMemberProc = {.rows = MEMBER_ROWS};

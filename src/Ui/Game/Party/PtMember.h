@@ -11,3 +11,4 @@ FR_MESSAGE(6, PtMemberChosen);
 
 extern const FrClass PtInvitationProc;
 FR_MESSAGE(64, PtInvitationMsg, PartyId party; bool isReceived;);
+CodedText PtDescribeInvitation(const PtInvitationMsg& in);

@@ -181,7 +181,11 @@ private:
             GmItemHelpersMoveItem(item, quantity, bag, slot);
     }
     void DropItem(ItemId item);
-    bool IsTrading() const { return FrSendMessage(Child(TRADE), GmTradeIsOpenMsg{}).isOpen; }
+    bool IsTrading() const
+    {
+        const FrameId trade = Child(TRADE);     // still answers while it ends
+        return !FrIsDestroying(trade) && FrSendMessage(trade, GmTradeIsOpenMsg{}).isOpen;
+    }
 
     SalvageKitChosen m_salvage{};
     InvUpgradeParam m_upgrade;

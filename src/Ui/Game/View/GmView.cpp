@@ -27,6 +27,7 @@
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Party/GmHeroAdvice.h"
 #include "Ui/Game/Party/GmPetCommander.h"
+#include "Ui/Game/Party/PtMember.h"
 #include "Ui/Game/Shared/Action/GmWalk.h"
 #include "Ui/Game/Shared/Agent/GmHeroCommander.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
@@ -169,6 +170,10 @@ public:
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
     }
     void HearInvitation(const GuildInvitationAdded& in);
+    void HearPartyInvitation(const PartyInvited& in)
+    {
+        CommCliShowText(CHAT_GAME, PtDescribeInvitation({in.party, true}));
+    }
     static void CountInvitations();
     void HearFeature(const FeatureChanged& in);
     void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
@@ -444,6 +449,7 @@ constexpr FrRow<GmView> ROWS[] = {
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
+    FrHear<PartyInvited, &GmView::HearPartyInvitation>,
     FrHear<FeatureChanged, &GmView::HearFeature>,
     FrHear<WhisperWanted, &GmView::Whisper>,
     FrHear<FriendChanged, &GmView::HearFriend>,

@@ -219,6 +219,11 @@ public:
         ClearPassword();
         FocusAccount();
     }
+    void SetName(const ActLoginNameMsg& in)
+    {
+        CtlEditSetText(Child(ACCOUNT), in.account);
+        ClearPassword();
+    }
     void ClearPassword()
     {
         CtlEditSetText(Child(PASSWORD), u"");
@@ -293,6 +298,7 @@ constexpr FrRow<CtlLogin> ROWS[] = {
     FrOn<ActLoginFocusAccountMsg, &CtlLogin::FocusAccount>,
     FrOn<ActLoginFocusMsg, &CtlLogin::Focus>,
     FrOn<ActLoginEndingMsg, &CtlLogin::ChooseEnding>,
+    FrOn<ActLoginNameMsg, &CtlLogin::SetName>,
 };
 }
 

@@ -44,6 +44,8 @@ enum class ActAccountEnding : uint32_t
 };
 FR_MESSAGE(1070, ActLoginEndingMsg, ActAccountEnding ending;);
 
+FR_MESSAGE(1071, ActLoginNameMsg, const char16_t* account;);
+
 FR_MESSAGE(6, ActLoginChanged, bool isComplete;);
 
 // What the player has chosen to be remembered, unless the command line says otherwise.

@@ -17,7 +17,7 @@
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/GameControls/UiControls.h"
-#include "Ui/GameControls/UiCtlWebLink.h"
+#include "Ui/GameControls/UiCtlUrl.h"
 #include "Ui/GameControls/UiServices.h"
 #include "Ui/GameControls/UiUrl.h"
 #include "Ui/Shell/UiError.h"
@@ -48,7 +48,6 @@ constexpr FrChild CHILDREN[] = {
     {CREATE, u"BtnCreate", &CtlTextBtnProc, 0, TEXT_CREATE_AN_ACCOUNT},
     {FORGOT, u"BtnForgot", &CtlTextBtnProc, 0, TEXT_FORGOT_PASSWORD},
     {TEST, u"BtnNetDiag", &CtlTextBtnProc, 0, TEXT_TEST_CONNECTION},
-    {SUPPORT, u"UrlSupport", &UiCtlWebLinkProc},
     {TERRITORY, u"DrpTerritory", &UiCtlDropListProc},
     {TERRITORY_LABEL, u"TxtTerritory", &CtlTextProc, 0, TEXT_REGION},
 };
@@ -137,7 +136,6 @@ private:
 
 void DlgLogin::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t SUPPORT_LINK = 13;
     constexpr float LIST_HEIGHT = 150;
     FrSetDrawOrder(
         FrCreate(
@@ -145,14 +143,13 @@ void DlgLogin::Create(const FrCreateMsg& in)
             {.id = FIELDS, .proc = &ActCtlLoginLegacyProc, .parameter = in.Get<ActLoginDefaults>(), .name = u"Login"}),
         -1);
     FrCreateChildren(Frame(), CHILDREN);
+    FrCreate(Frame(), {.id = SUPPORT, .proc = &UiCtlUrlProc, .parameter = UI_CTL_URL_SUPPORT, .name = u"UrlSupport"});
     for (const uint32_t link : {CREATE, FORGOT, TEST, SUPPORT})
     {
         FrSendMessage(Child(link), CtlTextBtnColorMsg{CTL_COLOR_LABEL});
         FrSendMessage(Child(link), CtlTextBtnHoverColorMsg{CTL_COLOR_HOVER});
         FrHandlerPush(Child(link), &UiArtBulletProc);
     }
-    FrSendMessage(Child(SUPPORT), UiCtlWebLinkPageMsg{SUPPORT_LINK});
-    FrSendMessage(Child(SUPPORT), UiCtlWebLinkTextMsg{TEXT_PAGE_SUPPORT});
     for (const Territory& territory : TERRITORIES)
         CtlDropListAddItem(Child(TERRITORY), territory.text, static_cast<uint32_t>(territory.ending));
     FrSendMessage(Child(TERRITORY), CtlDropListHeightMsg{LIST_HEIGHT});
@@ -196,6 +193,8 @@ void DlgLogin::Hear(const FrAppMsg& in)
         m_confirmation = static_cast<ActConfirmation>(notice->nameKind);
     else if (const auto* portal = GcEventAs<GcPortalNotice>(in.event))
         FrNotifyParent(Frame(), ActDlgPortalNotice{portal->value});
+    else if (const auto* made = GcEventAs<GcCreateAccountReply>(in.event); made && !made->result)
+        FrSendMessage(Child(FIELDS), ActLoginNameMsg{made->account});     // the player logs in with that one next
 }
 
 // The portal has refused: the game's own server may know the account. It is asked once.

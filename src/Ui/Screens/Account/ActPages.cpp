@@ -247,7 +247,7 @@ void CrAddress::Create()
         {COUNTRY_LABEL, u"CountryText", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_COUNTRY},
         {COUNTRY, u"CountryDroplist", &UiCtlDropListProc},
         {ADDRESS_MARK, u"ErrorAddressImg", &UiCtlSignProc},
-        {ADDRESS_ERROR, u"ErrorAddress", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_FILL_MARKED_FIELDS},
+        {ADDRESS_ERROR, u"ErrorAddress", &CtlTextProc, CTL_TEXT_MIDDLE | FR_STYLE_HIDDEN, TEXT_FILL_MARKED_FIELDS},
     };
     FrHandlerPush(Frame(), &ActPageBandProc, uint32_t{ACT_BAND_OTHER} | uint32_t{ACT_BAND_SECOND});
     AddFields(ADDRESS_PAGE);

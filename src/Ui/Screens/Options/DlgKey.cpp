@@ -130,6 +130,8 @@ public:
         m_action = in.id;
         CtlTextSetText(Child(DESCRIPTION), ConstKeyGetActionDescription(m_action));
         ListKeys();
+        if (FrIsAncestor(Child(ACTIONS), FrGetHoverFrame()))     // the player has, who presses the new key next
+            FrSetKeyFocus(Child(CAPTURE));
     }
     void ChooseKey(const CtlListSelected& in) { FrEnable(Child(REMOVE), in.row >= 0); }
     void TakeKey(const DlgKeyCaptured& in)

@@ -15,7 +15,9 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <array>
 #include <tuple>
+#include <utility>
 
 namespace
 {
@@ -83,7 +85,20 @@ public:
     void ChooseMode()
     {
         ShowRefreshRates();
-        Apply();
+        Choose();
+    }
+    // Keys walk through an open list, and the one that ends this would answer the question, too.
+    void Choose()
+    {
+        m_waitsForList = std::ranges::any_of(std::array{MODE, REFRESH, SAMPLES},
+                                             [this](uint32_t list) { return CtlDropListIsOpen(Child(list)); });
+        if (!m_waitsForList)
+            Apply();
+    }
+    void CloseList()
+    {
+        if (std::exchange(m_waitsForList, false))
+            Apply();
     }
     void Apply();
     void Answer(const DlgMsgAnswered& in)
@@ -137,6 +152,7 @@ private:
 
     std::vector<DlgScreenMode> m_modes;
     Choice m_saved;     // the last one that the player has seen
+    bool m_waitsForList = false;
 };
 
 void Page::Create()
@@ -304,8 +320,11 @@ constexpr FrRow<Page> ROWS[] = {
     FrHear<OptionsPageShown, &Page::Show>,
     FrHear<FrScreenSizeMsg, &Page::Show>,
     FrFrom<MODE, CtlChanged, &Page::ChooseMode>,
-    FrFrom<REFRESH, CtlChanged, &Page::Apply>,
-    FrFrom<SAMPLES, CtlChanged, &Page::Apply>,
+    FrFrom<REFRESH, CtlChanged, &Page::Choose>,
+    FrFrom<SAMPLES, CtlChanged, &Page::Choose>,
+    FrFrom<MODE, CtlDropListClosed, &Page::CloseList>,
+    FrFrom<REFRESH, CtlDropListClosed, &Page::CloseList>,
+    FrFrom<SAMPLES, CtlDropListClosed, &Page::CloseList>,
     FrFrom<KEEP_QUESTION, DlgMsgAnswered, &Page::Answer>,
     FrFrom<SCALE, CtlChanged, &Page::ChooseScale>,
     FrFrom<QUALITY, CtlChanged, &Page::ChooseQuality>,

@@ -9,6 +9,7 @@
 #include "Ui/BareControls/CtlText.h"
 #include "Ui/Game/Shared/Window/GmCell.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/GameControls/Ctl3dModel.h"
 #include "Ui/GameControls/UiTip.h"
 
 namespace
@@ -37,13 +38,15 @@ public:
     {
         constexpr uint32_t LAYER = 5;
         if (in.Has(LAYER))
-            GmCellAdd(Frame(), ART_COINS, m_param.isPlatinum ? 0 : 1, in.rect, LAYER);
+            GmCellAdd(Frame(), ART_COINS, Cell(), in.rect, LAYER);
     }
     void Press(const FrPressMsg& in)
     {
-        if (in.button == OsMouseButton::LEFT && Amount() > 0)
-            m_drag.Begin(Frame(), GmDragMoney{m_param.source == GmCoinSource::STORED},
-                         {&GmCoinProc, {COIN, COIN}, GmCoinParam{m_param.isPlatinum}});
+        if (in.button != OsMouseButton::LEFT || Amount() == 0)
+            return;
+        const Owned<HGrModel> coin = GmCellMake(ART_COINS, Cell(), {0, 0, COIN, COIN});
+        m_drag.Begin(Frame(), GmDragMoney{m_param.source == GmCoinSource::STORED},
+                     {&CtlDragModelProc, {COIN, COIN}, CtlDragModel{coin.get()}});
     }
     void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
     void EndDrag(const FrDragEndMsg& in)
@@ -54,6 +57,7 @@ public:
     }
 
 private:
+    uint32_t Cell() const { return m_param.isPlatinum ? 0 : 1; }
     uint32_t Amount() const
     {
         return m_param.source == GmCoinSource::CARRIED  ? ItCliGetGold()

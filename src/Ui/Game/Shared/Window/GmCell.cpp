@@ -5,16 +5,33 @@
 #include "Ui/GameControls/UiCtlDropMenu.h"
 
 #include <cmath>
+#include <optional>
 
-HGrModel GmCellAdd(FrameId frame, const UiArt& art, uint32_t cell, const Rect& rect, uint32_t layer, float part)
+namespace
+{
+// Nothing where the sheet has no such cell.
+std::optional<ImgRect> TexelsOf(const UiArt& art, uint32_t cell, float part)
 {
     const ImgSize size = art.cell.width ? art.cell : art.size;
     const uint32_t columns = art.size.width / size.width, rows = art.size.height / size.height;
     if (!ED_CHECK(cell < columns * rows))
-        return nullptr;
+        return std::nullopt;
     const uint32_t left = cell % columns * size.width, top = cell / columns * size.height;
     const auto height = static_cast<uint32_t>(std::lround(static_cast<float>(size.height) * part));
-    return FrContentAddTexture(frame, art, rect, {left, top, left + size.width, top + std::max(height, 1u)}, layer);
+    return ImgRect{left, top, left + size.width, top + std::max(height, 1u)};
+}
+}
+
+HGrModel GmCellAdd(FrameId frame, const UiArt& art, uint32_t cell, const Rect& rect, uint32_t layer, float part)
+{
+    const std::optional<ImgRect> texels = TexelsOf(art, cell, part);
+    return texels ? FrContentAddTexture(frame, art, rect, *texels, layer) : nullptr;
+}
+
+Owned<HGrModel> GmCellMake(const UiArt& art, uint32_t cell, const Rect& rect)
+{
+    const std::optional<ImgRect> texels = TexelsOf(art, cell, 1);
+    return texels ? FrModelTextureQuad(rect, art, *texels) : Owned<HGrModel>();
 }
 
 FrFlow GmCellPaintToggle(FrameId frame, FrPaintMsg& in, const UiArt& signs, uint32_t on, uint32_t off)

@@ -5,6 +5,7 @@
 
 // The upper edge of the part is 0, the lower one 1.
 HGrModel GmCellAdd(FrameId frame, const UiArt& art, uint32_t cell, const Rect& rect, uint32_t layer, float part = 1);
+Owned<HGrModel> GmCellMake(const UiArt& art, uint32_t cell, const Rect& rect);     // to be dragged
 
 // For buttons in menus whose signs are other ones than usual: paints the part that a UiCtlMenuToggleProc asks for.
 FrFlow GmCellPaintToggle(FrameId frame, FrPaintMsg& in, const UiArt& signs, uint32_t on, uint32_t off);
