@@ -15,7 +15,7 @@ from words import AgentEventKind as Event, AnswerKind, FixedAnswer
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 KNOWS_MARKER = 2
-HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place
+HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -89,6 +89,7 @@ class Quests(Person):
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
+        self.show_way_on()      # whoever comes back may have forgotten it
 
     def show_signs(self):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
@@ -194,13 +195,17 @@ class Quests(Person):
         self.show_signs()
         if all(self.quests.get(id) for id in QUESTS):
             self.send('CreditsShow', self.ticket.character.chapter)
-        if place := self.find_next_place():
-            self.notify(GOES_ON, coded.text(read_table('Mission')[place].name))
+        self.show_way_on()
 
-    def find_next_place(self):
-        """Where somebody has a quest, once all those here are done; or 0."""
+    def show_way_on(self):
+        """To where somebody has a quest, once all those here are done. Each place stands on the map of its own chapter, which
+        one has to choose there."""
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
-        return 0 if any(quest.map == self.place.map.id for quest in left) else next((quest.map for quest in left), 0)
+        if not left or not self.quests_here or any(quest in self.quests_here for quest in left):
+            return
+        place = read_table('Mission')[left[0].map]
+        chapter = read_table('Chapter')[place.campaign]
+        self.send('ObjectiveTextAdd', coded.text(GOES_ON, coded.text(place.name), coded.text(chapter.name)), 0)
 
     def complete(self, quest):
         self.quests[quest.id] = True

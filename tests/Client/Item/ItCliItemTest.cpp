@@ -115,6 +115,17 @@ TEST_F(ItCliItemRun, ImprovementsAreNamedAfterWhatTheyDoOnce)
     EXPECT_EQ(name(ConstItemPvpGetUnlock(HANDLE).modifiers), name({}));
 }
 
+// "Salt and patience" alone doesn't tell what was unlocked, also where the servers send no modifiers.
+TEST_F(ItCliItemRun, InscriptionsAreNamedAsSuch)
+{
+    constexpr uint32_t HANDLE = 3, INSCRIPTION = 58;
+    const auto isInscription = [](uint32_t row, std::span<const uint32_t> modifiers)
+    { return std::u16string(ItCliPvpUnlockGetName(row, 0, modifiers).name).starts_with(Coded(TEXT_INSCRIPTION)); };
+    EXPECT_TRUE(isInscription(INSCRIPTION, ConstItemPvpGetUnlock(INSCRIPTION).modifiers));
+    EXPECT_TRUE(isInscription(INSCRIPTION, {}));
+    EXPECT_FALSE(isInscription(HANDLE, {}));
+}
+
 TEST_F(ItCliItemRun, BooksHaveTextsOnTheirPages)
 {
     constexpr uint32_t BOOK = 4, BOOKS = 33;
