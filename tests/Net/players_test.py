@@ -419,7 +419,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
-        self.assertIn("travel to Lamplight Quay", read("".join(text for text, in hero.take("TextPiece"))))
+        self.assertIn("travel to Lamplight Quay", read(hero.take("ObjectiveTextAdd")[-1][0]))
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
