@@ -258,8 +258,11 @@ class Paths:
             if before and dot(along((0, 0), edge, forward), before) < 0:
                 break                            # in a corner
             before = along((0, 0), edge, forward)
+            left = dot(minus(wall[forward > 0], point), before)
+            if left < -NEAR:
+                break                            # off the tip of a narrow corner, where no ground follows
             # A little beyond its end: from there one goes on as before.
-            rest = min(math.dist(point, wall[forward > 0]) + NUDGE, length)
+            rest = min(max(left, 0) + NUDGE, length)
             found, trapezoid, _ = self.go(trapezoid, point, along((0, 0), before, rest))
             length -= rest
             places += found
