@@ -572,8 +572,8 @@ TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
 TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
 {
     constexpr MapId ARENAS{362};
-    m_server.Say(In::InstanceInfo{
-        .instance = {.player = PlayerId(1), .map = ARENAS, .kind = uint32_t(InstanceKind::TOWN)}});
+    m_server.Say(
+        In::InstanceInfo{.instance = {.player = PlayerId(1), .map = ARENAS, .kind = uint32_t(InstanceKind::TOWN)}});
     OpenView();
     GmWindowOpen(GmWindow::PARTY_BATTLE);
     Settle();
