@@ -14,7 +14,6 @@ constexpr ModelSequenceId SEQUENCE_LIES{809390854};
 constexpr uint32_t SEQUENCE_FALLS = 0;
 constexpr ModelLocationId LOCATION_ITEM{36543};     // of what carries it while it falls
 
-constexpr uint32_t FILTER_NOT_RESERVED = 0x1000000;
 constexpr uint8_t TYPES_IN_SCENES[] = {ITEM_TYPE_BUNDLE, ITEM_TYPE_TROPHY};
 
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
