@@ -193,12 +193,12 @@ class Agent:
     def blow(self):
         """The points that it takes."""
         has_hands = self.connection or self.inventory
-        return self.add_up(self.weapon and self.weapon.kind.damage or (FISTS if has_hands else FANGS))
+        return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
 
     @property
     def armor(self):
         """The part of a blow that is kept off."""
-        worn = self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory else 0
         return (worn + self.total('armor')) / 100
 
     @property
