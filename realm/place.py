@@ -14,7 +14,7 @@ import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance
-from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
+from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -53,7 +53,7 @@ GESTURES = {
     'greet': (0, ((Event.GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 
-ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
+ANIMAL, PEACEFUL, FOE, OWN_SIDE = AgentTag.ANIMAL, AgentTag.PEACEFUL, tag('foes'), 0x1234
 
 
 def count_health(level):

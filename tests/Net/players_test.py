@@ -20,7 +20,7 @@ from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
-from game_guild import LEADER, Guilds
+from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
@@ -562,9 +562,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.played, other_account.friends = "Ana", {"Ana": 1}
         world.rename(account, ana, "Anna")
         self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
-        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
+        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         world.delete(account, ana)
-        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": guild.LOWEST}, {}))
+        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))

@@ -231,7 +231,10 @@ private:
     void Cycle(Group group, bool isForward);
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
-    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : FILTER_THINGS; }     // only named
+    static uint32_t NotChosen(Group group)
+    {
+        return group == Group::THINGS ? 0 : uint32_t{FILTER_THINGS};
+    }     // only named
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
@@ -757,7 +760,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
         if (action != GmCoreAction::NONE)
         {
             if (action == GmCoreAction::ATTACK && IsRepeated())
-                GamePost(HintWanted{0x10000000, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, 18});
+                GamePost(HintWanted{HINT_OF_CLIENT, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, HINT_PLAIN});
             if (flags & CHOSEN_BY_CLICK)
                 GmCamNoteActionMove();
             return GmCoreActionPerform(action, agent, isClicked);

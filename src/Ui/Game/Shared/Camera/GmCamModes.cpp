@@ -7,6 +7,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Engine/Map/Map.h"
+#include "Messages/AgentTag.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
@@ -187,7 +188,6 @@ bool GmCamPair::Update(GmCamera& camera, float seconds)
 {
     if (!AvAgentIsValid(camera.agent))
         return false;
-    constexpr uint32_t PARTNER_TAG = 0x6E6F6E63;
     constexpr float BESIDE = -0.2007129f;
     GmCamState& state = camera.state;
     Anchor own = AnchorAt(camera.agent, EYE_SHARE);
@@ -195,7 +195,7 @@ bool GmCamPair::Update(GmCamera& camera, float seconds)
     m_isAligned = state.IsBehindPlayer() || (hasSteered && m_isAligned);
 
     std::vector<AgentId> partners = AvEnumAgents(FILTER_NPCS);
-    std::erase_if(partners, [](AgentId agent) { return AgGetAgentTag(agent) != PARTNER_TAG; });
+    std::erase_if(partners, [](AgentId agent) { return AgGetAgentTag(agent) != TAG_PEACEFUL; });
     if (partners.empty())
         partners = AvEnumAgents(FILTER_ENEMIES);
     if (partners.empty())
