@@ -5,6 +5,7 @@ import functools
 import coded
 from connection import answers, expect
 from fights import Ground
+from game_mission import BEATEN, FOES, LEFT
 from game_skills import SKILLS
 from game_talk import Talk
 from person import USUAL_MORALE
@@ -13,7 +14,7 @@ from words import CallKind
 # Texts that they say.
 SAYS = {CallKind.IS_DEAD: 45313, CallKind.GOES_THERE: 45314, CallKind.TARGET: 45315}
 USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
-MORALE_IS_UP, MORALE_IS_DOWN = 50500, 50502
+MORALE_IS_UP, MORALE_IS_DOWN, HAS_BEATEN = 50500, 50502, 50498
 BLESSING_SKILL = 2854
 HEALTH_NAME, ENERGY_NAME, SO_MUCH, AT_LEVEL = 2383, 2386, 31262, 458      # also of texts; the last two with numbers
 
@@ -76,6 +77,11 @@ class Calls(Talk):
             other = expect(self.find(agent), f'there is no agent {agent}')
             is_up = other.player and other.player.morale > USUAL_MORALE
             self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
+        elif kind == CallKind.FOES:
+            self.call(BEATEN if self.beaten == FOES else LEFT, self.beaten)
+        elif kind == CallKind.VALUE:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            self.call(HAS_BEATEN, name_agent(other), other.player.felled if other.player else 0)
         elif kind in (CallKind.HEALTH, CallKind.ENERGY, CallKind.LEVEL):
             self.call_things(agent, list_values(kind, expect(self.find(agent), f'there is no agent {agent}')))
         elif kind == CallKind.BLESSING:

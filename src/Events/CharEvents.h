@@ -153,7 +153,7 @@ GAME_EVENT(0x06A, PointCounter5MostChanged);
 GAME_EVENT(0x06B, VisibilityChanged, uint32_t mask, bits;);
 GAME_EVENT(0x06C, EffectCountersChanged, uint32_t first, second;);
 GAME_EVENT(0x035, FormationChanged, uint32_t value;);
-GAME_EVENT(0x0BF, MapReached, MapId map; uint32_t flag;);
+GAME_EVENT(0x0BF, MapReached, MapId map; uint32_t flag; bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0C4, MapProgressChanged);
 GAME_EVENT(0x156, ScoreSummaryShown, uint32_t points1; const char16_t* name1; uint32_t points2; const char16_t* name2;
            uint32_t value;);

@@ -793,14 +793,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.show_mission()
         self.assertEqual([len(hero.take(name)) for name in ("CountdownCreate", "ObjectiveAdd", "ProgressCreate")], [1, 1, 1])
         hero.fall(20)
-        for _ in range(FOES + 1):
+        hero.win()
+        for _ in range(FOES):
             friend.win()
         self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
         self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
-        await hero.call_target(7, hero.agent.id)
-        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "The morale of Hero is down.")
+        self.assertEqual((friend.take("AgentPair"), hero.take("EffectCounters")[-1]), ([(hero.agent.id, 1)], (FOES, 0)))
+        for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Hero: 1"):
+            await hero.call_target(kind, hero.agent.id)
+            self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 

@@ -352,6 +352,7 @@ struct CharCliHint     // as HintWanted
     uint32_t picture = 0, milliseconds = 0, kind = 0;
 };
 std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
+std::vector<MapId> CharCliNewMissionsTake();     // likewise
 
 uint32_t CharCliGetMapWord();
 inline constexpr auto& CharCliGetChapter = CharCliGetMapWord;

@@ -129,7 +129,10 @@ struct Receiver
         if (IdNumber(in.map) >= MISSION_COUNT)
             return ClientRefuse(in);
         Counters().sets[4].SetBits(IdNumber(in.map), 1, 1);
-        GamePost(MapReached{in.map, in.flag});
+        constexpr size_t MOST_KEPT = 16;
+        std::vector<MapId>& kept = Counters().missions;
+        if (!GamePost(MapReached{in.map, in.flag}).isTaken && in.flag && kept.size() < MOST_KEPT)
+            kept.push_back(in.map);
     }
     static void On(const In::BitSet6Load& in) { Load(Counters().sets[5], in.bits); }
     static void On(const In::BitSet6Add& in)
@@ -276,6 +279,11 @@ uint32_t CharCliGetFactionBalance()
     const uint32_t first = CharCliGetPointCounter(COUNTER_FERRYMEN);
     const uint32_t second = CharCliGetPointCounter(COUNTER_WEAVERS);
     return first == second ? 4 : second > first;
+}
+
+std::vector<MapId> CharCliNewMissionsTake()
+{
+    return std::exchange(Counters().missions, {});
 }
 
 std::vector<CharCliHint> CharCliHintsTake()

@@ -159,8 +159,9 @@ public:
     {
         UiFrameQueueAdd(UnlockQueue(), {.proc = &GmUnlockBlurbProc, .parameter = in});
     }
-    void ReachMap(const MapReached& in)
+    void ReachMap(MapReached& in)
     {
+        in.isTaken = true;
         if (in.flag)
             ShowUnlock(in);
     }
@@ -267,6 +268,8 @@ void GmPopups::Create(const FrCreateMsg& in)
         HintWanted wanted = {hint.id, hint.text.c_str(), hint.picture, hint.milliseconds, hint.kind};
         ShowHint(wanted);
     }
+    for (const MapId mission : CharCliNewMissionsTake())
+        ShowUnlock(MapReached{mission, 1});
 
     const MapId map = MsCliGetMapId();
     if (map == MISSION_NONE)
