@@ -301,6 +301,7 @@ class Items(Person):
             self.inventory.check_room(item)
             self.place.take(self.agent, agent)
             self.inventory.receive(item)
+            self.tell_wanted(item)
             self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')

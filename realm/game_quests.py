@@ -15,6 +15,7 @@ from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
+HAS_WANTED = 45342                          # with the name of whoever waits for it
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -182,6 +183,12 @@ class Quests(Person):
 
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
+
+    def tell_wanted(self, item):
+        """Whoever has taken an item hears that a quest needs it."""
+        for quest in self.taken:
+            if item.kind is KINDS.get(quest.wants):
+                self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
 
     def end_quest(self, quest):
         expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')

@@ -416,7 +416,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
-        pelt = hero.own("pelt")
+        hero.take("ObjectiveTextAdd")
+        await hero.pick_up(self.place.lay((0.0, 0.0), Item(KINDS["pelt"])).id, 0)
+        await self.until(hero.deed.done)
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        pelt = next(item for item in hero.inventory.items if item.kind is KINDS["pelt"])
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
