@@ -107,7 +107,7 @@ class Ground:
 
 class Spirit:
     """Stands where it was summoned, and sends something at foes."""
-    victim = None
+    victim, is_fighting = None, False
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
@@ -169,14 +169,17 @@ class Fights:
             self.stop(victim)
             messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
-        for life in self.lives:
-            if life.agent is victim is not agent:
-                life.struck(agent)
+        self.provoke(victim, agent)
         winner = agent.connection or agent.master
         if victim.is_dead and winner and not victim.connection:
             victim.winner = winner
             winner.win()
         return messages
+
+    def provoke(self, victim, attacker):
+        for life in self.lives:
+            if life.agent is victim is not attacker:
+                life.struck(attacker)
 
     @staticmethod
     def name_cause(agent, skill):
@@ -324,6 +327,8 @@ class Fights:
                 messages += self.cleanse(target, REMOVED[deed.does])
             elif deed.does not in (*LASTS, 'strike'):
                 messages += getattr(self, deed.does)(agent, target, skill.value(deed.much, rank), skill)
+        if agent.harms(target):
+            self.provoke(target, agent)
         if (changes := skill.find_changes(deeds, rank)) and not target.is_dead:
             messages += self.begin_effect(target, agent, skill, rank, changes, skill.find_seconds(deeds, rank))
         return messages
@@ -346,10 +351,18 @@ class Fights:
     def interrupt(self, agent, target, points, skill):
         """Whatever it does; if that was a spell, it costs some health."""
         if not target.use or not target.use.has_begun:
-            return []
+            return self.stop_blow(target)
         broken = target.use.skill
         target.use.cancel()
         return self.wound(agent, target, points, skill) if broken.type in SPELLS else []
+
+    def stop_blow(self, agent):
+        """One that hasn't landed yet. The next begins from the start."""
+        for life in self.lives:
+            if life.agent is agent and life.is_fighting and not life.has_struck:
+                life.is_fighting = False
+                return [('AgentEvent', Event.STOPS, agent.id, 0)]
+        return []
 
     def throw(self, agent, target, seconds, skill):
         """To the ground, if it casts a spell."""

@@ -226,6 +226,8 @@ class Merchants(Quests):
                 self.send(*item.describe(item.kind.value))
             self.send('VendorAgent', other.id)
             self.show_goods()
+            if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
+                self.tell_why_not(NO_SKILL_POINTS)
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
@@ -241,8 +243,6 @@ class Merchants(Quests):
             self.send('VendorText', kind, coded.say(other.says))
         elif kind == DealKind.TRAIN:
             self.send('VendorSkills', kind)
-            if not points:
-                self.tell_why_not(NO_SKILL_POINTS)
         else:
             self.send('VendorGoods', kind, 0)
 
