@@ -11,10 +11,9 @@ from inventory import KINDS
 from person import Person
 from place import PLANE
 from shared import read_table
-from words import AgentEventKind as Event, AnswerKind, FixedAnswer
+from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
-KNOWS_MARKER = 2
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 EXCLAMATION = 0
@@ -171,7 +170,7 @@ class Quests(Person):
         if is_first:
             self.send('HintRemove', GREETING)
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
-        self.send('QuestAdd', quest.id, *self.find_goal(quest), KNOWS_MARKER, coded.text(quest.name),
+        self.send('QuestAdd', quest.id, *self.find_goal(quest), QuestFlags.MARKER_KNOWN, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
