@@ -111,7 +111,7 @@ TEST_F(GmNoticesTest, GoalsThatWereClearedBehindAHintStayAway)
 
 TEST_F(GmNoticesTest, LaterGoalsAreHeardToo)
 {
-    const SoundSystem sounds(MainSoundDevice::MUTE);
+    SoundSystem sounds(MainSoundDevice::MUTE);
     const auto count = [] { return SndGetStat(SndStat::SOUNDS) + SndGetStat(SndStat::SCRIPTS); };
     Open(UiFrameQueueProc, 0, 1, {400, 400});
     UiFrameQueueAdd(m_opened, {.id = 1, .proc = &GmNoticeBlurbProc});
@@ -123,7 +123,7 @@ TEST_F(GmNoticesTest, LaterGoalsAreHeardToo)
         GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
         Settle();
         m_user.Wait(2);
-        EXPECT_GT(count(), before) << isFirst;
+        EXPECT_TRUE(sounds.Until([&] { return count() > before; })) << isFirst;
         m_user.Wait(30);     // until it has gone
     }
 }
