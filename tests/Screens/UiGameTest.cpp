@@ -249,9 +249,7 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
     const auto any = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
 
     const std::pair<const char*, std::function<void()>> DEEDS[] = {
-        {"logs in",
-         [&]
-         {
+        {"logs in", [&] {
              const GcLoginReply reply = {.region = any(3) - 1};
              Tell(PREGAME, UiLoggedIn{&reply});
          }},
@@ -262,9 +260,7 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
         {"closes that", [&] { Tell(ACCOUNT_CREATION, ActCreateClosed{}); }},
         {"edits it", [&] { Tell(PREGAME, UiAccountEditWanted{any(2) == 0}); }},
         {"closes its pages", [&] { Tell(ACCOUNT_PAGES, ActEditClosed{}); }},
-        {"creation opens",
-         [&]
-         {
+        {"creation opens", [&] {
              if (MsCliIsGameConnected())
                  GamePost(CreationOpened{});
          }},
@@ -279,44 +275,28 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
         {"doesn't at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectDeclined{}); }},
         {"reads an error", [&] { Tell(TRAVEL_ERROR, UiErrorClosed{}); }},
         {"tries again", [&] { Tell(TRAVEL_ERROR, UiErrorRetried{}); }},
-        {"travels",
-         [&] {
-             GamePost(TravelWanted{MapId{any(900)}, any(9), any(9), any(9)});
-         }},
+        {"travels", [&] { GamePost(TravelWanted{MapId{any(900)}, any(9), any(9), any(9)}); }},
         {"travels back", [&] { GamePost(ReturnWanted{}); }},
-        {"leaves",
-         [&] {
-             GamePost(LeaveWanted{any(2) == 0, any(2) == 0});
-         }},
-        {"transfer",
-         [&]
-         {
+        {"leaves", [&] { GamePost(LeaveWanted{any(2) == 0, any(2) == 0}); }},
+        {"transfer", [&] {
              if (s_mission->transfer & MS_REQUESTING)
                  Answer(GcTransferReply{.result = any(3) ? 0 : 2 + any(200), .map = MapId{any(900)}});
          }},
-        {"connect",
-         [&]
-         {
+        {"connect", [&] {
              if (s_mission->transfer & MS_CONNECTING && !MsCliIsGameConnected())
                  Answer(GcGameConnectReply{.result = any(3) ? 0 : any(200)});
          }},
-        {"closed",
-         [&]
-         {
+        {"closed", [&] {
              if (MsCliIsGameConnected())
                  Answer(GcGameClosed{any(8)});
          }},
-        {"map",
-         [&]
-         {
+        {"map", [&] {
              constexpr MapId WITHOUT_FILE{361};
              const MsCliMapJoin noMap = {.map = WITHOUT_FILE, .mapFile = FileId{any(2) * 9}};
              if (MsCliIsGameConnected())
                  GamePost(MapWanted{&noMap, false});
          }},
-        {"enters",
-         [&]
-         {
+        {"enters", [&] {
              if (!MsCliIsGameConnected())
                  return;
              if (any(2))
@@ -325,10 +305,7 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
          }},
         {"scene", [&] { GamePost(CinematicStarted{}); }},
         {"text", [&] { GamePost(PartyText{CodedText(TEXT_OK)}); }},
-        {"question",
-         [&] {
-             GamePost(PartyNotice{0, CodedText(TEXT_OK)});
-         }},
+        {"question", [&] { GamePost(PartyNotice{0, CodedText(TEXT_OK)}); }},
     };
 
     std::string last;
