@@ -148,7 +148,9 @@ class Heroes(Combat, Looks):
         return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
 
     def add(self, number):
-        hero = expect(self.find_hero(number), f'there is no hero {number}')
+        later = self.realm.world.heroes.get(number)
+        hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
+                      f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
