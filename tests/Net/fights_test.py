@@ -61,7 +61,7 @@ class Fights(PlaceTest):
     @staticmethod
     def take_weapon(user, skill):
         """One that the skill needs, or none."""
-        weapons = (Item(kind) for kind in KINDS.values() if kind.damage)
+        weapons = (Item(kind) for kind in KINDS.values() if kind.damage and not kind.upgrades)
         for weapon in weapons if find_skill(skill).row.weapons else ():
             user.agent.inventory = Inventory()
             user.agent.inventory.wear_or_carry(weapon)
@@ -145,7 +145,7 @@ class Fights(PlaceTest):
         self.assertEqual([value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_RATE], [-0.04, 0])
         self.live(20)
         self.foe.health = 0.1
-        self.use(WILTING, self.foe, seconds=9)
+        self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
 
@@ -185,6 +185,19 @@ class Fights(PlaceTest):
                 self.assertEqual(caster.take("SkillPendingRemove"), [(caster.agent.id, LANCE, 0)])
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
 
+    def test_blows_are_broken_off(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        del life.fight
+        life.victim = self.hero.agent
+        self.live(0.5)
+        self.assertTrue(life.is_fighting)
+        self.place.tell(*self.place.interrupt(self.hero.agent, self.foe, 12, find_skill(HALT)))
+        self.assertIn((Event.STOPS, self.foe.id, 0), self.hero.take("AgentEvent"))
+        self.live(0.7)
+        self.assertEqual(self.hero.agent.health, 1)             # it would have landed
+        self.live(1)
+        self.assertLess(self.hero.agent.health, 1)
+
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
@@ -212,6 +225,11 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_who_is_cursed_strikes_back(self):
+        self.use(ECHO, self.foe, seconds=2)
+        self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
+        self.assertEqual(self.foe.health, 1)
+
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
         self.hero.ticket.character.bar[0] = (BURST, 0)
@@ -229,7 +247,7 @@ class Fights(PlaceTest):
 
     def test_better_weapons_hit_harder(self):
         blows = []
-        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage), key=lambda kind: KINDS[kind].value):
+        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage and not KINDS[kind].upgrades), key=lambda kind: KINDS[kind].value):
             self.hero.agent.inventory = Inventory()
             if kind:
                 self.hero.agent.inventory.wear_or_carry(Item(KINDS[kind]))
