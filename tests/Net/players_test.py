@@ -1,6 +1,7 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
 import gc
+import math
 import random
 import re
 import tempfile
@@ -31,6 +32,7 @@ from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
+from motion import distance
 from place import FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
@@ -624,6 +626,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         allies = [*hero.heroes, *hero.pets]
         await hero.place_flag_for_all((500.0, 0.0, 0))
         self.assertEqual(len({ally.agent.end for ally in hero.heroes}), len(hero.heroes))
+        await hero.place_flag_for_all((math.inf, math.inf, 0))
+        first, second = allies[:2]
+        for ally in first, second:      # as a fight has left them
+            ally.agent.motion.stop(self.place.clock)
+            ally.agent.motion.place, ally.agent.corners = (60.0, 0.0), []
+        second.wander()
+        self.assertGreater(distance(second.agent.end, first.agent.end), 45)
         await hero.attack(hero.heroes[0].agent.id, 0)
         self.assertIsNone(hero.life.victim)
         for ally in allies:

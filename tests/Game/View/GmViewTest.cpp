@@ -537,6 +537,28 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
 
+TEST_F(GmViewTest, NoticesDoNotCoverEachOther)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    const FrameId lines = GmViewFind(GmChild::NOTICE), news = GmViewFind(GmChild::UNLOCK);
+    FrSetPlacement(news, RectFromPosSize(FrGetMetrics(lines).position, {400, 200}));
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    ShowFrame(0.6f);
+    GamePost(MapReached{MapId{1}, 1});
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    const auto rectOf = [&](FrameId queue)
+    {
+        const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+        EXPECT_GT(FrGetAlpha(notice), 0.9f);
+        const FrMetrics is = FrGetMetrics(notice);
+        return RectFromPosSize(is.position + FrMapPoint(queue, {}, view), {is.size.width, is.size.height});
+    };
+    const Rect line = rectOf(lines), unlocked = rectOf(news);
+    EXPECT_TRUE(line.x1 <= unlocked.x0 || unlocked.x1 <= line.x0 || line.y1 <= unlocked.y0 || unlocked.y1 <= line.y0);
+}
+
 TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
 {
     constexpr AgentId LOOT{30};
