@@ -7,9 +7,9 @@ a spell or an arrow: clients show them when that lands.
 import itertools
 import random
 
-from deeds import ATTACK, BLESSING, CALL, CHARM, CURSE, LASTS, REFRAIN, SNARE, SONG, SPELLS, scale
+from deeds import LASTS, SPELLS, scale
 from motion import distance
-from words import AgentEventKind as Event, AttackResult, CharStateFlags
+from words import AgentEventKind as Event, AttackResult, CharStateFlags, SkillType
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -23,7 +23,8 @@ INTERVAL = 1750                 # milliseconds, of blows
 EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
 BOLT = 2                        # an effect
 SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
-REMOVED = {'ailment': (ATTACK, SNARE), 'curse': (CURSE,), 'blessing': (BLESSING, CHARM, REFRAIN)}       # types of skills
+REMOVED = {'ailment': (SkillType.ATTACK, SkillType.SNARE), 'curse': (SkillType.CURSE,),
+           'blessing': (SkillType.BLESSING, SkillType.WEAPON_CHARM, SkillType.REFRAIN)}
 
 
 class Effect:
@@ -264,17 +265,17 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
-        self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == ATTACK else Event.SKILL, agent.id, target.id, skill.id))
+        self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
     def break_off(self, agent, skill):
-        self.tell(('AgentEvent', Event.SKILL_ENDS if skill.type == ATTACK else Event.SKILL_CANCELLED, agent.id, 0))
+        self.tell(('AgentEvent', Event.SKILL_ENDS if skill.type == SkillType.ATTACK else Event.SKILL_CANCELLED, agent.id, 0))
 
     def end_skill(self, agent, target, skill, rank):
         """All that it does happens now, or when something has flown there."""
         def find_outcome():
             return self.affect_all(agent, target, skill, rank)
 
-        if skill.type == ATTACK:
+        if skill.type == SkillType.ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
         prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
@@ -290,9 +291,9 @@ class Fights:
             messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
             messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
             messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
-        if skill.type in (CALL, SONG):
+        if skill.type in (SkillType.CALL, SkillType.SONG):
             for friend in self.find_reached(agent, agent, 'allies'):
-                for effect in [effect for effect in friend.effects if effect.skill.type == REFRAIN]:
+                for effect in [effect for effect in friend.effects if effect.skill.type == SkillType.REFRAIN]:
                     seconds = effect.skill.find_seconds(effect.skill.deeds, effect.rank)
                     messages += self.begin_effect(friend, effect.user, effect.skill, effect.rank, effect.changes, seconds)
         return messages

@@ -152,7 +152,6 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_signs()
         self.appear()
         self.begin_party()
-        self.show_mission()
         self.bring_company()
         self.show_guild()
         self.show_holders()
@@ -163,6 +162,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
+        self.show_mission()         # objectives from before would be those of the last map
         self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection

@@ -1,10 +1,11 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
 from connection import Refused, answers, expect
-from deeds import FOE, find_skill
+from deeds import find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
+from words import SkillTarget
 
 
 class Combat(Person):
@@ -16,7 +17,7 @@ class Combat(Person):
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
         foe = self.find(target)
-        if foe and life.agent.harms(foe) and find_skill(skill).target == FOE:
+        if foe and life.agent.harms(foe) and find_skill(skill).target == SkillTarget.ENEMY:
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 

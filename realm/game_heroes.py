@@ -38,8 +38,10 @@ class Ally(Player):
 
     def choose(self):
         """Whom it fights next: first of all whom it was told to."""
+        if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
+            self.owner.choose_target(self, None)
         if self.target:
-            return self.target if self.target.id in self.place.agents and not self.target.is_dead else None
+            return self.target
         if self.mode == FIGHTS and self.owner.life.victim:
             return self.owner.life.victim
         if self.mode == FIGHTS:
@@ -234,8 +236,11 @@ class Heroes(Combat, Looks):
     async def set_target(self, agent, target):
         ally = self.find_ally(agent)
         ally.give_up()
-        ally.target = self.find(target)
-        self.send('CommanderTarget', agent, ally.target.id if ally.target else 0)
+        self.choose_target(ally, self.find(target))
+
+    def choose_target(self, ally, target):
+        ally.target = target
+        self.send('CommanderTarget', ally.agent.id, target.id if target else 0)
 
     @answers('HeroFlagPlace')
     async def place_flag(self, agent, place):

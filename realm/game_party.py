@@ -208,6 +208,7 @@ class Parties(Person):
 
     def win(self):
         """Nothing for those whose arrow lands after they have left."""
+        super().win()
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
             player.count_foe()

@@ -19,6 +19,7 @@ class Person:
     number = 0              # on this map
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
+    beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property
     def name(self):

@@ -14,7 +14,7 @@ import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance
-from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
+from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -53,7 +53,7 @@ GESTURES = {
     'greet': (0, ((Event.GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 
-ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
+ANIMAL, PEACEFUL, FOE, OWN_SIDE = AgentTag.ANIMAL, AgentTag.PEACEFUL, tag('foes'), 0x1234
 
 
 def count_health(level):
@@ -193,12 +193,12 @@ class Agent:
     def blow(self):
         """The points that it takes."""
         has_hands = self.connection or self.inventory
-        return self.add_up(self.weapon and self.weapon.kind.damage or (FISTS if has_hands else FANGS))
+        return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
 
     @property
     def armor(self):
         """The part of a blow that is kept off."""
-        worn = self.add_up(*(item.kind.armor for item in self.inventory.seen if item)) if self.inventory else 0
+        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory else 0
         return (worn + self.total('armor')) / 100
 
     @property

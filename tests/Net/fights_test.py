@@ -62,7 +62,7 @@ class Fights(PlaceTest):
     @staticmethod
     def take_weapon(user, skill):
         """One that the skill needs, or none."""
-        weapons = (Item(kind) for kind in KINDS.values() if kind.damage)
+        weapons = (Item(kind) for kind in KINDS.values() if kind.damage and not kind.upgrades)
         for weapon in weapons if find_skill(skill).row.weapons else ():
             user.agent.inventory = Inventory()
             user.agent.inventory.wear_or_carry(weapon)
@@ -251,7 +251,7 @@ class Fights(PlaceTest):
 
     def test_better_weapons_hit_harder(self):
         blows = []
-        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage), key=lambda kind: KINDS[kind].value):
+        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage and not KINDS[kind].upgrades), key=lambda kind: KINDS[kind].value):
             self.hero.agent.inventory = Inventory()
             if kind:
                 self.hero.agent.inventory.wear_or_carry(Item(KINDS[kind]))
