@@ -403,7 +403,7 @@ class Place(Fights):
         agent.master = user.player
         self.add(agent)
         if agent.master and agent.master.party:
-            agent.send('MinionAdd', agent.id, agent.master.party.id, agent.spawn_value)
+            agent.master.list_minion(agent)
         return agent
 
     def lay(self, at, item, source=None):
