@@ -329,7 +329,4 @@ class Heroes(Combat, Looks):
         pet.keeper = keeper
         self.pets.append(pet)
         self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
+        self.list_minion(pet.agent)

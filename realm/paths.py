@@ -227,6 +227,12 @@ class Paths:
                 places.append((*point, trapezoid.plane))
         return places + [(*point, trapezoid.plane)], trapezoid, None
 
+    def step(self, place, way):
+        """The end of a straight way, or None when there is a wall before."""
+        trapezoid, point = self.locate(place)
+        places, _, wall = self.go(trapezoid, point, way) if trapezoid else ((), None, True)
+        return None if wall else places[-1]
+
     def wall(self, trapezoid, side, point):
         """The part of a side around a point that no opening takes."""
         start, end = trapezoid.side(side)
