@@ -1,13 +1,21 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
 from connection import Refused, answers, expect
-from deeds import FOE, find_skill
+from deeds import find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
+from words import SkillTarget
 
 
 class Combat(Person):
+    def list_minion(self, agent):
+        """Somebody who serves the player, in the party's window."""
+        party = self.party.id
+        if not self.place.match:    # there it is known among those of the match, where the client looks it up
+            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
+        self.send('MinionAdd', agent.id, party, agent.spawn_value)
+
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
 
@@ -16,7 +24,7 @@ class Combat(Person):
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
         foe = self.find(target)
-        if foe and life.agent.harms(foe) and find_skill(skill).target == FOE:
+        if foe and life.agent.harms(foe) and find_skill(skill).target == SkillTarget.ENEMY:
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 

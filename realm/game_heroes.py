@@ -10,7 +10,7 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import SPEED
-from place import Agent, count_health
+from place import ELBOW_ROOM, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -73,8 +73,13 @@ class Ally(Player):
         if self.flag:
             if distance(self.post, self.agent.at) > 1:
                 self.place.walk(self.agent, self.post)
-        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS + self.owner.find_way_behind(self):
+        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS + self.owner.find_way_behind(self) or self.is_crowded():
             self.place.walk(self.agent, self.owner.find_place_beside(self))
+
+    def is_crowded(self):
+        """As fights leave them: wolves are long."""
+        others = self.owner.agent, *(ally.agent for ally in self.owner.find_allies() if ally is not self)
+        return any(distance(other.end, self.agent.end) <= ELBOW_ROOM for other in others)
 
     def leave(self):
         self.place.lives.remove(self)
@@ -124,13 +129,16 @@ class Heroes(Combat, Looks):
         (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
         aside, back = BESIDE * (1 if self.number_ally(ally) % 2 else -1), self.find_way_behind(ally)
         return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x),
-                                    ally and ally.agent)
+                                    ally and ally.agent, 2 * ELBOW_ROOM)
 
     def find_way_behind(self, ally):
         return BEHIND * (self.number_ally(ally) // 2 + 1)
 
+    def find_allies(self):
+        return self.heroes + self.pets + self.hired
+
     def number_ally(self, ally):
-        allies = self.heroes + self.pets + self.hired
+        allies = self.find_allies()
         return allies.index(ally) if ally in allies else len(allies)
 
     def find_ally(self, agent):
@@ -321,7 +329,4 @@ class Heroes(Combat, Looks):
         pet.keeper = keeper
         self.pets.append(pet)
         self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
+        self.list_minion(pet.agent)

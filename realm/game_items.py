@@ -301,6 +301,7 @@ class Items(Person):
             self.inventory.check_room(item)
             self.place.take(self.agent, agent)
             self.inventory.receive(item)
+            self.tell_wanted(item)
             self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')
@@ -322,10 +323,11 @@ class Items(Person):
 
     @command('items')
     def list_items(self):
-        """tells what the player owns: id, quantity, and where it lies"""
+        """tells what the player owns: all gold, and of each thing its id, quantity, and where it lies"""
         items = sorted(self.inventory.items, key=lambda item: item.id)
         places = ['worn' if item.container.kind == ItCliContainerKind.EQUIPMENT else str(item.container.position) for item in items]
-        return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
+        gold = f'{self.inventory.gold + self.inventory.stored} gold'
+        return ' '.join([gold, *(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))])
 
     @command('lose')
     def lose_items(self, count='1'):

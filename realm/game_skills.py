@@ -17,7 +17,6 @@ PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
-ANIMAL = 19                             # the type of skills that need a beast
 
 
 def count_points(level):

@@ -4,12 +4,12 @@ import math
 import random
 
 import coded
-from deeds import AT_ONCE, FALLEN_FRIEND, FOE as FOR_FOES, find_skill
+from deeds import AT_ONCE, find_skill
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
 from use import Use
-from words import AgentType
+from words import AgentType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
 RESTS = 2000, 8000              # milliseconds
@@ -144,10 +144,10 @@ class Creature:
         wounded = min(friends, key=lambda friend: friend.health, default=agent)
         for skill, copy in self.find_ready():
             target = self.victim
-            if skill.target != FOR_FOES:
+            if skill.target != SkillTarget.ENEMY:
                 heals = skill.does('heal')
                 if heals and (wounded if skill.target else agent).health > WOUNDED or not heals and not (
-                        self.victim or skill.target == FALLEN_FRIEND):
+                        self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
                     continue
                 target = wounded
             if any(effect.skill is skill for effect in (target or agent).effects) or Use(self, skill, copy, target).find_hindrance():

@@ -165,6 +165,12 @@ GAME_EVENT(0x158, ScoreRowAdded, uint32_t rows;);
 GAME_EVENT(0x034, ScreenEffectWanted, uint32_t preset; float strength; uint32_t fifths;);
 GAME_EVENT(0x070, CameraShake, float amplitude, seconds;);
 GAME_EVENT(0x073, ShakeFromPlace, float amplitude, seconds; PathPos place;);
+constexpr uint32_t HINT_OF_CLIENT = 0x10000000;     // an id that no server may use
+enum HintKind : uint32_t
+{
+    HINT_FIRST_SLOT = 6,     // from here on they are about the slots of the skill bar
+    HINT_PLAIN = 18
+};
 GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;
            bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0DF, HintRemoved, uint32_t id;);

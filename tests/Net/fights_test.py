@@ -3,6 +3,7 @@ import unittest
 from types import SimpleNamespace
 
 from stage import PlaceTest, Told     # it finds the realm, too
+import coded
 from connection import Refused
 from deeds import find_skill
 from game_fights import Combat
@@ -145,7 +146,7 @@ class Fights(PlaceTest):
         self.assertEqual([value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_RATE], [-0.04, 0])
         self.live(20)
         self.foe.health = 0.1
-        self.use(WILTING, self.foe, seconds=9)
+        self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
 
@@ -160,8 +161,11 @@ class Fights(PlaceTest):
         self.hero.agent.energy = self.foe.health = 1.0
         self.use(SPIRIT, seconds=10)
         self.assertLess(self.foe.health + self.other.health, 2)
+        spirit = next(agent for agent in self.place.agents.values() if agent.master)
+        self.assertIn(("AgentName", spirit.id, coded.text(26299)), self.hero.told)
         self.live(30)
-        self.assertFalse([agent for agent in self.place.agents.values() if agent.master])
+        self.assertNotIn(spirit.id, self.place.agents)
+        self.assertIn((spirit.id,), self.hero.take("AgentGone"))
 
         foe, hero, self.friend.agent.tag = self.friend, self.hero.agent, FOE
         hero.energy, hero.health = 1.0, 0.5
@@ -184,6 +188,19 @@ class Fights(PlaceTest):
                 self.assertEqual([value for value in self.hero.take("AgentValue") if value[0] == Event.FALLS], falls)
                 self.assertEqual(caster.take("SkillPendingRemove"), [(caster.agent.id, LANCE, 0)])
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
+
+    def test_blows_are_broken_off(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        del life.fight
+        life.victim = self.hero.agent
+        self.live(0.5)
+        self.assertTrue(life.is_fighting)
+        self.place.tell(*self.place.interrupt(self.hero.agent, self.foe, 12, find_skill(HALT)))
+        self.assertIn((Event.STOPS, self.foe.id, 0), self.hero.take("AgentEvent"))
+        self.live(0.7)
+        self.assertEqual(self.hero.agent.health, 1)             # it would have landed
+        self.live(1)
+        self.assertLess(self.hero.agent.health, 1)
 
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
@@ -211,6 +228,11 @@ class Fights(PlaceTest):
                 self.assertEqual(told[wound - 1], ("AgentEvent", Event.CAUSE, self.foe.id, skill))
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
+
+    def test_who_is_cursed_strikes_back(self):
+        self.use(ECHO, self.foe, seconds=2)
+        self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
+        self.assertEqual(self.foe.health, 1)
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))

@@ -1,6 +1,7 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
 import gc
+import math
 import random
 import re
 import tempfile
@@ -20,7 +21,7 @@ from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
-from game_guild import LEADER, Guilds
+from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
@@ -31,6 +32,7 @@ from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
+from motion import distance
 from place import FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
@@ -416,7 +418,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
-        pelt = hero.own("pelt")
+        hero.take("ObjectiveTextAdd")
+        await hero.pick_up(self.place.lay((0.0, 0.0), Item(KINDS["pelt"])).id, 0)
+        await self.until(hero.deed.done)
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        pelt = next(item for item in hero.inventory.items if item.kind is KINDS["pelt"])
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
@@ -562,9 +568,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.played, other_account.friends = "Ana", {"Ana": 1}
         world.rename(account, ana, "Anna")
         self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
-        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
+        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         world.delete(account, ana)
-        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": guild.LOWEST}, {}))
+        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
@@ -620,6 +626,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         allies = [*hero.heroes, *hero.pets]
         await hero.place_flag_for_all((500.0, 0.0, 0))
         self.assertEqual(len({ally.agent.end for ally in hero.heroes}), len(hero.heroes))
+        await hero.place_flag_for_all((math.inf, math.inf, 0))
+        first, second = allies[:2]
+        for ally in first, second:      # as a fight has left them
+            ally.agent.motion.stop(self.place.clock)
+            ally.agent.motion.place, ally.agent.corners = (60.0, 0.0), []
+        second.wander()
+        self.assertGreater(distance(second.agent.end, first.agent.end), 45)
         await hero.attack(hero.heroes[0].agent.id, 0)
         self.assertIsNone(hero.life.victim)
         for ally in allies:

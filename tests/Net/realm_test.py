@@ -10,7 +10,7 @@ from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, OWN_SIDE, PLAYER, Agent
-from words import AgentType, CharStateFlags, TransferKind
+from words import AgentType, CharStateFlags, ServerResult, TransferKind
 from world import World
 
 
@@ -244,6 +244,15 @@ class Accounts(unittest.TestCase):
         asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
+
+    def test_whoever_was_cut_off_logs_in_again(self):
+        """The client asks for the password when it hears so."""
+        self.client.leave()
+        self.told.clear()
+        for deed in (self.client.play_character(2, "Test Hero"), self.client.delete_character(2, "Test Hero"),
+                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0)):
+            asyncio.run(deed)
+        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 3)
 
 
 if __name__ == "__main__":

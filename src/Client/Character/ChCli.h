@@ -10,6 +10,7 @@
 #include "Base/rtl/BitSet.h"
 #include "Engine/Agent/Agent.h"
 #include "Events/CharEvents.h"
+#include "Messages/CallKind.h"
 #include "Messages/PointCounter.h"
 #include "Text/Rules/CharData.h"
 
@@ -441,7 +442,7 @@ void CharCliHeroUnequipItem(AgentId agent, uint32_t equipmentSlot, ContainerId c
 
 // --- What the party is told ---
 
-void CharCliCallTarget(uint32_t kind, AgentId agent);
+void CharCliCallTarget(CallKind kind, AgentId agent);
 void CharCliBuffAnnounce(AgentId agent, BuffId buff);
 void CharCliBuffAnnounceSkill(AgentId agent, SkillId skill);
 void CharCliSkillMonitorAnnounce(AgentId agent, uint32_t value);

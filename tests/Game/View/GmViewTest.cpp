@@ -4,6 +4,7 @@
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
 #include "Events/ChatEvents.h"
+#include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
@@ -536,6 +537,28 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
 
+TEST_F(GmViewTest, NoticesDoNotCoverEachOther)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    const FrameId lines = GmViewFind(GmChild::NOTICE), news = GmViewFind(GmChild::UNLOCK);
+    FrSetPlacement(news, RectFromPosSize(FrGetMetrics(lines).position, {400, 200}));
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    ShowFrame(0.6f);
+    GamePost(MapReached{MapId{1}, 1});
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    const auto rectOf = [&](FrameId queue)
+    {
+        const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+        EXPECT_GT(FrGetAlpha(notice), 0.9f);
+        const FrMetrics is = FrGetMetrics(notice);
+        return RectFromPosSize(is.position + FrMapPoint(queue, {}, view), {is.size.width, is.size.height});
+    };
+    const Rect line = rectOf(lines), unlocked = rectOf(news);
+    EXPECT_TRUE(line.x1 <= unlocked.x0 || unlocked.x1 <= line.x0 || line.y1 <= unlocked.y0 || unlocked.y1 <= line.y0);
+}
+
 TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
 {
     constexpr AgentId LOOT{30};
@@ -557,4 +580,28 @@ TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
         m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
         EXPECT_EQ(isGrey(), owner == PERSON);
     }
+}
+
+TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
+{
+    OpenView();
+    GamePost(CreditsToggled{});
+    Settle();
+    EXPECT_NE(Read(GmViewFind(GmChild::CREDITS_BY_REQUEST)).find("Made by the team of Kyrovan"), std::string::npos);
+}
+
+// The countdown to it stands below.
+TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
+{
+    constexpr MapId ARENAS{362};
+    m_server.Say(
+        In::InstanceInfo{.instance = {.player = PlayerId(1), .map = ARENAS, .kind = uint32_t(InstanceKind::TOWN)}});
+    OpenView();
+    GmWindowOpen(GmWindow::PARTY_BATTLE);
+    Settle();
+    const FrameId battles = GmViewFind(GmChild(GmChildId(GmWindow::PARTY_BATTLE)));
+    ASSERT_TRUE(FrIsVisible(battles));
+    GamePost(PartyModeChanged{.isActive = true});
+    m_user.Wait(1);
+    EXPECT_FALSE(FrIsVisible(battles));
 }

@@ -14,9 +14,18 @@ namespace
 {
 constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4, ROOM_SECONDS = 0.5f;
 
+std::vector<FrameId> s_shown;     // notices of all queues, and other texts that they don't cover
+
 // --- Where no window is covered ---
 
 using Rects = std::vector<Rect>;
+
+Rect FindPlace(FrameId notice)
+{
+    const FrMetrics now = FrGetMetrics(notice);
+    return RectFromPosSize(now.position + FrMapPoint(FrGetParent(notice), {}, GmViewGetFrame()),
+                           {now.size.width, now.size.height});
+}
 
 void AddPlace(Rects& taken, FrameId frame)
 {
@@ -26,13 +35,17 @@ void AddPlace(Rects& taken, FrameId frame)
     taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
 }
 
-// Those that the player opens, and their party.
-Rects FindWindows()
+// Those that the player opens, their party, and other notices.
+Rects FindWindows(FrameId notice)
 {
     Rects taken;
     AddPlace(taken, GmViewFind(GmChild::PARTY));
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
         AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
+    std::erase_if(s_shown, [](FrameId other) { return !FrIsValid(other); });
+    for (const FrameId other : s_shown)
+        if (other != notice && FrIsVisible(other))
+            taken.push_back(FindPlace(other));
     return taken;
 }
 
@@ -84,7 +97,8 @@ enum Timer : uint32_t
     STAY = 0x4E000000,
     HURRY,
     FADED,
-    ROOM
+    ROOM,
+    MEASURED
 };
 
 class Notice : public CtlInstance
@@ -143,7 +157,7 @@ public:
         else if (m_isShown && !StepAside())
         {
             FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
-            m_isShown = false;
+            SetShown(false);
             WaitForRoom();
         }
     }
@@ -174,6 +188,8 @@ public:
             FadeOut(true);
         else if (in.timer == ROOM)
             Show();
+        else if (in.timer == MEASURED)
+            Placed();
         else if (in.timer == FADED)
             FrNotifyParent(Frame(), CtlTurnHidden{});
         else if (in.timer == HURRY)
@@ -186,10 +202,17 @@ public:
 
 private:
     bool Has(uint32_t flag) const { return Flags() & flag; }
+    void SetShown(bool isShown)
+    {
+        m_isShown = isShown;
+        std::erase(s_shown, Frame());
+        if (isShown)
+            s_shown.push_back(Frame());
+    }
     void StopTimers()
     {
         m_waitsForRoom = false;
-        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM})
+        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, MEASURED})
             FrTimerKill(Frame(), timer);
     }
 
@@ -204,10 +227,11 @@ private:
         StopTimers();
         if (FrIsValid(GmViewGetFrame()) && !(m_isPlaced && StepAside()))
             return WaitForRoom();
-        m_isShown = true;
+        SetShown(true);
         m_hasStayed = false;
         FrFade(Frame(), 0, 0, 1, FADE_SECONDS);
         FrTimerSet(Frame(), STAY, m_seconds + FADE_SECONDS);
+        FrTimerSet(Frame(), MEASURED, ROOM_SECONDS);     // texts that came together with it have their size by then
         if (Has(GM_NOTICE_HURRY))
             FrTimerSet(Frame(), HURRY, HURRY_SECONDS);
         if (Has(GM_NOTICE_FRONT))
@@ -221,10 +245,8 @@ private:
         const FrameId view = GmViewGetFrame(), queue = FrGetParent(Frame());
         if (!FrIsAncestor(view, queue))
             return true;
-        const Vec2 corner = FrMapPoint(queue, {}, view);
-        const FrMetrics now = FrGetMetrics(Frame());
-        const Rect place = RectFromPosSize(now.position + corner, {now.size.width, now.size.height});
-        Rects taken = FindWindows();
+        const Rect place = FindPlace(Frame());
+        Rects taken = FindWindows(Frame());
         if (IsFree(taken, place))
             return true;
         const size_t windows = taken.size();
@@ -238,7 +260,8 @@ private:
         }
         if (!room)
             return false;
-        const Vec2 position = *room - corner;
+        const FrMetrics now = FrGetMetrics(Frame());
+        const Vec2 position = *room - FrMapPoint(queue, {}, view);
         FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
         return true;
     }
@@ -246,7 +269,7 @@ private:
     {
         StopTimers();
         const float alpha = m_isShown ? 1 : 0;
-        m_isShown = false;
+        SetShown(false);
         const bool returns = Has(GM_NOTICE_RETURNS);
         FrFade(Frame(), returns ? 0u : FR_FADE_DESTROY, alpha, 0, FADE_SECONDS);
         if (returns)
@@ -257,7 +280,7 @@ private:
     void Hide()
     {
         StopTimers();
-        m_isShown = false;
+        SetShown(false);
         FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
         FrNotifyParent(Frame(), CtlTurnDone{});
     }
@@ -289,3 +312,8 @@ constexpr FrRow<Notice> ROWS[] = {
 }
 
 constinit const FrClass GmNoticeProc = {.rows = ROWS};
+
+void GmNoticeSpare(FrameId text)
+{
+    s_shown.push_back(text);
+}
