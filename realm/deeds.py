@@ -5,6 +5,7 @@ from collections import namedtuple
 from functools import cache
 from pathlib import Path
 
+import coded
 from shared import DATA, TEXTS, read_table
 from looks import Look, read_looks      # of tools/tables, which shared.py finds
 from words import ItemType, SkillType, SkillWeapons
@@ -41,6 +42,7 @@ def scale(pair, rank):
 class Skill:
     def __init__(self, row):
         self.row, self.id, self.look = row, row.id, LOOKS.get(row.id) or Look(0, 0, 0, 0)
+        self.name = coded.text(row.name)
         self.type, self.target, self.attribute, self.seconds = row.type, row.targetKind, row.attribute, row.activation
         self.rests, self.energy, self.adrenaline = row.recharge, read_table('SkillCost')[row.costIndex].value, row.charge
         tip = ELEMENTS.sub('', TEXTS[row.conciseDescription]).rstrip('.')

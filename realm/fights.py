@@ -119,7 +119,8 @@ class Spirit:
         place, agent = self.place, self.agent
         if agent.is_dead or place.clock >= self.ends:
             place.lives.remove(self)
-            return place.remove(agent)
+            place.remove(agent)
+            return agent.send('AgentGone', agent.id)        # from the party's list
         place.pass_time(agent)
         foe = place.near(agent.at, EARSHOT, agent.harms) if place.clock >= self.next else None
         if foe:
@@ -389,6 +390,6 @@ class Fights:
         """Its level and its time are numbers of the tip, too."""
         rank = agent.rank(skill)
         level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank)
-        spirit = self.summon(agent, SPIRIT, level, SPIRIT_HEALTH * level)
+        spirit = self.summon(agent, SPIRIT, skill.name, level, SPIRIT_HEALTH * level)
         self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
         return []

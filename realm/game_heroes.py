@@ -156,7 +156,9 @@ class Heroes(Combat, Looks):
         return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
 
     def add(self, number):
-        hero = expect(self.find_hero(number), f'there is no hero {number}')
+        later = self.realm.world.heroes.get(number)
+        hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
+                      f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
@@ -327,7 +329,4 @@ class Heroes(Combat, Looks):
         pet.keeper = keeper
         self.pets.append(pet)
         self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
+        self.list_minion(pet.agent)

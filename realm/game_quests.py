@@ -200,7 +200,7 @@ class Quests(Person):
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
         if all(self.quests.get(id) for id in QUESTS):
-            self.send('CreditsShow', self.ticket.character.chapter)
+            self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
         self.show_way_on()
 
     def show_way_on(self):

@@ -397,13 +397,13 @@ class Place(Fights):
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
 
-    def summon(self, user, model, level, health):
+    def summon(self, user, model, name, level, health):
         """Somebody on the user's side, who is with the party."""
-        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.at), '', user.tag, most_health=health)
+        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.at), name, user.tag, most_health=health)
         agent.master = user.player
         self.add(agent)
         if agent.master and agent.master.party:
-            agent.send('MinionAdd', agent.id, agent.master.party.id, agent.spawn_value)
+            agent.master.list_minion(agent)
         return agent
 
     def lay(self, at, item, source=None):
@@ -461,11 +461,16 @@ class Place(Fights):
             return self.walk(agent, (*at, agent.motion.plane), target=other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
         angle = math.atan2(at[1] - there[1], at[0] - there[0])
-        spots = [(there[0] + reach * math.cos(angle + turn), there[1] + reach * math.sin(angle + turn), other.motion.plane)
-                 for turn in (0, 0.7, -0.7, 1.4, -1.4, 2.1, -2.1)]
-        free = (spot for spot in spots if all(distance(spot, end) > ELBOW_ROOM for end in ends)
-                and (not self.paths or self.paths.holds(spot)))
+        ways = [(reach * math.cos(angle + turn), reach * math.sin(angle + turn)) for turn in (0, 0.7, -0.7, 1.4, -1.4, 2.1, -2.1)]
+        spots = [spot for way in ways if (spot := self.step_aside(other, way))] or [other.spot]
+        free = (spot for spot in spots if all(distance(spot, end) > ELBOW_ROOM for end in ends))
         self.walk(agent, next(free, spots[0]), target=other)
+
+    def step_aside(self, agent, way):
+        """Where one is so far from somebody, if no wall is between: perhaps on a bridge, and not below it."""
+        if self.paths:
+            return self.paths.step(agent.spot, way)
+        return agent.at[0] + way[0], agent.at[1] + way[1], agent.motion.plane
 
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""

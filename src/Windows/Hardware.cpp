@@ -1,11 +1,12 @@
 #include "Win/Hardware.h"
 
-#include "Win/Com.h"
 #include "Win/File.h"
+#include "Win/Process.h"
+#include "Win/Registry.h"
+#include "Win/Window.h"
 
 // clang-format off
 #include "Win/HeadersBegin.h"
-#include <dxgi.h>
 #include <winioctl.h>
 #include "Win/HeadersEnd.h"
 // clang-format on
@@ -26,21 +27,40 @@ bool ReadsDvd(WCHAR letter)
     return isKnown && reinterpret_cast<const GET_MEDIA_TYPES*>(bytes)->DeviceType == FILE_DEVICE_DVD;
 }
 
+// The hexadecimal number behind the name in a text such as "PCI\\VEN_1002&DEV_73BF&SUBSYS_...".
+DWORD NumberBehind(std::u16string_view text, std::u16string_view name)
+{
+    const size_t at = text.find(name);
+    return at == text.npos ? 0 : static_cast<DWORD>(strtoul(WinPathToHost(&text[at + name.size()]).c_str(), nullptr, 16));
+}
+
+// What the driver has written down. Asking the drawing interfaces would start them, which takes a while.
+ULONGLONG ReadLocalMemory(const WCHAR* key)
+{
+    constexpr std::u16string_view ROOT = u"\\Registry\\Machine\\";
+    ULONGLONG bytes = 0;
+    for (const WCHAR* value : {u"HardwareInformation.qwMemorySize", u"HardwareInformation.MemorySize"})
+    {
+        DWORD size = sizeof bytes;
+        if (RegGetValueW(HKEY_LOCAL_MACHINE, key + std::min(ROOT.size(), std::u16string_view(key).size()), value,
+                         RRF_RT_ANY, nullptr, &bytes, &size) == ERROR_SUCCESS)
+            return bytes;
+    }
+    return 0;
+}
+
 WinDisplayAdapter FindDisplayAdapter()
 {
-    const HMODULE library = LoadLibraryA("dxgi.dll");
-    const auto create = reinterpret_cast<decltype(&CreateDXGIFactory)>(GetProcAddress(library, "CreateDXGIFactory"));
-    void* found = nullptr;
-    if (!create || FAILED(create(__uuidof(IDXGIFactory), &found)))
-        return {};
-    const Com<IDXGIFactory> factory(static_cast<IDXGIFactory*>(found));
-    IDXGIAdapter* first = nullptr;
-    if (FAILED(factory->EnumAdapters(0, &first)))
-        return {};
-    const Com<IDXGIAdapter> adapter(first);
-    DXGI_ADAPTER_DESC description = {};
-    adapter->GetDesc(&description);
-    return {description.VendorId, description.DeviceId, description.DedicatedVideoMemory};
+    DISPLAY_DEVICEW device = {};
+    device.cb = sizeof device;
+    for (DWORD i = 0; EnumDisplayDevicesW(nullptr, i, &device, 0); ++i)
+        if (device.StateFlags & DISPLAY_DEVICE_PRIMARY_DEVICE)
+        {
+            const DWORD vendor = NumberBehind(device.DeviceID, u"VEN_");
+            // Without a maker there is no device.
+            return {vendor, NumberBehind(device.DeviceID, u"DEV_"), ReadLocalMemory(device.DeviceKey), vendor == 0};
+        }
+    return {};
 }
 
 // What the file says of itself; empty when it says nothing.

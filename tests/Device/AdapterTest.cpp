@@ -67,18 +67,16 @@ TEST_F(Adapter, WorksAroundKnownDrivers)
         {0, 0, 0, 0x1, 2, 2, u""},
         // Two chips claim this device; the first one counts.
         {0x1002, 0x4337, Version(4, 14, 10, 6100), 0x400041, 2, 2, u"ati"},
-        {0x10DE, 0x0324, Version(7, 0, 0, 0), 0x1000001, 0, 1, u"nvidia"},
-        {0x10DE, 0x0300, Version(6, 14, 10, 5668), 0x1400209, 1, 1, u"nvidia"},
-        {0x10DE, 0x0300, Version(6, 14, 10, 5673), 0x1400001, 1, 1, u"nvidia"},
+        {0x10DE, 0x0324, Version(7, 0, 0, 0), 0x1002001, 0, 1, u"nvidia"},
+        {0x10DE, 0x0300, Version(6, 14, 10, 5668), 0x1402209, 1, 1, u"nvidia"},
+        {0x10DE, 0x0300, Version(6, 14, 10, 5673), 0x1402001, 1, 1, u"nvidia"},
         {0x8086, 0x7800, Version(6, 0, 0, 0), 0x8000081, 0, 0, u"intel"},
         {0x1023, 0x9850, 0, 0x1, 2, 2, u""},
     };
-    const bool vista = (GetVersion() & 0xFFFF) == 0x0006;
     for (const auto& c : cases)
     {
         const Dx9Adapter adapter = Describe(c.vendor, c.device, c.version);
-        const uint32_t compat = c.compat | (vista && c.vendor == 0x10DE ? DX9_NO_RESET_AT_END : 0u);
-        EXPECT_EQ(adapter.compat, compat) << std::hex << c.vendor << ' ' << c.device;
+        EXPECT_EQ(adapter.compat, c.compat) << std::hex << c.vendor << ' ' << c.device;
         EXPECT_EQ(adapter.value19, c.value19) << std::hex << c.device;
         EXPECT_EQ(adapter.value20, c.value20) << std::hex << c.device;
         EXPECT_EQ(std::u16string(adapter.vendor), c.name);

@@ -127,6 +127,25 @@ TEST_F(TextureTest, TakesTheFirstFormatThatTheDeviceHas)
     EXPECT_EQ(core.fills[2], 0u);
 }
 
+// Where the processor draws, it would do that for each texel that it reads.
+TEST_F(TextureTest, CompressedOnesCanBeUnpackedBeforehand)
+{
+    constexpr ImgPixelFormat OWN[] = {IMG_DXT1, IMG_DXT5, IMG_DXTN, IMG_ARGB_4444};
+    constexpr ImgPixelFormat UNPACKED[] = {IMG_ARGB_8888, IMG_ARGB_8888, IMG_DXTN, IMG_ARGB_4444};
+    for (const bool wantsUnpacked : {false, true})
+    {
+        device.adapter.wantsUnpacked = wantsUnpacked;
+        for (uint32_t id = 0; id < std::size(OWN); ++id)
+        {
+            Dx9TextureRelease(device, id);
+            AddTexture(id, 8, 8);
+            core.textures[id].formats = {OWN[id]};
+            Touch({1u << id});
+            EXPECT_EQ(device.textures.byId[id]->format, (wantsUnpacked ? UNPACKED : OWN)[id]) << id;
+        }
+    }
+}
+
 // Everything else makes room for them.
 TEST_F(TextureTest, TargetsGetASecondAttempt)
 {

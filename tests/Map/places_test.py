@@ -97,6 +97,9 @@ class Places(unittest.TestCase):
                     self.assertEqual(len(planes), 1)
                     way = paths.find((*self.find_all(text, "spawn")[0], 0), (*end, planes[0]))
                     self.assertLess(math.dist(way[-1][:2], end), 0.1)
+                    off = paths.slide((*end, planes[0]), (-500, 0))[-1]
+                    ground, spot = paths.locate(off)
+                    self.assertTrue(ground and math.dist(off[:2], spot) < 0.1, "nobody walks on into the air")
 
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():

@@ -3,6 +3,7 @@ import unittest
 from types import SimpleNamespace
 
 from stage import PlaceTest, Told     # it finds the realm, too
+import coded
 from connection import Refused
 from deeds import find_skill
 from game_fights import Combat
@@ -160,8 +161,11 @@ class Fights(PlaceTest):
         self.hero.agent.energy = self.foe.health = 1.0
         self.use(SPIRIT, seconds=10)
         self.assertLess(self.foe.health + self.other.health, 2)
+        spirit = next(agent for agent in self.place.agents.values() if agent.master)
+        self.assertIn(("AgentName", spirit.id, coded.text(26299)), self.hero.told)
         self.live(30)
-        self.assertFalse([agent for agent in self.place.agents.values() if agent.master])
+        self.assertNotIn(spirit.id, self.place.agents)
+        self.assertIn((spirit.id,), self.hero.take("AgentGone"))
 
         foe, hero, self.friend.agent.tag = self.friend, self.hero.agent, FOE
         hero.energy, hero.health = 1.0, 0.5

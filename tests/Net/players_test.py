@@ -799,6 +799,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel_player(friend.number)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
 
+    async def test_the_chat_lets_one_leave_a_party(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for _ in range(2):
+            await carry_out(hero, hero.chat("/leave", 0))
+        self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
+
     async def test_parties_go_on_missions(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)

@@ -4,6 +4,7 @@
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
 #include "Events/ChatEvents.h"
+#include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
@@ -580,4 +581,28 @@ TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
         m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
         EXPECT_EQ(isGrey(), owner == PERSON);
     }
+}
+
+TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
+{
+    OpenView();
+    GamePost(CreditsToggled{});
+    Settle();
+    EXPECT_NE(Read(GmViewFind(GmChild::CREDITS_BY_REQUEST)).find("Made by the team of Kyrovan"), std::string::npos);
+}
+
+// The countdown to it stands below.
+TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
+{
+    constexpr MapId ARENAS{362};
+    m_server.Say(
+        In::InstanceInfo{.instance = {.player = PlayerId(1), .map = ARENAS, .kind = uint32_t(InstanceKind::TOWN)}});
+    OpenView();
+    GmWindowOpen(GmWindow::PARTY_BATTLE);
+    Settle();
+    const FrameId battles = GmViewFind(GmChild(GmChildId(GmWindow::PARTY_BATTLE)));
+    ASSERT_TRUE(FrIsVisible(battles));
+    GamePost(PartyModeChanged{.isActive = true});
+    m_user.Wait(1);
+    EXPECT_FALSE(FrIsVisible(battles));
 }

@@ -61,10 +61,12 @@ struct DriverRule
 
 #include "Graphics/Device/Dx9/Dx9Chips.inc"
 
-// Numbered from 1; 0 for a system that no rule names.
+// Numbered from 1; 0 for a system that no rule names. Those after the last one have its kind of drivers.
 uint32_t FindSystem()
 {
-    const uint32_t version = GetVersion() & 0xFFFF;
+    constexpr uint32_t LAST = SYSTEMS[std::size(SYSTEMS) - 1];
+    const uint32_t major = GetVersion() & 0xFF;
+    const uint32_t version = major >= LAST ? LAST : GetVersion() & 0xFFFF;
     for (uint32_t i = 0; i < std::size(SYSTEMS); ++i)
         if (SYSTEMS[i] == version)
             return i + 1;

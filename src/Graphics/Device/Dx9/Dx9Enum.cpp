@@ -155,6 +155,7 @@ void Dx9EnumAddAdapter(IDirect3D9* root, uint32_t ordinal, D3DDEVTYPE type)
     if (adapter.clipPlanes == 0)
         adapter.compat |= DX9_CLIP_IN_PROJECTION;
     adapter.videoMemory = VideoMemory(adapter.compat);
+    adapter.wantsUnpacked = WinGetDisplayAdapter().unpacksEachTexel;
     adapter.caps = CapsOf(caps, adapter);
     SettleShaders(caps, adapter);
     FindSamples(root, adapter);

@@ -128,6 +128,7 @@ struct Dx9Adapter
     uint32_t vertexShaderVersion = 0;
     uint32_t textureStages = 0;
     uint32_t videoMemory = 0;                        // bytes
+    bool wantsUnpacked = false;                      // textures, for it would unpack them at each texel that it reads
     char16_t vendor[DX9_VENDOR_NAME_SIZE] = u"";     // empty for makers that the tables lack
 };
 

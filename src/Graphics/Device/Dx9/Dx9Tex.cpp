@@ -143,7 +143,16 @@ void ChooseFormat(const Dx9Device& device, Dx9Texture& texture)
 {
     for (uint32_t n = 0; g_dx9Core.textureGetDeviceFormat(texture.id, n, &texture.format, &texture.bitsPerPixel); ++n)
         if (IsUsable(device, texture, texture.format, texture.bitsPerPixel))
+        {
+            const bool isPacked =
+                texture.format == IMG_DXT1 || texture.format == IMG_DXT3 || texture.format == IMG_DXT5;
+            if (isPacked && device.adapter.wantsUnpacked)
+            {
+                texture.format = IMG_ARGB_8888;
+                texture.bitsPerPixel = 32;
+            }
             return;
+        }
     texture.format = IMG_FORMAT_NONE;
     texture.bitsPerPixel = BitsPerPixel(PLACEHOLDER_FORMAT);
 }
