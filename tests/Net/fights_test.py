@@ -268,6 +268,18 @@ class Fights(PlaceTest):
         self.live(300)
         self.assertEqual(pelts(), [])
 
+    def test_what_the_fallen_leave_is_for_one_of_the_winners_at_first(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops = "pelt"
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        self.live(10)
+        pelt = next(agent for agent in self.place.agents.values() if agent.name == "pelt")
+        kept_from = lambda: [player for player in (self.hero, self.friend) if pelt.is_kept_from(player.agent)]
+        self.assertEqual(len(kept_from()), 1)
+        self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
+        self.live(60)
+        self.assertEqual(kept_from(), [])
+
     def test_skills_are_offered_after_the_fight(self):
         self.foe.skills, offers = [LANCE], []
         self.hero.offer_skills = offers.append
