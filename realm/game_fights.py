@@ -59,8 +59,6 @@ class Combat(Person):
     @answers('ActionCancel')
     async def cancel(self):
         self.stop_acting()
-        if self.deed:
-            self.deed.cancel()
 
     def stop_acting(self):
         """Whoever goes elsewhere or does something else breaks off a spell, too."""
@@ -68,6 +66,8 @@ class Combat(Person):
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use:
             self.agent.use.cancel()
+        if self.deed:
+            self.deed.cancel()
 
     @answers('BuffDrop')
     async def let_go(self, buff):
