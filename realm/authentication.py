@@ -69,6 +69,10 @@ class AuthenticationConnection(MessageConnection):
     def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)
 
+    def deny(self, request):
+        """What the account doesn't have, or what there is no account for: the client may have lost its connection."""
+        self.done(request, Result.IMPOSSIBLE if self in self.realm.world.clients else Result.NOT_LOGGED_IN)
+
     def refuse(self, code, message, fields):
         if message not in NOTICES and fields:
             self.done(fields[0], code)
@@ -214,7 +218,7 @@ class AuthenticationConnection(MessageConnection):
     async def play_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.deny(request)
         self.enter(self.account, character)
         self.send_account(request)
         self.done(request)
@@ -223,7 +227,7 @@ class AuthenticationConnection(MessageConnection):
     async def delete_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.deny(request)
         self.realm.world.delete(self.account, character)
         if character is self.character:
             self.character = None
@@ -233,7 +237,7 @@ class AuthenticationConnection(MessageConnection):
     async def store_character(self, request, name, summary):
         character = self.account.find(name)
         if not character:
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.deny(request)
         character.summary = summary
         self.done(request)
 
@@ -241,7 +245,7 @@ class AuthenticationConnection(MessageConnection):
     async def rename_character(self, request, old, new):
         character = self.account.find(old)
         if not character or not new or self.realm.world.find_character(new) not in (None, character):
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.deny(request)
         self.realm.world.rename(self.account, character, new)
         character.status = 0
         self.done(request)
@@ -311,12 +315,14 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
         character, maps = self.character, self.realm.world.maps
+        if self not in self.realm.world.clients:
+            return self.deny(request)
         if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.deny(request)
         token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):

@@ -50,6 +50,8 @@ def text(entry, *parameters):
 
 def say(words):
     """In each player's language, if the texts have these words."""
+    if isinstance(words, Coded):
+        return words
     return text(KNOWN[words]) if words in KNOWN else plain(words)
 
 

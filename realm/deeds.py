@@ -5,23 +5,20 @@ from collections import namedtuple
 from functools import cache
 from pathlib import Path
 
+import coded
 from shared import DATA, TEXTS, read_table
 from looks import Look, read_looks      # of tools/tables, which shared.py finds
-from words import ItemType
+from words import ItemType, SkillType, SkillWeapons
 
 Deed = namedtuple('Deed', 'whom does much seconds')
 LASTS = {'armor', 'guard', 'block', 'might', 'pace', 'speed', 'rate', 'echo', 'hymn', 'thrift'}
 ELEMENTS = re.compile(r'\b(fire|cold|lightning|earth|piercing) (?=damage)')
 FOREVER = 0x7FFFFFFF        # instead of the seconds that a skill rests
-WEAPONS = {ItemType.CLUB: 1, ItemType.LONGBOW: 2, ItemType.ROD: 4, ItemType.QUARTERSTAFF: 4, ItemType.TWIN_KNIVES: 8, ItemType.MAUL: 16,
-           ItemType.GLAIVE: 32, ItemType.JAVELIN: 64, ItemType.BLADE: 128}      # the bits of attack skills
-
-# Kinds of targets, and types.
-NOBODY, FRIEND, FOE, FALLEN_FRIEND = 0, 3, 5, 6
-SCROLL, BLESSING, CURSE, SPELL, SPRING, SUMMONING, CIRCLE, SNARE, ATTACK, CALL, SONG, CHARM, REFRAIN = (
-    1, 4, 5, 7, 9, 10, 11, 12, 14, 15, 25, 24, 27)
-SPELLS = {SCROLL, BLESSING, CURSE, SPELL, SPRING, SUMMONING, CIRCLE, CHARM}
-AT_ONCE = {3, CALL, 16, 20}             # while one walks, too
+WEAPONS = {ItemType.ROD: SkillWeapons.STAFF, ItemType.QUARTERSTAFF: SkillWeapons.STAFF} | {
+    getattr(ItemType, name): bit for name, bit in vars(SkillWeapons).items() if name != 'STAFF'}
+SPELLS = {SkillType.SCROLL, SkillType.BLESSING, SkillType.CURSE, SkillType.SPELL, SkillType.SPRING, SkillType.SUMMONING,
+          SkillType.CIRCLE, SkillType.WEAPON_CHARM}
+AT_ONCE = {SkillType.AFFLICTION, SkillType.CALL, SkillType.POSTURE, SkillType.FOCUS}        # while one walks, too
 
 
 def read_deeds():
@@ -45,6 +42,7 @@ def scale(pair, rank):
 class Skill:
     def __init__(self, row):
         self.row, self.id, self.look = row, row.id, LOOKS.get(row.id) or Look(0, 0, 0, 0)
+        self.name = coded.text(row.name)
         self.type, self.target, self.attribute, self.seconds = row.type, row.targetKind, row.attribute, row.activation
         self.rests, self.energy, self.adrenaline = row.recharge, read_table('SkillCost')[row.costIndex].value, row.charge
         tip = ELEMENTS.sub('', TEXTS[row.conciseDescription]).rstrip('.')

@@ -7,9 +7,9 @@ a spell or an arrow: clients show them when that lands.
 import itertools
 import random
 
-from deeds import ATTACK, BLESSING, CALL, CHARM, CURSE, LASTS, REFRAIN, SNARE, SONG, SPELLS, scale
+from deeds import LASTS, SPELLS, scale
 from motion import distance
-from words import AgentEventKind as Event, AttackResult, CharStateFlags
+from words import AgentEventKind as Event, AttackResult, CharStateFlags, SkillType
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -23,7 +23,8 @@ INTERVAL = 1750                 # milliseconds, of blows
 EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
 BOLT = 2                        # an effect
 SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
-REMOVED = {'ailment': (ATTACK, SNARE), 'curse': (CURSE,), 'blessing': (BLESSING, CHARM, REFRAIN)}       # types of skills
+REMOVED = {'ailment': (SkillType.ATTACK, SkillType.SNARE), 'curse': (SkillType.CURSE,),
+           'blessing': (SkillType.BLESSING, SkillType.WEAPON_CHARM, SkillType.REFRAIN)}
 
 
 class Effect:
@@ -106,7 +107,7 @@ class Ground:
 
 class Spirit:
     """Stands where it was summoned, and sends something at foes."""
-    victim = None
+    victim, is_fighting = None, False
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
@@ -118,7 +119,8 @@ class Spirit:
         place, agent = self.place, self.agent
         if agent.is_dead or place.clock >= self.ends:
             place.lives.remove(self)
-            return place.remove(agent)
+            place.remove(agent)
+            return agent.send('AgentGone', agent.id)        # from the party's list
         place.pass_time(agent)
         foe = place.near(agent.at, EARSHOT, agent.harms) if place.clock >= self.next else None
         if foe:
@@ -168,14 +170,17 @@ class Fights:
             self.stop(victim)
             messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
-        for life in self.lives:
-            if life.agent is victim is not agent:
-                life.struck(agent)
+        self.provoke(victim, agent)
         winner = agent.connection or agent.master
         if victim.is_dead and winner and not victim.connection:
             victim.winner = winner
             winner.win()
         return messages
+
+    def provoke(self, victim, attacker):
+        for life in self.lives:
+            if life.agent is victim is not attacker:
+                life.struck(attacker)
 
     @staticmethod
     def name_cause(agent, skill):
@@ -260,17 +265,17 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
-        self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == ATTACK else Event.SKILL, agent.id, target.id, skill.id))
+        self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
     def break_off(self, agent, skill):
-        self.tell(('AgentEvent', Event.SKILL_ENDS if skill.type == ATTACK else Event.SKILL_CANCELLED, agent.id, 0))
+        self.tell(('AgentEvent', Event.SKILL_ENDS if skill.type == SkillType.ATTACK else Event.SKILL_CANCELLED, agent.id, 0))
 
     def end_skill(self, agent, target, skill, rank):
         """All that it does happens now, or when something has flown there."""
         def find_outcome():
             return self.affect_all(agent, target, skill, rank)
 
-        if skill.type == ATTACK:
+        if skill.type == SkillType.ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
         prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
@@ -286,9 +291,9 @@ class Fights:
             messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
             messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
             messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
-        if skill.type in (CALL, SONG):
+        if skill.type in (SkillType.CALL, SkillType.SONG):
             for friend in self.find_reached(agent, agent, 'allies'):
-                for effect in [effect for effect in friend.effects if effect.skill.type == REFRAIN]:
+                for effect in [effect for effect in friend.effects if effect.skill.type == SkillType.REFRAIN]:
                     seconds = effect.skill.find_seconds(effect.skill.deeds, effect.rank)
                     messages += self.begin_effect(friend, effect.user, effect.skill, effect.rank, effect.changes, seconds)
         return messages
@@ -323,6 +328,8 @@ class Fights:
                 messages += self.cleanse(target, REMOVED[deed.does])
             elif deed.does not in (*LASTS, 'strike'):
                 messages += getattr(self, deed.does)(agent, target, skill.value(deed.much, rank), skill)
+        if agent.harms(target):
+            self.provoke(target, agent)
         if (changes := skill.find_changes(deeds, rank)) and not target.is_dead:
             messages += self.begin_effect(target, agent, skill, rank, changes, skill.find_seconds(deeds, rank))
         return messages
@@ -345,10 +352,18 @@ class Fights:
     def interrupt(self, agent, target, points, skill):
         """Whatever it does; if that was a spell, it costs some health."""
         if not target.use or not target.use.has_begun:
-            return []
+            return self.stop_blow(target)
         broken = target.use.skill
         target.use.cancel()
         return self.wound(agent, target, points, skill) if broken.type in SPELLS else []
+
+    def stop_blow(self, agent):
+        """One that hasn't landed yet. The next begins from the start."""
+        for life in self.lives:
+            if life.agent is agent and life.is_fighting and not life.has_struck:
+                life.is_fighting = False
+                return [('AgentEvent', Event.STOPS, agent.id, 0)]
+        return []
 
     def throw(self, agent, target, seconds, skill):
         """To the ground, if it casts a spell."""
@@ -375,6 +390,6 @@ class Fights:
         """Its level and its time are numbers of the tip, too."""
         rank = agent.rank(skill)
         level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank)
-        spirit = self.summon(agent, SPIRIT, level, SPIRIT_HEALTH * level)
+        spirit = self.summon(agent, SPIRIT, skill.name, level, SPIRIT_HEALTH * level)
         self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
         return []

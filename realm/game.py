@@ -152,17 +152,17 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_signs()
         self.appear()
         self.begin_party()
-        self.show_mission()
-        self.bring_company()
+        if self.place.match:
+            self.take_part()
+        self.bring_company()        # pets go where the client knows the party
         self.show_guild()
         self.show_holders()
         self.show_searches()
-        if self.place.match:
-            self.take_part()
         self.show_tournaments()
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
+        self.show_mission()         # objectives from before would be those of the last map
         self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection
@@ -286,8 +286,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('CharacterInteract')
     async def follow(self, agent):
-        other = self.find(agent)
-        self.start(self.go_to(other, other and self.agent.arm(other)))
+        expect(self.can_act(), 'who lies on the ground follows nobody')
+        self.start(self.go_along_with(self.find(agent)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
@@ -330,10 +330,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         word, *values = re.findall(r'"[^"]*"|\S+', line) or ['help']
         if word not in self.commands:
             return f'there is no command "{word}"; "help" lists them'
+        function = self.commands[word]
         if word != 'send':
             values = [value.strip('"') for value in values]
+            if function.__code__.co_argcount == 2:      # names may have several words
+                values = [' '.join(values)] if values else []
         try:
-            return self.commands[word](self, *values)
+            return function(self, *values)
         except (Refused, TypeError, ValueError) as reason:      # those of Python: too many words, or no number
             return f'{word}: {reason}'
 

@@ -5,15 +5,16 @@ import functools
 import coded
 from connection import answers, expect
 from fights import Ground
+from game_mission import BEATEN, FOES, LEFT
 from game_skills import SKILLS
 from game_talk import Talk
 from person import USUAL_MORALE
+from words import CallKind
 
-# Kinds of calls, and the texts that they say.
-THE_DEAD, ENERGY, LEVEL, GOES_THERE, HEALTH, MORALE, BLESSING, SKILL_BAR, TARGET = 0, 1, 2, 3, 5, 7, 8, 9, 10
-SAYS = {THE_DEAD: 45313, GOES_THERE: 45314, TARGET: 45315}
+# Texts that they say.
+SAYS = {CallKind.IS_DEAD: 45313, CallKind.GOES_THERE: 45314, CallKind.TARGET: 45315}
 USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
-MORALE_IS_UP, MORALE_IS_DOWN = 50500, 50502
+MORALE_IS_UP, MORALE_IS_DOWN, HAS_BEATEN = 50500, 50502, 50498
 BLESSING_SKILL = 2854
 HEALTH_NAME, ENERGY_NAME, SO_MUCH, AT_LEVEL = 2383, 2386, 31262, 458      # also of texts; the last two with numbers
 
@@ -32,9 +33,9 @@ def name_agent(agent):
 
 def list_values(kind, agent):
     """How somebody is."""
-    if kind == LEVEL:
+    if kind == CallKind.LEVEL:
         return [coded.text(AT_LEVEL, agent.level)]
-    name, part, most = ((HEALTH_NAME, agent.health, agent.most_health) if kind == HEALTH else
+    name, part, most = ((HEALTH_NAME, agent.health, agent.most_health) if kind == CallKind.HEALTH else
                         (ENERGY_NAME, agent.rested_energy, agent.MOST_ENERGY))
     return [coded.text(name), coded.text(SO_MUCH, round(max(part, 0) * most), most)]
 
@@ -44,15 +45,15 @@ class Calls(Talk):
         """Each member of the party reads it in an own language."""
         self.say('#', coded.text(text, *parameters))
 
-    def call_agent(self, agent, kind=TARGET):
+    def call_agent(self, agent, kind=CallKind.TARGET):
         """A key chooses what somebody has called last."""
         if other := self.find(agent):
             self.call(SAYS[kind], name_agent(other))
-            if kind == TARGET:
+            if kind == CallKind.TARGET:
                 self.party.tell('PlayerMark', self.number, agent)
 
     def call_way(self, agent):
-        self.call_agent(agent, GOES_THERE)
+        self.call_agent(agent, CallKind.GOES_THERE)
 
     def call_use(self, skill, target):
         if other := target != self.agent.id and self.find(target):
@@ -69,16 +70,21 @@ class Calls(Talk):
 
     @answers('TargetCall')
     async def call_target(self, kind, agent):
-        if kind == SKILL_BAR:
+        if kind == CallKind.SKILLS:
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call_things(agent, expect([name_skill(skill) for skill, _ in other.bar if skill], 'the bar is empty'))
-        elif kind == MORALE:
+        elif kind == CallKind.MORALE:
             other = expect(self.find(agent), f'there is no agent {agent}')
             is_up = other.player and other.player.morale > USUAL_MORALE
             self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
-        elif kind in (HEALTH, ENERGY, LEVEL):
+        elif kind == CallKind.FOES:
+            self.call(BEATEN if self.beaten == FOES else LEFT, self.beaten)
+        elif kind == CallKind.VALUE:
+            other = expect(self.find(agent), f'there is no agent {agent}')
+            self.call(HAS_BEATEN, name_agent(other), other.player.felled if other.player else 0)
+        elif kind in (CallKind.HEALTH, CallKind.ENERGY, CallKind.LEVEL):
             self.call_things(agent, list_values(kind, expect(self.find(agent), f'there is no agent {agent}')))
-        elif kind == BLESSING:
+        elif kind == CallKind.BLESSING:
             self.call_things(agent, [name_skill(BLESSING_SKILL)])
         else:
             expect(kind in SAYS, f'there is no call {kind}')

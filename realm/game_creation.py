@@ -6,12 +6,12 @@ from collections import defaultdict
 
 from connection import answers, expect
 from game_looks import HIGHEST_LEVEL
-from game_skills import ANIMAL, LESSONS, PROFESSION_SKILLS, SKILLS
+from game_skills import LESSONS, PROFESSION_SKILLS, SKILLS
 from inventory import Item, armour
 from person import Person
 from shared import read_table
 from world import Character, Ticket
-from words import ItCliContainerKind, ServerResult
+from words import ItCliContainerKind, ServerResult, SkillType
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
 for row in read_table('Outfit').values():
@@ -80,7 +80,7 @@ class Creation(Person):
         if not re.fullmatch(r"\w[\w ']+\w", name):
             return self.send('CreationRefused', ServerResult.NAME_IS_FORBIDDEN)
         first = PROFESSION_SKILLS * self.profession
-        own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != ANIMAL]
+        own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != SkillType.BEAST_ATTACK]
         character = Character(              # those for matches have all levels
             name, world.find_home(self.chapter).id, self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],

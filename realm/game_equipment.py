@@ -69,7 +69,7 @@ class Equipment(Items):
         expect(tome.kind.teaches and skill in SKILLS_UNLOCKED and skill not in character.skills and
                SKILLS[skill].profession == character.profession, f'{tome.kind.name} does not teach skill {skill}')
         self.inventory.change_quantity(tome, tome.quantity - 1)
-        self.learn(skill)
+        self.learn_and_place(skill)
 
     @answers('EquipmentAskSummary')
     async def sum_up_equipment(self, agent):

@@ -1,13 +1,23 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
 from connection import Refused, answers, expect
-from deeds import FOE, find_skill
+from deeds import find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
+from words import SkillTarget
 
 
 class Combat(Person):
+    def list_minion(self, agent):
+        """Somebody who serves the player, in the party's window."""
+        match, key = self.place.match, self.party.id
+        if match:                   # there the client knows the parties by their teams
+            key = match.find_team(self.agent)
+        else:
+            self.send('MatchPartyAdd', key, key, 0, 0, 0, '')
+        self.send('MinionAdd', agent.id, key, agent.spawn_value)
+
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
 
@@ -16,7 +26,7 @@ class Combat(Person):
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
         foe = self.find(target)
-        if foe and life.agent.harms(foe) and find_skill(skill).target == FOE:
+        if foe and life.agent.harms(foe) and find_skill(skill).target == SkillTarget.ENEMY:
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 
@@ -49,8 +59,6 @@ class Combat(Person):
     @answers('ActionCancel')
     async def cancel(self):
         self.stop_acting()
-        if self.deed:
-            self.deed.cancel()
 
     def stop_acting(self):
         """Whoever goes elsewhere or does something else breaks off a spell, too."""
@@ -58,6 +66,8 @@ class Combat(Person):
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use:
             self.agent.use.cancel()
+        if self.deed:
+            self.deed.cancel()
 
     @answers('BuffDrop')
     async def let_go(self, buff):

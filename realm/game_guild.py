@@ -4,12 +4,9 @@ import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from world import Guild
-from words import AgentEventKind as Event, GuildInvitationKind, GuildResult
+from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
 
-LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
-HAS_EMBLEM, HAS_HALL = 20, 40
-IS_HOST = 2                 # of the flags: one is in its hall
-ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
+LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
 HAS_LEFT, IS_MEMBER = 45337, 45340      # entries of data/texts, as these:
 RANKS = {OFFICER: 45339, LEADER: 45338}
@@ -21,8 +18,8 @@ class Guilds(Person):
         return self.realm.world.find_guild(self.name)
 
     def description(self, guild):
-        status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
-        flags = IS_HOST if guild.hall == self.place.map.id else 0
+        status, region, faction, points, values = GuildStatus.HAS_HALL if guild.hall else GuildStatus.HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
+        flags = GuildFlags.IS_HOST if guild.hall == self.place.map.id else 0
         return ('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
                 faction, points, *values, flags)
 
@@ -252,7 +249,7 @@ class Guilds(Person):
         for ally in guild.allies:
             if ally is not guild:
                 self.describe_guild(ally)
-            self.send('AllianceAdd', ally.number, ally.guid, LEADS if ally is guild.allies[0] else ALLY, 0)
+            self.send('AllianceAdd', ally.number, ally.guid, AllianceRank.LEADS if ally is guild.allies[0] else AllianceRank.MEMBER, 0)
 
     def find_leader(self, guild):
         return next((member for member in self.realm.world.find_members(guild) if guild.members[member.name] == LEADER), None)

@@ -10,7 +10,7 @@ from game_looks import Looks, look
 from life import Player
 from motion import distance
 from person import SPEED
-from place import Agent, count_health
+from place import ELBOW_ROOM, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -38,8 +38,10 @@ class Ally(Player):
 
     def choose(self):
         """Whom it fights next: first of all whom it was told to."""
+        if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
+            self.owner.choose_target(self, None)
         if self.target:
-            return self.target if self.target.id in self.place.agents and not self.target.is_dead else None
+            return self.target
         if self.mode == FIGHTS and self.owner.life.victim:
             return self.owner.life.victim
         if self.mode == FIGHTS:
@@ -71,8 +73,13 @@ class Ally(Player):
         if self.flag:
             if distance(self.post, self.agent.at) > 1:
                 self.place.walk(self.agent, self.post)
-        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS + self.owner.find_way_behind(self):
+        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS + self.owner.find_way_behind(self) or self.is_crowded():
             self.place.walk(self.agent, self.owner.find_place_beside(self))
+
+    def is_crowded(self):
+        """As fights leave them: wolves are long."""
+        others = self.owner.agent, *(ally.agent for ally in self.owner.find_allies() if ally is not self)
+        return any(distance(other.end, self.agent.end) <= ELBOW_ROOM for other in others)
 
     def leave(self):
         self.place.lives.remove(self)
@@ -122,13 +129,16 @@ class Heroes(Combat, Looks):
         (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
         aside, back = BESIDE * (1 if self.number_ally(ally) % 2 else -1), self.find_way_behind(ally)
         return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x),
-                                    ally and ally.agent)
+                                    ally and ally.agent, 2 * ELBOW_ROOM)
 
     def find_way_behind(self, ally):
         return BEHIND * (self.number_ally(ally) // 2 + 1)
 
+    def find_allies(self):
+        return self.heroes + self.pets + self.hired
+
     def number_ally(self, ally):
-        allies = self.heroes + self.pets + self.hired
+        allies = self.find_allies()
         return allies.index(ally) if ally in allies else len(allies)
 
     def find_ally(self, agent):
@@ -146,7 +156,9 @@ class Heroes(Combat, Looks):
         return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
 
     def add(self, number):
-        hero = expect(self.find_hero(number), f'there is no hero {number}')
+        later = self.realm.world.heroes.get(number)
+        hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
+                      f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
@@ -234,8 +246,11 @@ class Heroes(Combat, Looks):
     async def set_target(self, agent, target):
         ally = self.find_ally(agent)
         ally.give_up()
-        ally.target = self.find(target)
-        self.send('CommanderTarget', agent, ally.target.id if ally.target else 0)
+        self.choose_target(ally, self.find(target))
+
+    def choose_target(self, ally, target):
+        ally.target = target
+        self.send('CommanderTarget', ally.agent.id, target.id if target else 0)
 
     @answers('HeroFlagPlace')
     async def place_flag(self, agent, place):
@@ -314,7 +329,4 @@ class Heroes(Combat, Looks):
         pet.keeper = keeper
         self.pets.append(pet)
         self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
+        self.list_minion(pet.agent)

@@ -3,13 +3,15 @@
 import random
 
 import coded
-from connection import answers, command, expect
+from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, Item, Kind
 from person import Person
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
+BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
+RESERVED_FOR = 2502     # a text with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -182,10 +184,14 @@ class Items(Person):
     @answers('SalvageComponent')
     async def get_part(self, number):
         expect(number < len(self.parts), 'there is no such part')
+        is_safe = self.salvaged[0].kind.kit == KitKind.SALVAGES_PARTS
         item = self.use_up_kit()
         item.upgrades.remove(self.parts[number].kind)
+        if is_safe or random.random() >= BREAKS:
+            self.send(*item.description)
+        else:
+            self.inventory.destroy(item)
         self.inventory.receive(Item(self.parts[number].kind))
-        self.send(*item.description)
         self.end_salvage()
 
     @answers('Salvage124')
@@ -282,6 +288,9 @@ class Items(Person):
 
     async def go_and_take(self, agent):
         expect(agent and agent.kind == AgentType.ITEM, 'nothing lies there')
+        if agent.is_kept_from(self.agent):
+            self.tell_why_not(RESERVED_FOR, agent.owner.name)
+            raise Refused(f'{agent.name} is for {agent.owner.name}')
         if not await self.go_to(agent):
             return
         item = agent.item
@@ -296,6 +305,7 @@ class Items(Person):
             self.inventory.check_room(item)
             self.place.take(self.agent, agent)
             self.inventory.receive(item)
+            self.tell_wanted(item)
             self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')
@@ -317,10 +327,11 @@ class Items(Person):
 
     @command('items')
     def list_items(self):
-        """tells what the player owns: id, quantity, and where it lies"""
+        """tells what the player owns: all gold, and of each thing its id, quantity, and where it lies"""
         items = sorted(self.inventory.items, key=lambda item: item.id)
         places = ['worn' if item.container.kind == ItCliContainerKind.EQUIPMENT else str(item.container.position) for item in items]
-        return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
+        gold = f'{self.inventory.gold + self.inventory.stored} gold'
+        return ' '.join([gold, *(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))])
 
     @command('lose')
     def lose_items(self, count='1'):

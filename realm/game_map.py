@@ -9,6 +9,7 @@ import coded
 from connection import answers, carry_out
 from motion import distance
 from person import Person
+from words import EnvironmentMode
 
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
@@ -19,7 +20,6 @@ STORAGE = 795               # its name
 MARKET = 450.0              # how far apart signs are, at least
 
 FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
-SHOWS_FIREWORKS, USUAL_SKY = 0, 2
 
 
 def pack_runs(cells):
@@ -67,7 +67,7 @@ class Maps(Person):
         while True:
             since = time.time() % FESTIVAL
             is_on = since < FIREWORKS
-            self.send('EnvironmentMode', SHOWS_FIREWORKS if is_on else USUAL_SKY)
+            self.send('EnvironmentMode', EnvironmentMode.FIREWORKS if is_on else EnvironmentMode.USUAL)
             await asyncio.sleep((FIREWORKS if is_on else FESTIVAL) - since + 1)
 
     def find_markets(self):

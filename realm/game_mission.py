@@ -4,6 +4,7 @@ import asyncio
 
 import coded
 from connection import carry_out
+from fights import Effect
 from person import Person
 from shared import read_table
 
@@ -13,19 +14,22 @@ OBJECTIVE, METER, ARROWS = 1, 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
 LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
+COUNT = 1912                        # a skill whose icon counts enemies
 
 
 class Missions(Person):
-    beaten = None           # enemies; None without a mission
+    is_on_mission = False
 
     def show_mission(self):
         """On entering."""
         if not self.ticket.on_mission:
             return
-        self.beaten, name = 0, coded.text(read_table('Mission')[self.place.map.id].name)
+        self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
         self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, SECONDS * 1000)
         self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, 0))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, 0.0, *COLORS)
+        self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, next(Effect.numbers))
+        self.send('EffectCounters', 0, FOES)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out())))
 
     async def run_out(self):
@@ -33,16 +37,23 @@ class Missions(Person):
         self.end_mission()
 
     def end_mission(self):
-        if self.beaten is not None:
-            self.beaten = None
+        if self.is_on_mission:
+            self.is_on_mission = False
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)
 
+    def win(self):
+        """All see who has beaten how many."""
+        if self.is_on_mission:
+            self.felled += 1
+            self.party.tell('AgentPair', self.agent.id, self.felled)
+
     def count_foe(self):
         """One that the party has beaten."""
-        if self.beaten is None:
+        if not self.is_on_mission:
             return
         self.beaten += 1
+        self.send('EffectCounters', self.beaten, FOES - self.beaten)
         if self.beaten < FOES:
             self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))
             self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
@@ -63,5 +74,5 @@ class Missions(Person):
 
     def fall(self, seconds):
         super().fall(seconds)
-        if self.beaten is not None:
+        if self.is_on_mission:
             self.change_morale(FALL)

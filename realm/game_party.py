@@ -13,7 +13,7 @@ MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
-DECLINES, IS_EXPELLED = 45324, 45325        # also of these; the first with a name
+DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the first with a name
 
 
 class Party:
@@ -208,6 +208,7 @@ class Parties(Person):
 
     def win(self):
         """Nothing for those whose arrow lands after they have left."""
+        super().win()
         for player in self.party.players if self.party else ():
             player.gain(FOE_EXPERIENCE)
             player.count_foe()
@@ -267,7 +268,9 @@ class Parties(Person):
     @answers('PartyLeave')
     async def go_alone(self):
         """Who has led nobody but followers sends them away."""
-        expect(self.party.size > 1, 'nobody else is in the party')
+        if self.party.size == 1:
+            self.tell_why_not(IS_ALONE)
+            raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
             self.send_followers_away()
         self.party.remove(self)

@@ -11,11 +11,11 @@ from inventory import KINDS
 from person import Person
 from place import PLANE
 from shared import read_table
-from words import AgentEventKind as Event, AnswerKind, FixedAnswer
+from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
-KNOWS_MARKER = 2
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
+HAS_WANTED = 45342                          # with the name of whoever waits for it
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -170,7 +170,7 @@ class Quests(Person):
         if is_first:
             self.send('HintRemove', GREETING)
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
-        self.send('QuestAdd', quest.id, *self.find_goal(quest), KNOWS_MARKER, coded.text(quest.name),
+        self.send('QuestAdd', quest.id, *self.find_goal(quest), QuestFlags.MARKER_KNOWN, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
@@ -184,6 +184,12 @@ class Quests(Person):
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
 
+    def tell_wanted(self, item):
+        """Whoever has taken an item hears that a quest needs it."""
+        for quest in self.taken:
+            if item.kind is KINDS.get(quest.wants):
+                self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
+
     def end_quest(self, quest):
         expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
         if quest.wants:
@@ -194,7 +200,7 @@ class Quests(Person):
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
         if all(self.quests.get(id) for id in QUESTS):
-            self.send('CreditsShow', self.ticket.character.chapter)
+            self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
         self.show_way_on()
 
     def show_way_on(self):

@@ -17,7 +17,6 @@ PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
-ANIMAL = 19                             # the type of skills that need a beast
 
 
 def count_points(level):
@@ -145,6 +144,13 @@ class Skills(Person):
         if NO_SKILL in character.bar:
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
+    def learn_and_place(self, skill):
+        """A window asks where, if the bar is full."""
+        if NO_SKILL not in self.ticket.character.bar:
+            self.unplaced = skill
+            self.send('SkillTest', self.agent.id, skill)
+        self.learn(skill)
+
     def place_skill(self, skill, slot):
         bar = self.ticket.character.bar
         self.ticket.character.bar = [*bar[:slot], (skill, 0), *bar[slot + 1:]]
@@ -182,10 +188,7 @@ class Skills(Person):
         if skill not in self.ticket.account.skills:
             self.ticket.account.skills.add(skill)
             self.send('SkillUnlocked', skill, 0)
-        if NO_SKILL not in self.ticket.character.bar:
-            self.unplaced = skill
-            self.send('SkillTest', self.agent.id, skill)
-        self.learn(skill)
+        self.learn_and_place(skill)
 
     @answers('SkillCaptureCancel')
     async def capture_nothing(self):

@@ -8,7 +8,7 @@ from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
-WHISPER, GESTURE, REPORT, INVITE = '"', '/', 'report', 'invite'
+WHISPER, GESTURE, REPORT, INVITE, LEAVE = '"', '/', 'report', 'invite', 'leave'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
             '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
@@ -35,6 +35,8 @@ class Talk(Person):
                 self.ask_for_report(command)
             elif first == INVITE:
                 await self.invite_by_name(command)
+            elif words == LEAVE:        # outside of towns the party's window has no button for it
+                await self.go_alone()
             elif words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.life:             # who only watches has no body

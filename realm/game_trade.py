@@ -12,7 +12,7 @@ from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ChatChannel, ItCliContainerKind, DealKind, ServiceKind, TradeResult
+from words import ChatChannel, ItCliContainerKind, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 AGREES = 45326              # a text
 
@@ -178,7 +178,6 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-CANNOT_LEARN = 0x80000000   # of a skill in the list
 NO_SKILL_POINTS = 45300     # a text
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
@@ -186,7 +185,6 @@ SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded t
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
-OPEN = 3
 
 
 class Merchants(Quests):
@@ -216,7 +214,7 @@ class Merchants(Quests):
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
-            self.send('ServiceOpen', 0, ServiceKind.STORAGE, OPEN)
+            self.send('ServiceOpen', 0, ServiceKind.STORAGE, StorageFlags.HAS_MATERIALS | StorageFlags.HAS_EXTRA_PANE)
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade in SERVICES:
@@ -228,11 +226,13 @@ class Merchants(Quests):
                 self.send(*item.describe(item.kind.value))
             self.send('VendorAgent', other.id)
             self.show_goods()
+            if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
+                self.tell_why_not(NO_SKILL_POINTS)
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
         points = self.ticket.character.skill_points
-        shown = ([skill | (not points) * CANNOT_LEARN for skill in self.find_lessons(other)] if kind == DealKind.TRAIN else
+        shown = ([skill | (not points) * LessonFlags.IS_MARKED for skill in self.find_lessons(other)] if kind == DealKind.TRAIN else
                  [item.id for item in other.goods])
         if kind == DealKind.COLLECT:
             thing, count = other.wants
@@ -243,8 +243,6 @@ class Merchants(Quests):
             self.send('VendorText', kind, coded.say(other.says))
         elif kind == DealKind.TRAIN:
             self.send('VendorSkills', kind)
-            if not points:
-                self.tell_why_not(NO_SKILL_POINTS)
         else:
             self.send('VendorGoods', kind, 0)
 

@@ -5,7 +5,7 @@ An inventory tells whoever plays the character of each change, and refuses what 
 
 import itertools
 import tomllib
-from dataclasses import dataclass
+from dataclasses import dataclass, replace
 from pathlib import Path
 
 import coded
@@ -43,6 +43,7 @@ class Kind:
     book: int = -1                  # a row of Book.txt
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
+    part: int = 0                   # of the name of what it improves: a row of ItemText1.txt
     gives: str = ''                 # when it is salvaged
     teaches: bool = False           # a skill of one's profession, and is used up
     called: int = 0                 # the entry of data/texts, unless that has the name itself
@@ -134,12 +135,23 @@ class Item(Kept):
     def description(self):
         return self.describe(self.worth)
 
+    @property
+    def improved(self):
+        """Its kind, with what its improvements do for it."""
+        if not self.upgrades:
+            return self.kind
+        return replace(self.kind, **{power: tuple(map(sum, zip(*filter(None, (getattr(kind, power) for kind in (
+            self.kind, *self.upgrades)))))) for power in ('damage', 'armor')})
+
     def describe(self, price):
-        kind = self.kind
+        kind = self.improved
         flags = kind.flags | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS
+            if upgrade.part:
+                is_behind = bool(upgrade.flags & ItemUpgradeFlags.SUFFIX)
+                modifiers.append(Modifier.NAME_PART << 20 | upgrade.part << 1 | is_behind)
         if kind.type == ItemType.BOOK:
             modifiers.append(Modifier.BOOK_PAGES << 20 | self.pages)
         return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0,

@@ -4,12 +4,12 @@ import math
 import random
 
 import coded
-from deeds import AT_ONCE, FALLEN_FRIEND, FOE as FOR_FOES, find_skill
+from deeds import AT_ONCE, find_skill
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
 from use import Use
-from words import AgentType
+from words import AgentType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
 RESTS = 2000, 8000              # milliseconds
@@ -144,10 +144,10 @@ class Creature:
         wounded = min(friends, key=lambda friend: friend.health, default=agent)
         for skill, copy in self.find_ready():
             target = self.victim
-            if skill.target != FOR_FOES:
+            if skill.target != SkillTarget.ENEMY:
                 heals = skill.does('heal')
                 if heals and (wounded if skill.target else agent).health > WOUNDED or not heals and not (
-                        self.victim or skill.target == FALLEN_FRIEND):
+                        self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
                     continue
                 target = wounded
             if any(effect.skill is skill for effect in (target or agent).effects) or Use(self, skill, copy, target).find_hindrance():
@@ -198,9 +198,12 @@ class Creature:
             place.remove(self.agent)
 
     def leave_things(self):
+        """For one of the players who have won."""
         agent = self.agent
         if self.drops:
-            self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent)))
+            party = agent.winner and agent.winner.party
+            owner = random.choice(party.players).agent if party and len(party.players) > 1 else None
+            self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
         """Once there is time to choose: the window would cover a fight that goes on. Heroes keep theirs."""

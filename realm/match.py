@@ -5,7 +5,7 @@ import itertools
 import coded
 from life import Player
 from place import FOE, OWN_SIDE
-from words import MatchNews
+from words import MatchNews, ScoreFlags
 
 TEAMS = OWN_SIDE, FOE               # by the tags of their agents
 NAMES = 2174, 2175                  # of data/texts, and so the colours of both
@@ -17,7 +17,6 @@ POINTS, DEFEATED, DAMAGE = 1, 2, 3  # columns
 MASK = 1 << POINTS | 1 << DEFEATED | 1 << DAMAGE
 IN_ONE_MESSAGE = 64
 LOOKS = 5000                        # milliseconds that those who watch see the same fighter, at least
-TIMER = 2                           # a flag of a score
 ARENA_MATCH = 1                     # what kind it is, for those who look for one
 
 
@@ -77,7 +76,7 @@ class Match:
     def show(self, viewer):
         left = max(self.ends - self.place.clock, 1)
         viewer.send(*self.describe_scores())
-        viewer.send('ScoreSet', 1, TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
+        viewer.send('ScoreSet', 1, ScoreFlags.TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
         values = [value for column in zip(*self.rows) for row in column for value in row]
         for start in range(0, len(values), IN_ONE_MESSAGE):
             viewer.send('ScoreValues', values[start:start + IN_ONE_MESSAGE])

@@ -196,7 +196,11 @@ class Paths:
             towards = cross(edge, way)           # above 0 to the outside
             if edge != (0, 0) and towards > 1e-9:
                 parts.append((max(cross(edge, minus(start, point)) / towards, 0), side))
-        first = min(parts, default=(math.inf, None))[0]
+        if not any(way):
+            return math.inf, []
+        if not parts:                            # along a trapezoid without height
+            return max(0, *(dot(minus(corner, point), way) / dot(way, way) for corner in trapezoid.corners)), [*range(4)]
+        first = min(parts)[0]
         return first, [side for part, side in parts if (part - first) * math.hypot(*way) <= NEAR]
 
     def go(self, trapezoid, point, way):
@@ -222,6 +226,12 @@ class Paths:
             if trapezoid.plane != before.plane:
                 places.append((*point, trapezoid.plane))
         return places + [(*point, trapezoid.plane)], trapezoid, None
+
+    def step(self, place, way):
+        """The end of a straight way, or None when there is a wall before."""
+        trapezoid, point = self.locate(place)
+        places, _, wall = self.go(trapezoid, point, way) if trapezoid else ((), None, True)
+        return None if wall else places[-1]
 
     def wall(self, trapezoid, side, point):
         """The part of a side around a point that no opening takes."""
@@ -258,8 +268,11 @@ class Paths:
             if before and dot(along((0, 0), edge, forward), before) < 0:
                 break                            # in a corner
             before = along((0, 0), edge, forward)
+            left = dot(minus(wall[forward > 0], point), before)
+            if left < -NEAR:
+                break                            # off the tip of a narrow corner, where no ground follows
             # A little beyond its end: from there one goes on as before.
-            rest = min(math.dist(point, wall[forward > 0]) + NUDGE, length)
+            rest = min(max(left, 0) + NUDGE, length)
             found, trapezoid, _ = self.go(trapezoid, point, along((0, 0), before, rest))
             length -= rest
             places += found

@@ -1,8 +1,10 @@
 """How somebody uses a skill: comes near, begins, and it happens; or why not."""
 
-from deeds import AT_ONCE, ATTACK, FALLEN_FRIEND, FOE, FOREVER, FRIEND, NOBODY, SPELLS
+from deeds import AT_ONCE, FOREVER, SPELLS
 from motion import distance
+from words import SkillTarget, SkillType
 
+FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
 NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
@@ -22,20 +24,20 @@ class Use:
     def find_target(self, chosen):
         """Who was chosen, if the skill is for them, or else who is meant; None when there is nobody."""
         agent, place, kind = self.agent, self.place, self.skill.target
-        if kind == NOBODY:
+        if kind == SkillTarget.NOBODY:
             return agent
-        if kind == FRIEND:
+        if kind == SkillTarget.FRIEND:
             return chosen if chosen and agent.helps(chosen) else agent
-        if kind == FOE:
+        if kind == SkillTarget.ENEMY:
             return next((foe for foe in (chosen, self.life.victim) if foe and agent.harms(foe)), None)
-        fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN_FRIEND else []
+        fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN else []
         return chosen if chosen in fallen else min(fallen, key=lambda friend: distance(friend.at, agent.at), default=None)
 
     def find_hindrance(self):
         """A text that says why it can't begin."""
         agent, skill, target = self.agent, self.skill, self.target
-        if not target or target.id not in self.place.agents or target.is_dead != (skill.target == FALLEN_FRIEND):
-            return NO_FALLEN if skill.target == FALLEN_FRIEND else NO_FOE
+        if not target or target.id not in self.place.agents or target.is_dead != (skill.target == FALLEN):
+            return NO_FALLEN if skill.target == FALLEN else NO_FOE
         if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and not agent.pets:
             return NO_PET
         if not skill.fits(agent):
@@ -61,7 +63,7 @@ class Use:
                 self.player.tell_why_not(reason)
             self.cancel()
             return False
-        reach = agent.reach(self.target) if skill.type == ATTACK else REACH
+        reach = agent.reach(self.target) if skill.type == SkillType.ATTACK else REACH
         if self.life.pursue(self.target, reach):
             return True
         if skill.type not in AT_ONCE and self.life.is_fighting and not self.life.has_struck:
@@ -81,7 +83,7 @@ class Use:
         if skill.type not in AT_ONCE:
             place.stop(agent)
         place.begin_skill(agent, self.target, skill)
-        milliseconds = agent.interval / 2 if skill.type == ATTACK else skill.seconds * 1000
+        milliseconds = agent.interval / 2 if skill.type == SkillType.ATTACK else skill.seconds * 1000
         self.lands = place.clock + max(milliseconds - TOLD_BEFORE, 0)
         if not milliseconds:
             self.finish()
@@ -96,7 +98,7 @@ class Use:
         elif skill.rests:
             agent.resting[used] = place.clock + skill.rests * 1000
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
-        if skill.type == ATTACK:
+        if skill.type == SkillType.ATTACK:
             self.life.go_on_after_blow(self.target)
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 

@@ -12,7 +12,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature, FriendStatus
+from words import AccountFeature, FriendStatus, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 
@@ -98,7 +98,6 @@ class Hero:
 class Guild(Kept):
     NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
-    LOWEST, OFFICER, LEADER = 1, 4, 5
     HAS_JOINED = 45336          # of data/texts
 
     def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
@@ -106,7 +105,7 @@ class Guild(Kept):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
         self.name, self.tag, self.emblem = name, tag, tuple(emblem)
-        self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
+        self.members = dict(zip(members, itertools.chain((GuildRank.LEADER, GuildRank.OFFICER), itertools.repeat(GuildRank.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
         self.news = [(self.HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
@@ -276,7 +275,7 @@ class World:
             if not guild.members:
                 self.guilds.remove(guild)
                 guild.allies.remove(guild)
-            elif rank == guild.LEADER:
+            elif rank == GuildRank.LEADER:
                 guild.members[max(guild.members, key=guild.members.get)] = rank
 
     def find_player(self, name):

@@ -19,7 +19,6 @@ BENCH(CharacterFrame)
 BENCH(Picking)
 {
     constexpr uint32_t PEOPLE = 500;
-    constexpr uint32_t EVERYBODY = 0xDB;
     constexpr Vec3 EYE = {0, -500, -300}, TARGET = {0, 100, -130};
     Square square(PEOPLE);
     const Vec3 ahead = Vec3NormalizeTo(TARGET - EYE);
@@ -38,11 +37,11 @@ BENCH(Picking)
                 best = AgentId{i};
         return best;
     };
-    Require(loop() != AgentId{} && AvPickAgent(EVERYBODY, {0, 0}) == loop(), "the same one");
+    Require(loop() != AgentId{} && AvPickAgent(FILTER_CHARACTERS, {0, 0}) == loop(), "the same one");
     CompareSpeed(
         "picking among 500 views, against a plain loop over all cylinders", 1,
         [&] {
-            Keep(AvPickAgent(EVERYBODY, {0, 0}));
+            Keep(AvPickAgent(FILTER_CHARACTERS, {0, 0}));
         },
         [&] { Keep(loop()); });
 }

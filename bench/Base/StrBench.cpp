@@ -7,6 +7,13 @@
 BENCH(StrPrintf)
 {
     static const char* const name = "GcConn";
+    const auto plain = []
+    {
+        char line[256];
+        std::snprintf(line, sizeof(line), "%s: connection %u to %d.%d.%d.%d:%u failed %#x after %5d ms", name, 12u, 127,
+                      0, 0, 1, 6112u, 0x274Du, 1250);
+        Keep(line[0]);
+    };
     CompareSpeed(
         "StrPrintfA against snprintf, log line", 1.0,
         []
@@ -16,13 +23,7 @@ BENCH(StrPrintf)
                        127, 0, 0, 1, 6112u, 0x274Du, 1250);
             Keep(line[0]);
         },
-        []
-        {
-            char line[256];
-            std::snprintf(line, sizeof(line), "%s: connection %u to %d.%d.%d.%d:%u failed %#x after %5d ms", name, 12u,
-                          127, 0, 0, 1, 6112u, 0x274Du, 1250);
-            Keep(line[0]);
-        });
+        plain);
     CompareSpeed(
         "StrPrintfW against snprintf, log line", 1.0,
         []
@@ -32,13 +33,7 @@ BENCH(StrPrintf)
                        1, 6112u, 0x274Du, 1250);
             Keep(line[0]);
         },
-        []
-        {
-            char line[256];
-            std::snprintf(line, sizeof(line), "%s: connection %u to %d.%d.%d.%d:%u failed %#x after %5d ms", name, 12u,
-                          127, 0, 0, 1, 6112u, 0x274Du, 1250);
-            Keep(line[0]);
-        });
+        plain);
     CompareSpeed(
         "StrPrintfW against snprintf, floats", 1.0,
         []

@@ -19,15 +19,22 @@ constexpr uint32_t IN_PLAY = 1, AT_ONCE = 2;     // priorities
 
 struct Frames
 {
-    double longest = 0;     // seconds
-    size_t late = 0;        // for the file that they read
+    std::vector<double> seconds;
+    size_t late = 0;     // for the file that they read
+
+    // Longer than nineteen of twenty.
+    double Long()
+    {
+        const auto found = seconds.begin() + static_cast<long>(seconds.size() * 19 / 20);
+        std::nth_element(seconds.begin(), found, seconds.end());
+        return *found;
+    }
 };
 
 // All that a frame takes counts, also what it waits for a lock that the download holds.
-Frames ShowFrames(const CrowdView& crowd)
+void ShowFrames(const CrowdView& crowd, Frames& frames)
 {
     const QueueClock queue;
-    Frames frames;
     for (uint32_t frame = 0; frame < FRAMES; ++frame)
     {
         const double before = queue.Seconds();
@@ -43,10 +50,9 @@ Frames ShowFrames(const CrowdView& crowd)
                 frames.late += reading - (queue.Seconds() - before) > FRAME;
                 crowd.ShowFrame();
             });
-        frames.longest = std::max(frames.longest, seconds - (queue.Seconds() - before));
+        frames.seconds.push_back(seconds - (queue.Seconds() - before));
         ExeSleep(static_cast<uint32_t>(std::max(0.0, FRAME - seconds) * 1000));
     }
-    return frames;
 }
 
 uint32_t Received()
@@ -57,9 +63,9 @@ uint32_t Received()
 }
 }
 
-// Each round has a longest frame. On a machine that does much else most of these are its work, so the calmest rounds are
-// compared. What happens now and then, such as a read that waits while the disk takes what arrived, shows in the second
-// figure.
+// The very longest frames are the work of others on the machine, whether or not files arrive. What these hold up, they hold
+// up several times a second, so it shows in one frame of twenty. What happens now and then, such as a read that waits while
+// the disk takes what arrived, shows in the second figure.
 BENCH(ArrivingInPlay)
 {
     const ServedFiles served(FILES);
@@ -74,27 +80,24 @@ BENCH(ArrivingInPlay)
     while (FcGetRequestStatus(there) != FcState::DONE)
         ExeSleep(1);
     FcSetMode({.threshold = 1, .isThrottled = true, .window = 1});     // as in play
-    ShowFrames(crowd);
 
-    Frames with{INFINITY}, without{INFINITY};
-    const auto add = [&crowd](Frames& all)
-    {
-        const Frames round = ShowFrames(crowd);
-        all = {std::min(all.longest, round.longest), all.late + round.late};
-    };
+    Frames with, without;
+    ShowFrames(crowd, without);
+    without = {};     // the first ones make what the others have
     for (int round = 0; round < ROUNDS; ++round)
     {
-        add(without);
+        ShowFrames(crowd, without);
         const uint32_t before = Received();
         const uint32_t all = FcRequestFiles({}, FC_EVERYTHING | IN_PLAY);
-        add(with);
+        ShowFrames(crowd, with);
         Require(Received() > before && FcGetRequestStatus(all) != FcState::DONE, "files that arrive all the time");
         FcReleaseRequest(all);
         for (uint32_t last = 0; last != Received(); ExeSleep(100))
             last = Received();
     }
     FcStop();
-    PrintFigure("the longest frame of the calmest half second while files arrive, against that while none do",
-                with.longest * 1e6, without.longest * 1e6, "us", with.longest / without.longest, 1.25, Better::LOWER);
+    const double ours = with.Long(), rival = without.Long();
+    PrintFigure("the longest of twenty frames while files arrive, against that while none do", ours * 1e6, rival * 1e6,
+                "us", ours / rival, 1.25, Better::LOWER);
     PrintNone("frames that come late for a file while others arrive", with.late, without.late, "frames");
 }

@@ -102,7 +102,7 @@ BENCH(Compass)
         AvCharSetAllegiance(AgentId{i}, Allegiance::FRIEND);
     square.Play();
     constexpr float AROUND = 2600;
-    Require(AvQueryRect({-AROUND, -AROUND, AROUND, AROUND}, 0xDB).size() >= PEOPLE, "all are near");
+    Require(AvQueryRect({-AROUND, -AROUND, AROUND, AROUND}, FILTER_CHARACTERS).size() >= PEOPLE, "all are near");
     const FrameId quads = FrCreate(FR_ROOT, {.id = 1, .proc = &QUADS});
     FrSetPlacement(quads, {200, 0, 400, 228});
     FrRender(FRAME);

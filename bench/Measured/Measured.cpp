@@ -182,11 +182,10 @@ private:
         constexpr double SETTLES = 15;
         if (!HasWaited(SETTLES))
             return;
-        constexpr uint32_t EVERYBODY = 0xDB;     // who lives
         constexpr size_t CROWD = 25;
         for (const auto& [key, window] : WINDOWS)
             Require(GmWindowFind(window) != FrameId{}, "an open window");
-        Require(AvEnumAgents(EVERYBODY).size() > CROWD, "a crowd");
+        Require(AvEnumAgents(FILTER_CHARACTERS).size() > CROWD, "a crowd");
         m_frames.Watch(m_seconds);
         g_countsAllocations = true;
         GoOn(&Player::Play);

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Math.h"
 #include "Engine/Map/Map.h"
+#include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModel.h"
 #include "Text/Const/ConstSkill.h"
 
@@ -332,7 +333,6 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
     const AvTag tag = GetTagInfo(isHighlighted ? &detail : nullptr);
     if (!tag.name)
         return;
-    constexpr uint32_t HIGHLIGHTED_TEXT = 0x100;
     const bool isFull = tag.isFull || !now.isOnlyNear;
     const TagNews news{.agent = agent,
                        .hasBack = isFull,
@@ -341,7 +341,7 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
                        .order = now.order,
                        .color = now.isOnlyNear ? tag.nearColor : tag.color,
                        .font = tag.font,
-                       .textFlags = isHighlighted ? HIGHLIGHTED_TEXT : 0,
+                       .textFlags = isHighlighted ? GR_FONT_UNDERLINE : 0,
                        .detail = detail.text,
                        .detailColor = detail.color,
                        .detailFont = detail.font};

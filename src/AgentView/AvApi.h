@@ -20,12 +20,51 @@
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
 
+// Whom a search, a click, a key, a tag or the camera takes: who fits one of the first bits and isn't left out by another.
+enum AvFilter : uint32_t
+{
+    // Characters by their Allegiance, and all of them
+    FILTER_FRIENDS = 0x1,
+    FILTER_ANIMALS = 0x2,
+    FILTER_ENEMIES = 0x8,
+    FILTER_ALLIES = 0x10,
+    FILTER_ALLIES_5 = 0x40,
+    FILTER_NPCS = 0x80,
+    FILTER_CHARACTERS =
+        FILTER_FRIENDS | FILTER_ANIMALS | FILTER_ENEMIES | FILTER_ALLIES | FILTER_ALLIES_5 | FILTER_NPCS,
+
+    // Characters of any allegiance
+    FILTER_BANG = 0x4,     // over their heads
+    FILTER_HENCHMEN = 0x20,
+    FILTER_PLAYERS = 0x100,
+
+    FILTER_GADGETS = 0x200,
+    FILTER_ITEMS = 0x400,
+    FILTER_THINGS = FILTER_GADGETS | FILTER_ITEMS,
+
+    // Who is left out
+    FILTER_NO_DEAD_FRIENDS = 0x800,     // a bit for each allegiance, in their order
+    FILTER_NO_DEAD_ENEMIES = 0x2000,
+    FILTER_NO_DEAD = 0x1F800,
+    FILTER_NO_MARKED_DEAD = 0x20000,
+    FILTER_NO_LIVING_FRIENDS = 0x40000,     // likewise
+    FILTER_NOT_RESERVED = 0x1000000,        // items for others
+    FILTER_NOT_VIEW_AGENT = 0x2000000,
+
+    // Who is only taken when others are further away
+    FILTER_DEAD_LAST = 0x4000000,
+    FILTER_NPCS_LAST = 0x8000000,
+
+    FILTER_LIVING_ENEMIES = FILTER_ENEMIES | FILTER_NO_DEAD,
+    FILTER_UNDER_MOUSE = FILTER_CHARACTERS | FILTER_THINGS | FILTER_NO_DEAD_ENEMIES | FILTER_DEAD_LAST
+};
+
 enum AvKind : uint32_t
 {
     AV_KIND_NONE = 0,
-    AV_KIND_CHARACTER = 219,
-    AV_KIND_GADGET = 512,
-    AV_KIND_ITEM = 1024
+    AV_KIND_CHARACTER = FILTER_CHARACTERS,
+    AV_KIND_GADGET = FILTER_GADGETS,
+    AV_KIND_ITEM = FILTER_ITEMS
 };
 
 // --- Start, frame and end ---

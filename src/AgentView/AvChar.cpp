@@ -12,29 +12,9 @@ namespace
 constexpr ModelSequenceId TALKS{0x339EC012};     // opens the mouth
 constexpr CharDefinition NO_DEFINITION = {};
 
-// What filters choose characters by. Each allegiance has a bit, and further ones leave out its dead or its living.
-struct AllegianceBits
-{
-    uint32_t wanted, notDead, notLiving;
-};
-constexpr AllegianceBits ALLEGIANCES[] = {{0, 0, 0},
-                                          {0x1, 0x800, 0x40000},
-                                          {0x2, 0x1000, 0x80000},
-                                          {0x8, 0x2000, 0x100000},
-                                          {0x10, 0x4000, 0x200000},
-                                          {0x40, 0x8000, 0x400000},
-                                          {0x80, 0x10000, 0x800000}};
-enum CharFilter : uint32_t
-{
-    FILTER_BANG = 0x4,
-    FILTER_HENCHMEN = 0x20,
-    FILTER_PLAYERS = 0x100,
-    FILTER_NOT_MARKED_DEAD = 0x20000,
-    FILTER_NOT_VIEW_AGENT = 0x2000000,
-    FILTER_DEAD_LAST = 0x4000000,
-    FILTER_NPCS_LAST = 0x8000000
-};
-constexpr float LAST = 1;     // the penalty
+constexpr AvFilter ALLEGIANCES[] = {FILTER_FRIENDS, FILTER_ANIMALS,  FILTER_ENEMIES,
+                                    FILTER_ALLIES,  FILTER_ALLIES_5, FILTER_NPCS};     // from Allegiance::FRIEND on
+constexpr float LAST = 1;                                                              // the penalty
 }
 
 CharView::CharView(AgentId agent, DefinitionId definition, Allegiance allegiance, PlayerId player)
@@ -121,18 +101,18 @@ bool CharView::IsChosenBy(uint32_t filter) const
     const CharDefinition& is = Definition();
     if (is.flags & CHAR_NEVER_SELECTABLE)
         return false;
-    const auto index = static_cast<uint32_t>(allegiance);
-    const AllegianceBits& bits = ALLEGIANCES[index < std::size(ALLEGIANCES) ? index : 0];
+    const uint32_t index = static_cast<uint32_t>(allegiance) - static_cast<uint32_t>(Allegiance::FRIEND);
+    const bool isKnown = index < std::size(ALLEGIANCES);
     const bool isNamed = (filter & FILTER_PLAYERS && player != PlayerId{}) ||
                          (filter & FILTER_HENCHMEN && is.flags & CHAR_HENCHMAN) || (filter & FILTER_BANG && hasBang);
-    if (!isNamed && !(filter & bits.wanted))
+    if (!isNamed && !(isKnown && filter & ALLEGIANCES[index]))
         return false;
     if (filter & FILTER_NOT_VIEW_AGENT && isViewAgent)
         return false;
     if (!isDead)
-        return !(filter & bits.notLiving);
-    return is.flags & CHAR_SELECTABLE_DEAD && !(filter & bits.notDead) &&
-           !(filter & FILTER_NOT_MARKED_DEAD && data.stateFlags & CHAR_MARKED);
+        return !(isKnown && filter & FILTER_NO_LIVING_FRIENDS << index);
+    return is.flags & CHAR_SELECTABLE_DEAD && !(isKnown && filter & FILTER_NO_DEAD_FRIENDS << index) &&
+           !(filter & FILTER_NO_MARKED_DEAD && data.stateFlags & CHAR_MARKED);
 }
 
 std::optional<float> CharView::MatchesFilter(uint32_t filter) const

@@ -5,6 +5,7 @@
 #include "AgentView/AvSound.h"
 #include "Engine/Map/Map.h"
 #include "Messages/GestureFlags.h"
+#include "Model/ModelLocation.h"
 #include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstEffect.h"
 #include "Text/Const/ConstSkill.h"
@@ -44,7 +45,7 @@ constexpr uint8_t RELEASE = 2;
 constexpr EffectId EFFECT_THROWN_WEAPON{143};
 
 // --- Projectiles ---
-constexpr ModelLocationId LOCATION_LAUNCH{0xAFF10225}, LOCATION_HAND{0x5F19EA9B};
+constexpr ModelLocationId LOCATION_LAUNCH{0xAFF10225};
 constexpr float GROUND_RADIUS = 5;
 constexpr float AIM_HEIGHT = 24;
 constexpr float AUDIBLE_FLIGHT = 0.25f;
@@ -360,7 +361,7 @@ void CharView::Land(const CharAction& action)
 void CharView::Launch(const ActLaunch& launch)
 {
     const CharAnimTable* table = AnimTable();
-    Vec3 from = GetAttachPoint(table && table->HasLinkLocation(LOCATION_LAUNCH) ? LOCATION_LAUNCH : LOCATION_HAND);
+    Vec3 from = GetAttachPoint(table && table->HasLinkLocation(LOCATION_LAUNCH) ? LOCATION_LAUNCH : MODEL_RIGHT_HAND);
     if (const float ground = MapGetAltitude({from.x, from.y}, GROUND_RADIUS); from.z > ground)
         from.z = ground - 1;
     RemoveLink(LINK_ARROW);

@@ -1,6 +1,8 @@
 #include "AgentView/AvCharInt.h"
 
 #include "AgentView/AvGhost.h"
+#include "Model/ModelLocation.h"
+#include "Model/ModelMaterial.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Const/ConstEffect.h"
 
@@ -9,9 +11,8 @@
 namespace
 {
 constexpr uint32_t RENDER_GROUP = 2;
-constexpr ModelLocationId BOTH_HANDS{0x1D0CF4FE}, RIGHT_HAND{0x5F19EA9B}, LEFT_HAND{0x0932B878};
-constexpr uint32_t FILE_IS_BEAM = 0x200;     // of ModelGetFileFlags
-constexpr float USUAL_RADIUS = 14;           // of whom effects are made for
+constexpr ModelLocationId BOTH_HANDS{0x1D0CF4FE};
+constexpr float USUAL_RADIUS = 14;     // of whom effects are made for
 
 // A model that shows itself on somebody, or at a place, as soon as its file is there.
 struct Effect
@@ -41,14 +42,14 @@ bool LinkToBody(const CharView& view, HModel effect, FileId file, uint32_t creat
 {
     constexpr uint32_t ONCE = MODEL_LINK_ONCE | MODEL_LINK_OWN_OPACITY;
     const ModelLocationId location = ModelGetLinkLocation(effect);
-    if (location == MODEL_LOCATION_NONE || ModelGetFileFlags(effect) & FILE_IS_BEAM)
+    if (location == MODEL_LOCATION_NONE || ModelGetFileFlags(effect) & MODEL_FILE_IS_BEAM)
         return false;
     if (location != BOTH_HANDS)
         return ModelLink(view.model.get(), location, effect, ONCE);
     const Owned<HModel> other(ModelCreate(file, {}, createFlags));
     ModelSetRenderGroup(other.get(), RENDER_GROUP);
-    ModelLink(view.model.get(), RIGHT_HAND, other.get(), ONCE);
-    return ModelLink(view.model.get(), LEFT_HAND, effect, ONCE);
+    ModelLink(view.model.get(), MODEL_RIGHT_HAND, other.get(), ONCE);
+    return ModelLink(view.model.get(), MODEL_LEFT_HAND, effect, ONCE);
 }
 
 AvGhostId MakeGhost(const Effect& effect, HModel model)
@@ -58,7 +59,7 @@ AvGhostId MakeGhost(const Effect& effect, HModel model)
         return AvGhostCreate(model, effect.point, effect.sequence, effect.seconds, ghostFlags);
     const AvGhostId ghost = AvGhostCreateAtAgent(model, effect.agent, effect.sequence, effect.seconds, ghostFlags);
     const uint32_t does = ModelGetSkeletonFlags(model);
-    const bool isBeam = ModelGetFileFlags(model) & FILE_IS_BEAM;
+    const bool isBeam = ModelGetFileFlags(model) & MODEL_FILE_IS_BEAM;
     if (effect.flags & Effect::FOLLOWS || does & MODEL_FOLLOWS || ghostFlags & GHOST_ON_WATER || isBeam)
         AvGhostAttach(ghost, effect.agent);
     if (effect.aim != AgentId{} && AvAgentIsValid(effect.aim))

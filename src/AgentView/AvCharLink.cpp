@@ -2,6 +2,7 @@
 
 #include "AgentView/AvFiles.h"
 #include "AgentView/AvGhost.h"
+#include "Model/ModelLocation.h"
 #include "Text/Const/ConstEffect.h"
 #include "Text/Const/ConstMission.h"
 
@@ -9,25 +10,24 @@
 
 namespace
 {
-constexpr ModelLocationId RIGHT_HAND{0x5F19EA9B}, LEFT_HAND{0x0932B878}, SHIELD_ARM{0x002AE38F}, HEAD{0x9A20},
-    GROUND{0x8EBF}, OWN{0};     // the one that the linked model names
+constexpr ModelLocationId OWN{0};     // the one that the linked model names
 
 // Where each kind of link hangs. Those with a second place have two models.
 struct LinkPlaces
 {
     ModelLocationId first, second = MODEL_LOCATION_NONE;
 };
-constexpr LinkPlaces PLACES[] = {{RIGHT_HAND},
+constexpr LinkPlaces PLACES[] = {{MODEL_RIGHT_HAND},
                                  {OWN},
-                                 {HEAD},
-                                 {GROUND},
-                                 {LEFT_HAND, RIGHT_HAND},
-                                 {LEFT_HAND, RIGHT_HAND},
+                                 {MODEL_HEAD},
+                                 {MODEL_GROUND},
+                                 {MODEL_LEFT_HAND, MODEL_RIGHT_HAND},
+                                 {MODEL_LEFT_HAND, MODEL_RIGHT_HAND},
                                  {OWN},
-                                 {LEFT_HAND, RIGHT_HAND},
-                                 {LEFT_HAND},
-                                 {RIGHT_HAND},
-                                 {SHIELD_ARM}};
+                                 {MODEL_LEFT_HAND, MODEL_RIGHT_HAND},
+                                 {MODEL_LEFT_HAND},
+                                 {MODEL_RIGHT_HAND},
+                                 {MODEL_SHIELD_ARM}};
 static_assert(std::size(PLACES) == LINK_KINDS);
 
 constexpr uint32_t RENDER_GROUP = 2;
@@ -43,7 +43,7 @@ ModelLocationId CharView::LinkLocation(LinkKind kind, HModel linked, uint32_t in
     if (location == OWN)
         location = ModelGetLinkLocation(linked);
     const CharAnimTable* table = AnimTable();
-    return location != MODEL_LOCATION_NONE && table && table->HasLinkLocation(location) ? location : GROUND;
+    return location != MODEL_LOCATION_NONE && table && table->HasLinkLocation(location) ? location : MODEL_GROUND;
 }
 
 bool CharView::AttachLink(LinkKind kind, uint32_t key, FileId file, float linkScale, uint32_t linkFlags)

@@ -4,6 +4,7 @@
 #include "AgentView/AvSound.h"
 #include "Base/rtl/Color.h"
 #include "Messages/ItemModifierKind.h"
+#include "Model/ModelMaterial.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/Const/ConstEffect.h"
@@ -40,7 +41,18 @@ struct ShownWeapons
     uint32_t stance = STANCES;     // that many: the weapons' own
     bool isNone = false;           // such weapons are shown as they are
 };
-constexpr uint32_t SHOWS_FIST = 5;     // also without weapons
+enum MainDisplayKind : uint32_t
+{
+    SHOWS_SPEAR = 1,
+    SHOWS_SWORD = 2,
+    SHOWS_FIST_OF_ARMED = 3,
+    SHOWS_FIST = 5     // also without weapons
+};
+enum OffDisplayKind : uint32_t
+{
+    SHOWS_ORB = 1,
+    SHOWS_SECOND_AXE = 2
+};
 
 uint32_t MainDisplay(uint32_t state)
 {
@@ -57,13 +69,13 @@ ShownWeapons WeaponsOf(uint32_t state, uint8_t mainType)
     ShownWeapons shown;
     switch (MainDisplay(state))
     {
-    case 1:
+    case SHOWS_SPEAR:
         shown = {.mainFile = FILE_HELD_SPEAR, .stance = STANCE_JAVELIN};
         break;
-    case 2:
+    case SHOWS_SWORD:
         shown = {.mainFile = FILE_HELD_SWORD, .offFile = FILE_HELD_SHIELD, .stance = STANCE_SHIELD};
         break;
-    case 3:
+    case SHOWS_FIST_OF_ARMED:
         if (mainType != ITEM_TYPE_CLUB && mainType != ITEM_TYPE_BLADE)
             return {.isNone = true};
         shown = {.mainFile = FILE_HELD_FIST, .stance = STANCE_SHIELD};
@@ -72,12 +84,12 @@ ShownWeapons WeaponsOf(uint32_t state, uint8_t mainType)
         shown = {.mainFile = FILE_HELD_FIST, .stance = 2};
         break;
     }
-    if (OffDisplay(state) == 1)
+    if (OffDisplay(state) == SHOWS_ORB)
     {
         shown.offFile = FILE_HELD_ORB;
         shown.offLink = LINK_LEFT_HAND;
     }
-    else if (OffDisplay(state) == 2 && mainType == ITEM_TYPE_CLUB)
+    else if (OffDisplay(state) == SHOWS_SECOND_AXE && mainType == ITEM_TYPE_CLUB)
     {
         shown.offFile = FILE_HELD_SECOND_AXE;
         shown.offLink = LINK_LEFT_HAND;
@@ -104,8 +116,7 @@ void CharView::UseModel(HModel made, float madeScale)
 {
     SetModel(made);
     SetScale(std::clamp(madeScale, LEAST_SCALE, MOST_SCALE), true);
-    constexpr uint32_t FILE_HAS_NO_SHADOW = 0x20;
-    m_castsShadow = !(ModelGetFileFlags(made) & FILE_HAS_NO_SHADOW);
+    m_castsShadow = !(ModelGetFileFlags(made) & MODEL_FILE_HAS_NO_SHADOW);
     m_hasBeenDrawn = false;
     isFlashing = hasTeamGlow = false;
     restartsSequence = hasNewSequence = true;

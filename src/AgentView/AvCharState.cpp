@@ -4,6 +4,7 @@
 #include "AgentView/AvGhost.h"
 #include "AgentView/AvSound.h"
 #include "Engine/Map/Map.h"
+#include "Model/ModelLocation.h"
 #include "Model/ModelMaterial.h"
 
 #include <algorithm>
@@ -13,7 +14,7 @@ namespace
 constexpr ModelSequenceId RIPPLE_STILL{0xC45A93E0}, RIPPLE_MOVES{0x58EF8DB8};
 constexpr float SUBMERGED_DEPTH = 24;
 
-constexpr ModelLocationId FEET[] = {ModelLocationId{0x0932A411}, ModelLocationId{0x5F19F6F2}};
+constexpr ModelLocationId FEET[] = {MODEL_LEFT_FOOT, MODEL_RIGHT_FOOT};
 constexpr MapId MAP_WITHOUT_SPLASHES{677};
 
 // What one walks on, as MapGetSurfaceKind tells it. Sounds know a quarter of it.

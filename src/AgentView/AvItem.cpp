@@ -2,6 +2,7 @@
 #include "AgentView/AvFiles.h"
 #include "AgentView/AvSound.h"
 #include "Base/rtl/Log.h"
+#include "Model/ModelLocation.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/Const/ConstTable.h"
 #include "Text/TextNames.h"
@@ -12,9 +13,7 @@ namespace
 {
 constexpr ModelSequenceId SEQUENCE_LIES{809390854};
 constexpr uint32_t SEQUENCE_FALLS = 0;
-constexpr ModelLocationId LOCATION_ITEM{36543};     // of what carries it while it falls
 
-constexpr uint32_t FILTER_NOT_RESERVED = 0x1000000;
 constexpr uint8_t TYPES_IN_SCENES[] = {ITEM_TYPE_BUNDLE, ITEM_TYPE_TROPHY};
 
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
@@ -166,7 +165,7 @@ bool ItemView::Fall()
         return false;
     Owned<HModel> carrier(ModelCreate(FILE_ITEM_CARRIER, position, MODEL_NO_IMPOSTOR));
     const int32_t index = AvSeqPickSequence(carrier.get(), SEQUENCE_FALLS, 0);
-    if (index < 0 || !ModelLink(carrier.get(), LOCATION_ITEM, model.get()))
+    if (index < 0 || !ModelLink(carrier.get(), MODEL_GROUND, model.get()))
         return false;
     ModelPlaySequenceIndex(carrier.get(), static_cast<uint32_t>(index), MODEL_PLAY_AT_ONCE | MODEL_PLAY_ONCE);
     m_carrier = std::move(carrier);
@@ -179,7 +178,7 @@ void ItemView::OnTrigger(AvTrigger&)
     if (!m_carrier)
         return;
     if (model)
-        ModelUnlink(m_carrier.get(), LOCATION_ITEM, model.get());
+        ModelUnlink(m_carrier.get(), MODEL_GROUND, model.get());
     AvManagerReleaseLater(std::move(m_carrier));
     PlaceModel();
     Land();

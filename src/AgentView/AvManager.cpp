@@ -345,16 +345,18 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
             if (float distance = bestDistance; view.HitTest(origin, direction, distance))
                 note(view, *penalty, distance, nearest);
         });
-    if (best != AgentId{})
-        return best;
 
-    // Models are larger at places than their cylinders, but count only without these.
+    // Models are larger at places than their cylinders. Besides these only those count that stand before them: somebody's
+    // feet aren't the wolf behind. But one looks past one's own cape, and far models are met by more than one sees.
+    const bool isMet = best != AgentId{};
     AvManagerForEach(
         [&](const IAgentView& view)
         {
+            if (isMet && (&view == viewAgent || !view.model || ModelIsFar(view.model.get())))
+                return;
             const std::optional<float> penalty = AvManagerIsVisible(view) ? view.MatchesFilter(filter) : std::nullopt;
             if (float distance = bestDistance; penalty && view.HitModels(origin, direction, distance))
-                note(view, *penalty, distance, NEAREST_MODEL);
+                note(view, *penalty, distance, isMet ? nearest : NEAREST_MODEL);
         });
     return best;
 }

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr uint32_t PARTY = 0x1F981, ENEMIES = 0x1F808;     // the living ones
+constexpr uint32_t PARTY = FILTER_FRIENDS | FILTER_NPCS | FILTER_PLAYERS | FILTER_NO_DEAD;
 constexpr float THREAT_RANGE = 2400, FULL_THREAT_RANGE = 1200;
 constexpr uint32_t GLOW_FACTOR = 4, FAR_DIVISOR = 3;
 
@@ -40,7 +40,7 @@ void LookAround()
             if (character.isPartyMember && view.MatchesFilter(PARTY))
                 party += character.data.level;
             const float squared = Vec3LengthSquared(view.position - eye);
-            if (squared >= THREAT_RANGE * THREAT_RANGE || !view.MatchesFilter(ENEMIES))
+            if (squared >= THREAT_RANGE * THREAT_RANGE || !view.MatchesFilter(FILTER_LIVING_ENEMIES))
                 return;
             uint32_t strength = character.data.level;
             if (character.hasEventGlow)

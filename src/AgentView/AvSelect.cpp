@@ -15,14 +15,13 @@ constexpr float STICKS = 0.2f;           // seconds, in which another has to be 
 constexpr float STICKINESS = 0.5f;       // a second that is left of them
 
 // --- Whom the player faces: living enemies ---
-constexpr uint32_t ENEMIES = 0x1F808;
 constexpr float ENEMY_RANGE = 1250;
 constexpr float NEAR_RANGE = 168;     // within which it doesn't matter where one looks
 constexpr float FAR_RANGE = 12500;
 constexpr float FRONT = 0.5f;     // cosine of the widest angle that counts
 
 // --- Whom the player stands beside: gadgets, items and those who talk ---
-constexpr uint32_t NEARBY = 0x301FE80;
+constexpr uint32_t NEARBY = FILTER_NPCS | FILTER_THINGS | FILTER_NO_DEAD | FILTER_NOT_RESERVED | FILTER_NOT_VIEW_AGENT;
 constexpr float NEARBY_RANGE = 200;
 
 struct Selected
@@ -122,7 +121,7 @@ AgentId FindEnemy()
     AvManagerForEach(
         [&](const IAgentView& view)
         {
-            if (!view.MatchesFilter(ENEMIES))
+            if (!view.MatchesFilter(FILTER_LIVING_ENEMIES))
                 return;
             const float score = ScoreEnemy(view);
             const float least = view.agent == current                  ? bestScore / advantage

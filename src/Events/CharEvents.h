@@ -153,7 +153,7 @@ GAME_EVENT(0x06A, PointCounter5MostChanged);
 GAME_EVENT(0x06B, VisibilityChanged, uint32_t mask, bits;);
 GAME_EVENT(0x06C, EffectCountersChanged, uint32_t first, second;);
 GAME_EVENT(0x035, FormationChanged, uint32_t value;);
-GAME_EVENT(0x0BF, MapReached, MapId map; uint32_t flag;);
+GAME_EVENT(0x0BF, MapReached, MapId map; uint32_t flag; bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0C4, MapProgressChanged);
 GAME_EVENT(0x156, ScoreSummaryShown, uint32_t points1; const char16_t* name1; uint32_t points2; const char16_t* name2;
            uint32_t value;);
@@ -165,6 +165,12 @@ GAME_EVENT(0x158, ScoreRowAdded, uint32_t rows;);
 GAME_EVENT(0x034, ScreenEffectWanted, uint32_t preset; float strength; uint32_t fifths;);
 GAME_EVENT(0x070, CameraShake, float amplitude, seconds;);
 GAME_EVENT(0x073, ShakeFromPlace, float amplitude, seconds; PathPos place;);
+constexpr uint32_t HINT_OF_CLIENT = 0x10000000;     // an id that no server may use
+enum HintKind : uint32_t
+{
+    HINT_FIRST_SLOT = 6,     // from here on they are about the slots of the skill bar
+    HINT_PLAIN = 18
+};
 GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;
            bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0DF, HintRemoved, uint32_t id;);

@@ -1,16 +1,24 @@
 #include "Base/rtl/Log.h"
+#include "Messages/ItemType.h"
 #include "Model/CpsInt.h"
+#include "Model/ModelLocation.h"
 #include "Text/Const/ConstCostume.h"
+#include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemColor.h"
 
 #include <algorithm>
 
 namespace
 {
-constexpr uint32_t LEFT_HAND = 0, RIGHT_HAND = 1;
-
-constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {ModelLocationId{0x0932B878}, ModelLocationId{0x5F19EA9B},
-                                                             ModelLocationId{0x9A20}, ModelLocationId{0x002AE38F}};
+enum HeldAt : uint8_t
+{
+    LEFT_HAND,
+    RIGHT_HAND,
+    HEAD,
+    SHIELD_ARM
+};
+constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {MODEL_LEFT_HAND, MODEL_RIGHT_HAND, MODEL_HEAD,
+                                                             MODEL_SHIELD_ARM};
 
 // By the items' types; most aren't held anywhere, and a pair in both hands.
 bool IsHeldAt(const ModelItem& item, uint32_t link)
@@ -19,10 +27,15 @@ bool IsHeldAt(const ModelItem& item, uint32_t link)
     {
         uint8_t itemType;
         uint8_t link;
-    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND}, {26, RIGHT_HAND},
-                 {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND}, {42, RIGHT_HAND}, {5, LEFT_HAND},
-                 {12, LEFT_HAND},  {15, LEFT_HAND},  {35, LEFT_HAND},  {16, 2},          {24, 3},
-                 {32, LEFT_HAND},  {32, RIGHT_HAND}};
+    } LINKS[] = {{ITEM_TYPE_CARRIED, RIGHT_HAND},      {ITEM_TYPE_CLUB, RIGHT_HAND},
+                 {ITEM_TYPE_BUNDLE, RIGHT_HAND},       {ITEM_TYPE_ROD, RIGHT_HAND},
+                 {ITEM_TYPE_QUARTERSTAFF, RIGHT_HAND}, {ITEM_TYPE_BLADE, RIGHT_HAND},
+                 {ITEM_TYPE_LURE, RIGHT_HAND},         {ITEM_TYPE_JAVELIN, RIGHT_HAND},
+                 {ITEM_TYPE_CARRIED_2, RIGHT_HAND},    {ITEM_TYPE_LONGBOW, LEFT_HAND},
+                 {ITEM_TYPE_TOME, LEFT_HAND},          {ITEM_TYPE_MAUL, LEFT_HAND},
+                 {ITEM_TYPE_GLAIVE, LEFT_HAND},        {ITEM_TYPE_CAP, HEAD},
+                 {ITEM_TYPE_SHIELD, SHIELD_ARM},       {ITEM_TYPE_TWIN_KNIVES, LEFT_HAND},
+                 {ITEM_TYPE_TWIN_KNIVES, RIGHT_HAND}};
     return std::ranges::any_of(LINKS, [&](const auto& row) { return row.itemType == item.type && row.link == link; });
 }
 
@@ -32,8 +45,8 @@ struct CoveredSlot
     uint32_t slot;
     uint32_t piece;     // of the costume
 };
-constexpr CoveredSlot COVERED_BY_COSTUME[] = {{5, 0}, {3, 1}, {6, 2}, {2, 3}};
-constexpr uint32_t COVERED_BY_HEAD_COSTUME = 4;
+constexpr CoveredSlot COVERED_BY_COSTUME[] = {
+    {ITEM_SLOT_SHOES, 0}, {ITEM_SLOT_TROUSERS, 1}, {ITEM_SLOT_MITTS, 2}, {ITEM_SLOT_COAT, 3}};
 
 ModelItem GetItem(ItemId item)
 {
@@ -127,7 +140,7 @@ void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
     }
 
     ModelItem shown = Covered(slot, GetItem(item));
-    const bool takesDye = dye && (!place.costume || slot == COSTUME || slot == HEAD_COSTUME);
+    const bool takesDye = dye && (!place.costume || slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME);
     if (takesDye)
     {
         shown.color = static_cast<uint16_t>(dye);
@@ -159,17 +172,17 @@ bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
     if (profession == PROFESSION_NONE || profession >= PROFESSION_UNKNOWN)
         return false;
     uint32_t costume = 0;
-    if (slot == COSTUME || slot == HEAD_COSTUME)
+    if (slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME)
         costume = GetItem(item).id;
-    else if (slot == COVERED_BY_HEAD_COSTUME)
+    else if (slot == ITEM_SLOT_CAP)
     {
-        if (const uint32_t found = ConstHeadCostumeFind(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
+        if (const uint32_t found = ConstHeadCostumeFind(GetItem(m_slots[ITEM_SLOT_HEAD_COSTUME].item).id, 0))
             costume = ConstHeadCostumeGetFile(found, IdNumber(profession) - 1);
     }
     else if (const auto* covered = std::ranges::find(COVERED_BY_COSTUME, slot, &CoveredSlot::slot);
              covered != std::end(COVERED_BY_COSTUME))
     {
-        if (const uint32_t found = ConstCostumeFind(GetItem(m_slots[COSTUME].item).id, 0))
+        if (const uint32_t found = ConstCostumeFind(GetItem(m_slots[ITEM_SLOT_COSTUME].item).id, 0))
             costume = ConstCostumeGetFile(found, covered->piece, IdNumber(profession) - 1);
     }
     return std::exchange(m_slots[slot].costume, costume) != costume || costume;
@@ -184,9 +197,9 @@ ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
         item.color = 0;     // as dyes have it
     item.id = m_slots[slot].costume;
     item.flags |= ITEM_DYED | ITEM_COMPOSITE | ITEM_ARMOR;
-    if (slot != COSTUME && slot != HEAD_COSTUME)
+    if (slot != ITEM_SLOT_COSTUME && slot != ITEM_SLOT_HEAD_COSTUME)
     {
-        const ModelItem& costume = m_slots[slot == COVERED_BY_HEAD_COSTUME ? HEAD_COSTUME : COSTUME].shown;
+        const ModelItem& costume = m_slots[slot == ITEM_SLOT_CAP ? ITEM_SLOT_HEAD_COSTUME : ITEM_SLOT_COSTUME].shown;
         item.color = costume.color;
         item.dyeSet = costume.dyeSet;
     }
@@ -195,9 +208,9 @@ ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
 
 void CIComposite::ReapplyCostumeSlots(uint32_t slot)
 {
-    if (slot == HEAD_COSTUME)
-        SetSlotItem(COVERED_BY_HEAD_COSTUME, m_slots[COVERED_BY_HEAD_COSTUME].item, 0);
-    if (slot == COSTUME)
+    if (slot == ITEM_SLOT_HEAD_COSTUME)
+        SetSlotItem(ITEM_SLOT_CAP, m_slots[ITEM_SLOT_CAP].item, 0);
+    if (slot == ITEM_SLOT_COSTUME)
         for (const CoveredSlot& covered : COVERED_BY_COSTUME)
             SetSlotItem(covered.slot, m_slots[covered.slot].item, 0);
 }
@@ -217,9 +230,9 @@ void CIComposite::ItemHasChanged(ItemId item)
         if (place.item != item)
             continue;
         place.shown = Covered(slot, GetItem(item));
-        if (slot == HEAD_COSTUME)
-            recolor(COVERED_BY_HEAD_COSTUME);
-        if (slot == COSTUME)
+        if (slot == ITEM_SLOT_HEAD_COSTUME)
+            recolor(ITEM_SLOT_CAP);
+        if (slot == ITEM_SLOT_COSTUME)
             for (const CoveredSlot& covered : COVERED_BY_COSTUME)
                 recolor(covered.slot);
         RefreshItem(slot);

@@ -182,8 +182,6 @@ constexpr uint32_t COMPOSITE_LINKS = 4;
 class CIComposite : public HandleObject
 {
 public:
-    static constexpr uint32_t COSTUME = 7, HEAD_COSTUME = 8;     // equipment slots that cover others
-
     CIComposite();
     ~CIComposite() override;
 

@@ -2,6 +2,7 @@
 #include "Graphics/Core/GrTexCube.h"
 #include "Model/CpsInt.h"
 #include "Text/Const/ConstCostume.h"
+#include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/Rules/CharData.h"
 
@@ -392,8 +393,8 @@ void CICompositePlayer::SetPartMasks(const CompositePartMasks& masks)
 uint32_t CICompositePlayer::GetHiddenBy(uint32_t slot) const
 {
     const uint32_t id = SlotRecord(slot).id;
-    return slot == COSTUME ? ConstCostumeGetHidden(ConstCostumeFind(id, 0))
-                           : ConstHeadCostumeGetHidden(ConstHeadCostumeFind(id, 0));
+    return slot == ITEM_SLOT_COSTUME ? ConstCostumeGetHidden(ConstCostumeFind(id, 0))
+                                     : ConstHeadCostumeGetHidden(ConstHeadCostumeFind(id, 0));
 }
 
 void CICompositePlayer::ShowHead(uint32_t hidden)
@@ -404,13 +405,13 @@ void CICompositePlayer::ShowHead(uint32_t hidden)
 
 void CICompositePlayer::AttachItem(uint32_t slot)
 {
-    if (slot == HEAD_COSTUME)
+    if (slot == ITEM_SLOT_HEAD_COSTUME)
     {
         EmptyItem(COMPOSITE_MASK);
         EmptyItem(COMPOSITE_HAIR);
     }
-    if (slot == COSTUME || slot == HEAD_COSTUME)
-        ShowHead(GetHiddenBy(COSTUME) | GetHiddenBy(HEAD_COSTUME));
+    if (slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME)
+        ShowHead(GetHiddenBy(ITEM_SLOT_COSTUME) | GetHiddenBy(ITEM_SLOT_HEAD_COSTUME));
     else
         RefreshItem(slot);
 }
@@ -418,7 +419,7 @@ void CICompositePlayer::AttachItem(uint32_t slot)
 void CICompositePlayer::RefreshItem(uint32_t slot)
 {
     const ModelItem& item = SlotRecord(slot);
-    if (slot == COSTUME || slot == HEAD_COSTUME || !item.id)
+    if (slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME || !item.id)
         return;
     if (item.flags & ITEM_COMPOSITE)
         SetItem(item);
@@ -429,10 +430,10 @@ void CICompositePlayer::RefreshItem(uint32_t slot)
 void CICompositePlayer::RemoveItem(uint32_t slot)
 {
     const ModelItem& item = SlotRecord(slot);
-    if (slot == COSTUME || slot == HEAD_COSTUME)
+    if (slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME)
     {
         if (GetHiddenBy(slot))
-            ShowHead(GetHiddenBy(slot == COSTUME ? HEAD_COSTUME : COSTUME));
+            ShowHead(GetHiddenBy(slot == ITEM_SLOT_COSTUME ? ITEM_SLOT_HEAD_COSTUME : ITEM_SLOT_COSTUME));
         return;
     }
     if (!(item.flags & ITEM_COMPOSITE))

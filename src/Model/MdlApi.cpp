@@ -3,6 +3,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
+#include "Model/ModelLocation.h"
 #include "Platform/Main/MainCli.h"
 
 #include <algorithm>
@@ -11,7 +12,6 @@
 
 namespace
 {
-constexpr ModelLocationId FOCUS{0x64B0B3FA};
 
 constexpr float HIGH_ABOVE = 12000;     // any collision mesh; heights are negative
 constexpr Vec3 DOWN = {0, 0, 1};
@@ -151,7 +151,7 @@ ModelCylinder ModelGetBoundingCylinder(HModel model, uint32_t kind)
 std::optional<ModelFocus> ModelGetFocusPoint(HModel model)
 {
     std::vector<Vec3> points;
-    ModelQueryLinkLocation(model, FOCUS, points);
+    ModelQueryLinkLocation(model, MODEL_CHEST, points);
     if (points.size() != 1)
         return std::nullopt;
     return ModelFocus{points[0], ModelGetBoundingCylinder(model, MODEL_CYLINDER_FOCUS).radius};

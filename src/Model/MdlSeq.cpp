@@ -1,5 +1,6 @@
 #include "Base/rtl/Log.h"
 #include "Model/MdlInt.h"
+#include "Model/ModelLocation.h"
 
 #include <algorithm>
 
@@ -9,8 +10,6 @@ constexpr MdlTime CROSS_FADE = 20000;
 
 // A loop is smoothed so long before its end and after its start, when it is longer than both.
 constexpr MdlTime SEAM = 10000;
-
-constexpr ModelLocationId GROUND{0x8EBF};     // what stands there goes on when its parent begins anew
 
 constexpr ModelSequenceId NO_SEQUENCE{0xFFFFFFFF};
 
@@ -286,10 +285,11 @@ void MdlPlaySequence(MdlInstance& instance, const MdlSequence& sequence, uint32_
         FadeOutPrimary(instance);
     primary = {flags, flags & MODEL_PLAY_FROM_END ? sequence.end : sequence.start, &sequence};
 
+    // What stands on the ground goes on.
     ForFollowingChildren(instance,
                          [&sequence](MdlInstance& child, ModelLocationId location)
                          {
-                             const bool goesOn = location == GROUND || child.Has(MDL_LEAVES_WHEN_DONE);
+                             const bool goesOn = location == MODEL_GROUND || child.Has(MDL_LEAVES_WHEN_DONE);
                              MdlPlaySequenceId(child, sequence.id,
                                                child.primary.flags | (goesOn ? uint32_t{MODEL_PLAY_GO_ON} : 0));
                          });

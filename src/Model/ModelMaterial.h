@@ -16,3 +16,7 @@ enum ModelMaterial : uint32_t
     MODEL_OF_ICE = 0x2000,
     MODEL_OF_SCALES = 0x4000
 };
+
+// Others of them, beside MODEL_FILE_STAYS_OPAQUE.
+constexpr uint32_t MODEL_FILE_HAS_NO_SHADOW = 0x20;
+constexpr uint32_t MODEL_FILE_IS_BEAM = 0x200;

@@ -27,6 +27,12 @@ public:
         flags |= AV_DRAWN;
     }
     AvTag GetTagInfo(AvTagDetail*) const override { return {.name = CodedText(u"\x108\x107x\x1")}; }
+    bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override
+    {
+        return !isThin && IAgentView::HitTest(origin, direction, distance);
+    }
+
+    bool isThin = false;     // its cylinder is much smaller than its model
 };
 
 class AvTest : public AvRun
@@ -94,7 +100,7 @@ TEST_F(AvTest, PicksWhatIsUnderTheMouse)
     const Rect map = MapGetRect();
     const Vec2 middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
     AgSetMapBounds(map);
-    Add(AGENT, {middle.x, middle.y + 1000});
+    auto& near = static_cast<TestView&>(Add(AGENT, {middle.x, middle.y + 1000}));
     Add(OTHER, {middle.x, middle.y + 2000}, AV_KIND_ITEM);
     const Vec3 eye = {middle.x, middle.y, AvAgentGetPosition(AGENT).z - 30};
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
@@ -113,6 +119,10 @@ TEST_F(AvTest, PicksWhatIsUnderTheMouse)
     EXPECT_EQ(AvPickAgent(ANY, {0.9f, 0.9f}), AgentId{});
     EXPECT_EQ(AvQueryRect(map, ANY).size(), 2u);
     EXPECT_EQ(AvEnumAgents(AV_KIND_ITEM), std::vector{OTHER});
+
+    near.isThin = true;
+    EXPECT_EQ(AvPickAgent(ANY, {0, 0}), AGENT) << "it is seen there, before the other one";
+    near.isThin = false;
 
     // Of two at one place it is the later one.
     constexpr AgentId LATER{40};

@@ -209,21 +209,20 @@ TEST_F(CharTest, WeaponsMakeTheStance)
 
 TEST_F(CharTest, FiltersChoose)
 {
-    constexpr uint32_t FRIENDS = 0x1, ENEMIES = 0x8, PLAYERS = 0x100, LIVING_ENEMIES = 0x1F808;
     CharView& view = Add();
     view.allegiance = Allegiance::ENEMY;
-    EXPECT_TRUE(view.MatchesFilter(ENEMIES));
-    EXPECT_FALSE(view.MatchesFilter(FRIENDS));
-    EXPECT_FALSE(view.MatchesFilter(PLAYERS));
+    EXPECT_TRUE(view.MatchesFilter(FILTER_ENEMIES));
+    EXPECT_FALSE(view.MatchesFilter(FILTER_FRIENDS));
+    EXPECT_FALSE(view.MatchesFilter(FILTER_PLAYERS));
     view.isDead = true;
-    EXPECT_FALSE(view.MatchesFilter(ENEMIES));     // its kind can't be chosen then
+    EXPECT_FALSE(view.MatchesFilter(FILTER_ENEMIES));     // its kind can't be chosen then
     s_definition.flags = CHAR_SELECTABLE_DEAD;
-    EXPECT_TRUE(view.MatchesFilter(ENEMIES));
-    EXPECT_FALSE(view.MatchesFilter(LIVING_ENEMIES));
+    EXPECT_TRUE(view.MatchesFilter(FILTER_ENEMIES));
+    EXPECT_FALSE(view.MatchesFilter(FILTER_LIVING_ENEMIES));
     s_definition.flags = CHAR_NEVER_SELECTABLE;
-    EXPECT_FALSE(view.MatchesFilter(ENEMIES | PLAYERS));
+    EXPECT_FALSE(view.MatchesFilter(FILTER_ENEMIES | FILTER_PLAYERS));
     view.allegiance = static_cast<Allegiance>(200);     // servers name any
-    EXPECT_FALSE(view.MatchesFilter(ENEMIES));
+    EXPECT_FALSE(view.MatchesFilter(FILTER_ENEMIES));
 }
 
 TEST_F(CharTest, ScenesLeaveNobodyInAPose)

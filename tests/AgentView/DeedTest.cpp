@@ -243,7 +243,6 @@ TEST_F(DeedTest, OnlyAnotherThanAnEnemyMarksTheSecondary)
 
 TEST_F(DeedTest, KeysStepThroughAllEnemies)
 {
-    constexpr uint32_t ENEMIES = 0x1F808;
     const AgentId near{12}, far{13}, beyond{14};
     AddChar(far, {400, 0});
     AddChar(near, {-100, 0});
@@ -254,10 +253,10 @@ TEST_F(DeedTest, KeysStepThroughAllEnemies)
         {AvSelectTargetNext, OTHER},    {AvSelectTargetPrevious, far}, {AvSelectTargetPrevious, near},
         {AvSelectTargetPrevious, OTHER}};
     for (const auto& [step, expected] : steps)
-        EXPECT_EQ(step(ENEMIES), expected);
+        EXPECT_EQ(step(FILTER_LIVING_ENEMIES), expected);
     EXPECT_EQ(AvSelectGetTarget(), OTHER);
     AvCharRemove(near);
-    EXPECT_EQ(AvSelectTargetNext(ENEMIES), far);
+    EXPECT_EQ(AvSelectTargetNext(FILTER_LIVING_ENEMIES), far);
     EXPECT_EQ(AvSelectTargetNearest(AV_KIND_ITEM), AgentId{});
 }
 

@@ -26,11 +26,7 @@ protected:
     void ReceiveAny(uint32_t id)
     {
         AnyMessage message(Channel().Incoming(id)->format, m_random);
-        std::vector<uint32_t> record(message.record.size() / sizeof(uint32_t));
-        std::memcpy(record.data(), message.record.data(), record.size() * sizeof(uint32_t));
-        for (size_t i = 1; i < record.size(); ++i)
-            if (m_random() & 1)
-                record[i] &= FEW;
+        const std::vector<uint32_t> record = message.Words(FEW + 1, 0.5);
         EXPECT_TRUE(Channel().Incoming(id)->handler(record.data(), nullptr)) << "message " << id;
     }
 

@@ -33,6 +33,22 @@ Owned<HGrGeoset> MakeSquare()
     return Owned<HGrGeoset>(
         GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORD0, vertices, 6, indices));
 }
+
+// Such a square with a picture in a single layer.
+struct PaintedSquare
+{
+    PaintedSquare(const TestImage& image, uint32_t flags) : texture(GrTextureCreate(image.view))
+    {
+        const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, flags};
+        material.reset(GrMaterialCreate({&layer, 1}));
+        model = MakeModel(geoset, material);
+    }
+
+    Owned<HGrTexture> texture;
+    Owned<HGrMaterial> material;
+    Owned<HGrGeoset> geoset = MakeSquare();
+    Owned<HGrModel> model;
+};
 }
 
 class Scene : public SmallScreen
@@ -67,17 +83,13 @@ TEST_F(Scene, ShowsTexturedModelsAlsoAfterLosses)
 {
     // Red on the left, green on the right.
     const TestImage image({32, 32}, [](uint32_t x, uint32_t) { return x < 16 ? RED : GREEN; });
-    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
-    const GrMatLayer layer = {texture.get()};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
-    const Owned<HGrGeoset> square = MakeSquare();
-    const Owned<HGrModel> model = MakeModel(square, material);
-    const HGrModel models[] = {model.get()};
+    const PaintedSquare square(image, 0);
+    const HGrModel models[] = {square.model.get()};
 
     LookAlongZ(100);
     for (int frame = 0; frame < 12; ++frame)
     {
-        PlaceModel(model, {0, 0, 3});
+        PlaceModel(square.model, {0, 0, 3});
         if (frame % 4 == 2)
         {
             GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
@@ -97,18 +109,14 @@ TEST_F(Scene, ShowsTexturedModelsAlsoAfterLosses)
 TEST_F(Scene, LightsShineOnTextures)
 {
     const TestImage image({4, 4}, [](uint32_t, uint32_t) { return 0xFFFF8040; });
-    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
-    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
-    const Owned<HGrGeoset> square = MakeSquare();
-    const Owned<HGrModel> model = MakeModel(square, material);
-    const HGrModel models[] = {model.get()};
+    const PaintedSquare square(image, GR_LAYER_LIT);
+    const HGrModel models[] = {square.model.get()};
     const Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.5f));
     GrLightSetSecondColor(sun.get(), 0xFF0000FF, 0.25f);
     GrLightSetDirection(sun.get(), {0, 0, 1}, false);
 
     LookAlongZ(100);
-    PlaceModel(model, {0, 0, 3});
+    PlaceModel(square.model, {0, 0, 3});
     Draw(models);
     const uint32_t lit = At(WIDTH / 2, HEIGHT / 2);
     EXPECT_NEAR(lit >> 16 & 0xFF, 0xFF * 0.5, 2);
@@ -117,7 +125,7 @@ TEST_F(Scene, LightsShineOnTextures)
 
     // From behind only the second colour is left.
     GrLightSetDirection(sun.get(), {0, 0, -1}, false);
-    PlaceModel(model, {0, 0, 3});
+    PlaceModel(square.model, {0, 0, 3});
     Draw(models);
     EXPECT_NEAR(At(WIDTH / 2, HEIGHT / 2) & 0xFF, 0x40 * 0.25, 2);
     EXPECT_EQ(At(WIDTH / 2, HEIGHT / 2) & 0xFFFF00, 0u);
@@ -242,14 +250,10 @@ TEST_F(Scene, FogHidesWhatIsFar)
 TEST_F(Scene, ClipPlanesCutModels)
 {
     const TestImage image({4, 4}, [](uint32_t, uint32_t) { return RED; });
-    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
-    const GrMatLayer layer = {texture.get()};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
-    const Owned<HGrGeoset> square = MakeSquare();
-    const Owned<HGrModel> model = MakeModel(square, material);
-    const HGrModel models[] = {model.get()};
+    const PaintedSquare square(image, 0);
+    const HGrModel models[] = {square.model.get()};
     LookAlongZ(100);
-    PlaceModel(model, {0, 0, 3});
+    PlaceModel(square.model, {0, 0, 3});
     const GrPlane right = {1, 0, 0, 0}, below = {0, -1, 0, 0};
     for (const auto& [plane, x, y] : {std::tuple{right, 1, 0}, {below, 0, 1}})
     {
@@ -338,26 +342,22 @@ TEST_F(DISABLED_SceneOnDisplay, HundredsOfChangesWhileDrawing)
 {
     constexpr uint32_t CHANGES = 200, WARM = 50;
     const TestImage image({32, 32}, [](uint32_t x, uint32_t) { return x < 16 ? RED : GREEN; });
-    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
     const Owned<HGrTexture> target(GrTextureCreateRenderTarget({256, 256}, false));
-    const GrMatLayer layer = {texture.get()};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
-    const Owned<HGrGeoset> square = MakeSquare();
-    const Owned<HGrModel> model = MakeModel(square, material);
-    const HGrModel models[] = {model.get()};
+    const PaintedSquare square(image, 0);
+    const HGrModel models[] = {square.model.get()};
 
     std::mt19937 random(1);
     size_t before = 0;
     for (uint32_t i = 0; i < CHANGES; ++i)
     {
         LookAlongZ(100);
-        PlaceModel(model, {0, 0, 3});
+        PlaceModel(square.model, {0, 0, 3});
         RecordingDevice::Forget();
         const uint32_t kind = random() % 6;
         ChangeSomething(kind, random(), models, target.get());
         DispatchMessages();
         LookAlongZ(100);
-        PlaceModel(model, {0, 0, 3});
+        PlaceModel(square.model, {0, 0, 3});
         Draw(models);
         const uint32_t x = size.width / 2, y = size.height / 2, beside = size.height / 8;
         ASSERT_TRUE(At(x - beside, y) == RED && At(x + beside, y) == GREEN && At(2, 2) == BLUE &&

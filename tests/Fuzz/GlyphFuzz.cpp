@@ -1,25 +1,8 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Graphics/Core/DdiRecorder.h"
-#include "Graphics/Core/GrDev.h"
+#include "Fuzz/FuzzScreen.h"
 #include "Graphics/Core/GrFont.h"
 #include "Support/TestRoot.h"
-
-namespace
-{
-struct Screen
-{
-    Screen()
-    {
-        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
-        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
-        GrDeviceApplySettings(device);
-    }
-
-    DdiRecorder recorder;
-    HGrDevice device;
-};
-}
 
 // The input is a file of glyphs. A font reads it, and finds by it how dark edges are. Then a line is built, whole and
 // cut, with an effect that the input's length chooses.
@@ -36,7 +19,7 @@ void FuzzOne(std::span<const uint8_t> input)
                                     GR_FONT_MARKS,
                                     GR_FONT_STRIKE,
                                     GR_FONT_UNDERLINE};
-    static Screen& screen = *new Screen;
+    static FuzzScreen& screen = *new FuzzScreen;
     static const TestRoot root;
     root.Write("glyphs", {input.begin(), input.end()});
 

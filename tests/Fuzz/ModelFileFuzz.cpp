@@ -1,7 +1,6 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Graphics/Core/DdiRecorder.h"
-#include "Graphics/Core/GrDev.h"
+#include "Fuzz/FuzzScreen.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlDecomp.h"
@@ -9,23 +8,7 @@
 
 namespace
 {
-struct Screen
-{
-    Screen()
-    {
-        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
-        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
-        GrDeviceApplySettings(device);
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 1.5f, 1000);
-    }
-
-    DdiRecorder recorder;
-    HGrDevice device;
-};
-
-void Show(const Screen& screen, std::span<const uint8_t> file)
+void Show(const FuzzScreen& screen, std::span<const uint8_t> file)
 {
     const MdlSkeletonRef skeleton(new MdlSkeleton(u"C:\\fuzz.mdl"));
     const MdlGeometryRef geometry(new MdlGeometry(u"C:\\fuzz.mdl"));
@@ -54,7 +37,7 @@ void Show(const Screen& screen, std::span<const uint8_t> file)
 // The input is a model's file, compact or expanded. It is loaded, built and drawn, whatever it says.
 void FuzzOne(std::span<const uint8_t> input)
 {
-    static Screen& screen = *new Screen;
+    static FuzzScreen& screen = *new FuzzScreen;
     ModelSetCacheHold(true);
     Show(screen, input);
     Show(screen, ModelExpand(input, u"fuzz", nullptr).model);

@@ -1,9 +1,8 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Graphics/Core/DdiRecorder.h"
+#include "Fuzz/FuzzScreen.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrCloth.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrGeo.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
@@ -94,29 +93,13 @@ HGrCloth MakeCloth(Input& in)
     return cloth;
 }
 
-struct Screen
-{
-    Screen()
-    {
-        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
-        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
-        GrDeviceApplySettings(device);
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 1.5f, 1000);
-        GrTransLoadIdentity(GR_TRANS_MODEL);
-    }
-
-    DdiRecorder recorder;
-    HGrDevice device;
-};
 }
 
 // The input describes a geoset or a piece of cloth, as model files do. What is accepted is worn by a model, moved, drawn
 // and shot at.
 void FuzzOne(std::span<const uint8_t> input)
 {
-    static Screen& screen = *new Screen;
+    static FuzzScreen& screen = *new FuzzScreen;
     static const HGrMaterial MATERIAL = GrBuildColorMaterial(0xFFFFFFFF);
     Input in(input);
     const bool isCloth = in.One<uint8_t>() % 2;

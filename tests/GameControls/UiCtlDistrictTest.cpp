@@ -51,6 +51,21 @@ TEST_F(DistrictTest, TellsWhatThePlayerPicks)
     EXPECT_EQ(TakeHeard(), "0UiCtlDistrictChosen");
 }
 
+TEST_F(DistrictTest, KeysPassDistrictsThatNobodyMeans)
+{
+    const FrameId list = OpenList();
+    Click(list);
+    TakeHeard();
+    m_user.Key(KEY_UP);
+    m_user.Key(KEY_UP);
+    EXPECT_EQ(CtlDropListGetChosen(list), 0);
+    EXPECT_EQ(TakeHeard(), "");
+    m_user.Key(KEY_ENTER);
+    Settle();
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    EXPECT_EQ(TakeHeard(), "0UiCtlDistrictChosen");
+}
+
 TEST_F(DistrictTest, CountsFromTheServerHaveAnEnd)
 {
     constexpr uint32_t MOST = 4095, OTHERS = 5;

@@ -304,6 +304,32 @@ TEST(ImgFile, ImagesWithAPaletteBecomeColors)
     EXPECT_EQ(read.levels, nullptr);
 }
 
+TEST(ImgFile, TgaPixelsBeginInAnyCorner)
+{
+    constexpr uint8_t GREY = 3, GREY_RUNS = 11, WIDTH = 3, HEIGHT = 2;
+    const struct
+    {
+        uint8_t type, corner;
+        Bytes stored, wanted;
+    } files[] = {
+        {GREY, 0x00, {1, 2, 3, 4, 5, 6}, {4, 5, 6, 1, 2, 3}},
+        {GREY, 0x10, {1, 2, 3, 4, 5, 6}, {6, 5, 4, 3, 2, 1}},
+        {GREY, 0x20, {1, 2, 3, 4, 5, 6}, {1, 2, 3, 4, 5, 6}},
+        {GREY, 0x30, {1, 2, 3, 4, 5, 6}, {3, 2, 1, 6, 5, 4}},
+        {GREY_RUNS, 0x30, {0x83, 7, 1, 8, 9}, {7, 7, 7, 9, 8, 7}},
+        {GREY_RUNS, 0x20, {0x83, 7, 1, 8}, {7, 7, 7, 7, 8, 0}},     // cut short
+    };
+    for (const auto& file : files)
+    {
+        Bytes bytes = {0, 0, file.type, 0, 0, 0, 0, 0, 0, 0, 0, 0, WIDTH, 0, HEIGHT, 0, 8, file.corner};
+        bytes.insert(bytes.end(), file.stored.begin(), file.stored.end());
+        ImgView read;
+        ASSERT_TRUE(GrImageDecode(bytes, read));
+        EXPECT_EQ(Bytes(read.levels[0], read.levels[0] + WIDTH * HEIGHT), file.wanted);
+        GrImageFree(read.levels);
+    }
+}
+
 TEST(ImgFile, ReadsCubeMaps)
 {
     Bytes file;

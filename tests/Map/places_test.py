@@ -4,6 +4,7 @@
 """
 import math
 import re
+import struct
 import sys
 import unittest
 from pathlib import Path
@@ -15,15 +16,64 @@ from paths import Paths
 MAPS = Path(sys.argv.pop())
 ROOM = 7            # around whoever arrives
 PIER = 350          # from where one steps on it to its end
+DEEPEST = 50        # water that one can stand in
+TERRAIN_CHUNK, PARAMETER_CHUNK, SIZE, HEIGHTS = 0x20000002, 0x2000000C, 0, 1
+CELL, TILE = 96, 32
+
+
+class Ground:
+    """How deep below the water the ground of an expanded map lies."""
+
+    def __init__(self, file):
+        at, chunks = 5, {}
+        while at < len(file):
+            number, size = struct.unpack_from("<II", file, at)
+            chunks[number] = file[at + 8:at + 8 + size]
+            at += 8 + size
+        self.west, _, _, self.north = struct.unpack_from("<4f", chunks[PARAMETER_CHUNK], 5)
+        terrain, at, parts = chunks[TERRAIN_CHUNK], 8, {}
+        while HEIGHTS not in parts:
+            number, size = struct.unpack_from("<BI", terrain, at)
+            parts[number] = terrain[at + 5:at + 5 + size]
+            at += 5 + size
+        self.columns, _ = struct.unpack_from("<II", parts[SIZE])
+        self.heights = struct.unpack(f"<{len(parts[HEIGHTS]) // 4}f", parts[HEIGHTS])
+
+    def corner(self, column, row):
+        tile = row // TILE * (self.columns // TILE) + column // TILE
+        return self.heights[tile * TILE * TILE + row % TILE * TILE + column % TILE]
+
+    def depth(self, x, y):
+        """On the two triangles of a cell."""
+        (right, column), (down, row) = (math.modf(way / CELL) for way in (x - self.west, self.north - y))
+        column, row = int(column), int(row)
+        far = right + down > 1
+        start, beside, below = (self.corner(column + far, row + far), self.corner(column + (not far), row + far),
+                                self.corner(column + far, row + (not far)))
+        if far:
+            right, down = 1 - right, 1 - down
+        return start + (beside - start) * right + (below - start) * down
+
+
+def spots(trapezoid, step=16):
+    """A grid of places in it."""
+    (left, top), (right, _), (right_below, bottom), (left_below, _) = trapezoid.corners
+    for row in range(math.ceil(bottom / step), math.ceil(top / step)):
+        part = (top - row * step) / (top - bottom)
+        first, last = left + (left_below - left) * part, right + (right_below - right) * part
+        for column in range(math.ceil(first / step), math.floor(last / step) + 1):
+            yield column * step, row * step
 
 
 class Places(unittest.TestCase):
     def setUp(self):
-        self.worlds = {}
+        self.worlds, self.grounds = {}, {}
         for file in sorted((PROJECT / "data/world").glob("*.txt")):
             text = file.read_text()
             number = re.search(r"^map +file (\d+)", text, re.M)[1]
-            self.worlds[file.stem] = text, Paths((MAPS / f"{number}-1").read_bytes())
+            data = (MAPS / f"{number}-1").read_bytes()
+            self.worlds[file.stem] = text, Paths(data)
+            self.grounds[file.stem] = Ground(data)
 
     def find_all(self, text, what):
         return [(float(x), float(y)) for x, y in re.findall(rf"^{what} +(?:at )?([-\d.]+),([-\d.]+)", text, re.M)]
@@ -47,6 +97,16 @@ class Places(unittest.TestCase):
                     self.assertEqual(len(planes), 1)
                     way = paths.find((*self.find_all(text, "spawn")[0], 0), (*end, planes[0]))
                     self.assertLess(math.dist(way[-1][:2], end), 0.1)
+                    off = paths.slide((*end, planes[0]), (-500, 0))[-1]
+                    ground, spot = paths.locate(off)
+                    self.assertTrue(ground and math.dist(off[:2], spot) < 0.1, "nobody walks on into the air")
+
+    def test_nobody_walks_under_water(self):
+        for name, (_, paths) in self.worlds.items():
+            deep = [place for trapezoid in paths.planes[0][0] for place in spots(trapezoid)
+                    if self.grounds[name].depth(*place) > DEEPEST]
+            with self.subTest(map=name):
+                self.assertEqual(deep, [])
 
 
 if __name__ == "__main__":

@@ -1,13 +1,17 @@
 """Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
+import asyncio
 import unittest
 from types import SimpleNamespace
+from unittest import mock
 
 from stage import PlaceTest, Told     # it finds the realm, too
+import coded
 from connection import Refused
 from deeds import find_skill
 from game_fights import Combat
 from inventory import KINDS, Inventory, Item
 from life import Creature
+from motion import distance
 from place import FOE, Agent
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
@@ -61,7 +65,7 @@ class Fights(PlaceTest):
     @staticmethod
     def take_weapon(user, skill):
         """One that the skill needs, or none."""
-        weapons = (Item(kind) for kind in KINDS.values() if kind.damage)
+        weapons = (Item(kind) for kind in KINDS.values() if kind.damage and not kind.upgrades)
         for weapon in weapons if find_skill(skill).row.weapons else ():
             user.agent.inventory = Inventory()
             user.agent.inventory.wear_or_carry(weapon)
@@ -145,7 +149,7 @@ class Fights(PlaceTest):
         self.assertEqual([value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_RATE], [-0.04, 0])
         self.live(20)
         self.foe.health = 0.1
-        self.use(WILTING, self.foe, seconds=9)
+        self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
 
@@ -160,8 +164,11 @@ class Fights(PlaceTest):
         self.hero.agent.energy = self.foe.health = 1.0
         self.use(SPIRIT, seconds=10)
         self.assertLess(self.foe.health + self.other.health, 2)
+        spirit = next(agent for agent in self.place.agents.values() if agent.master)
+        self.assertIn(("AgentName", spirit.id, coded.text(26299)), self.hero.told)
         self.live(30)
-        self.assertFalse([agent for agent in self.place.agents.values() if agent.master])
+        self.assertNotIn(spirit.id, self.place.agents)
+        self.assertIn((spirit.id,), self.hero.take("AgentGone"))
 
         foe, hero, self.friend.agent.tag = self.friend, self.hero.agent, FOE
         hero.energy, hero.health = 1.0, 0.5
@@ -184,6 +191,19 @@ class Fights(PlaceTest):
                 self.assertEqual([value for value in self.hero.take("AgentValue") if value[0] == Event.FALLS], falls)
                 self.assertEqual(caster.take("SkillPendingRemove"), [(caster.agent.id, LANCE, 0)])
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
+
+    def test_blows_are_broken_off(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        del life.fight
+        life.victim = self.hero.agent
+        self.live(0.5)
+        self.assertTrue(life.is_fighting)
+        self.place.tell(*self.place.interrupt(self.hero.agent, self.foe, 12, find_skill(HALT)))
+        self.assertIn((Event.STOPS, self.foe.id, 0), self.hero.take("AgentEvent"))
+        self.live(0.7)
+        self.assertEqual(self.hero.agent.health, 1)             # it would have landed
+        self.live(1)
+        self.assertLess(self.hero.agent.health, 1)
 
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
@@ -212,6 +232,11 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_who_is_cursed_strikes_back(self):
+        self.use(ECHO, self.foe, seconds=2)
+        self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
+        self.assertEqual(self.foe.health, 1)
+
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
         self.hero.ticket.character.bar[0] = (BURST, 0)
@@ -229,7 +254,7 @@ class Fights(PlaceTest):
 
     def test_better_weapons_hit_harder(self):
         blows = []
-        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage), key=lambda kind: KINDS[kind].value):
+        for kind in None, *sorted((kind for kind in KINDS if KINDS[kind].damage and not KINDS[kind].upgrades), key=lambda kind: KINDS[kind].value):
             self.hero.agent.inventory = Inventory()
             if kind:
                 self.hero.agent.inventory.wear_or_carry(Item(KINDS[kind]))
@@ -245,6 +270,35 @@ class Fights(PlaceTest):
         self.assertEqual(len(pelts()), 1)
         self.live(300)
         self.assertEqual(pelts(), [])
+
+    def test_what_the_fallen_leave_is_for_one_of_the_winners_at_first(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops = "pelt"
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        self.live(10)
+        pelt = next(agent for agent in self.place.agents.values() if agent.name == "pelt")
+        kept_from = lambda: [player for player in (self.hero, self.friend) if pelt.is_kept_from(player.agent)]
+        self.assertEqual(len(kept_from()), 1)
+        self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
+        self.live(60)
+        self.assertEqual(kept_from(), [])
+
+    def test_who_follows_somebody_keeps_on(self):
+        goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []
+
+        async def sleep(seconds):
+            self.live(seconds)
+            if not self.friend.agent.is_walking and not self.hero.agent.is_walking:
+                gaps.append(distance(self.hero.agent.at, self.friend.agent.at))
+                if not goals:
+                    raise asyncio.CancelledError
+                self.place.walk(self.friend.agent, goals.pop(0))
+
+        self.place.remove(self.foe), self.place.remove(self.other)
+        with mock.patch.object(asyncio, "sleep", sleep), self.assertRaises(asyncio.CancelledError):
+            asyncio.run(self.hero.go_along_with(self.friend.agent))
+        self.assertEqual([gap for gap in gaps if not 40 < gap < 140], [])
+        self.assertEqual(len(gaps), 3)
 
     def test_skills_are_offered_after_the_fight(self):
         self.foe.skills, offers = [LANCE], []

@@ -1,6 +1,7 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
 import gc
+import math
 import random
 import re
 import tempfile
@@ -20,8 +21,9 @@ from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
-from game_guild import LEADER, Guilds
+from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
+from game_heroes import FIGHTS
 from game_match import Matches
 from game_mission import FOES, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
@@ -30,7 +32,8 @@ from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
-from place import Agent, Place
+from motion import distance
+from place import FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
@@ -279,6 +282,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             named += person.take("MatchPartyAdd")
         self.assertEqual([player.name for player in person.party.players], ["First", "Second"])
         self.assertEqual(named, [(person.party.id, 1, 0, 1, 7, "First")] * 2)
+        person.call_pet()
+        self.assertEqual([team for _, team, _ in person.take("MinionAdd")], [1])        # by which the client finds its party
 
         Companion(self.realm, arena, (9.0, 0.0), team=2, name="Oda")
         for name, team, expected in ("Foe", 1, ["First", "Foe"]), ("Late", 0, ["Late", "Foe"]):
@@ -415,7 +420,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Storage Keeper", 2)
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
-        pelt = hero.own("pelt")
+        hero.take("ObjectiveTextAdd")
+        await hero.pick_up(self.place.lay((0.0, 0.0), Item(KINDS["pelt"])).id, 0)
+        await self.until(hero.deed.done)
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        pelt = next(item for item in hero.inventory.items if item.kind is KINDS["pelt"])
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
@@ -561,9 +570,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.played, other_account.friends = "Ana", {"Ana": 1}
         world.rename(account, ana, "Anna")
         self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
-        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": guild.OFFICER, "Ben": guild.LOWEST})
+        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         world.delete(account, ana)
-        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": guild.LOWEST}, {}))
+        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
@@ -619,6 +628,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         allies = [*hero.heroes, *hero.pets]
         await hero.place_flag_for_all((500.0, 0.0, 0))
         self.assertEqual(len({ally.agent.end for ally in hero.heroes}), len(hero.heroes))
+        await hero.place_flag_for_all((math.inf, math.inf, 0))
+        first, second = allies[:2]
+        for ally in first, second:      # as a fight has left them
+            ally.agent.motion.stop(self.place.clock)
+            ally.agent.motion.place, ally.agent.corners = (60.0, 0.0), []
+        second.wander()
+        self.assertGreater(distance(second.agent.end, first.agent.end), 45)
         await hero.attack(hero.heroes[0].agent.id, 0)
         self.assertIsNone(hero.life.victim)
         for ally in allies:
@@ -785,6 +801,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel_player(friend.number)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
 
+    async def test_the_chat_lets_one_leave_a_party(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for _ in range(2):
+            await carry_out(hero, hero.chat("/leave", 0))
+        self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
+
     async def test_parties_go_on_missions(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
@@ -792,14 +816,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.show_mission()
         self.assertEqual([len(hero.take(name)) for name in ("CountdownCreate", "ObjectiveAdd", "ProgressCreate")], [1, 1, 1])
         hero.fall(20)
-        for _ in range(FOES + 1):
+        hero.win()
+        for _ in range(FOES):
             friend.win()
         self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
         self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
-        await hero.call_target(7, hero.agent.id)
-        self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), "The morale of Hero is down.")
+        self.assertEqual((friend.take("AgentPair"), hero.take("EffectCounters")[-1]), ([(hero.agent.id, 1)], (FOES, 0)))
+        for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Hero: 1"):
+            await hero.call_target(kind, hero.agent.id)
+            self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
@@ -817,6 +844,39 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
         self.assertEqual([item.kind.name for item in hero.inventory.items], ["blade"])
+
+    async def test_allies_forget_a_target_that_has_fallen(self):
+        hero, (target, other) = self.hero, (self.place.add(Agent(
+            self.place, AgentType.CHARACTER, self.place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100)) for _ in range(2))
+        hero.add(4)
+        liv, = hero.heroes
+        await hero.set_target(liv.agent.id, target.id)
+        self.assertIs(liv.choose(), target)
+        target.health, hero.life.victim, liv.mode = 0, other, FIGHTS
+        self.assertIs(liv.choose(), other)
+        self.assertEqual(hero.take("CommanderTarget"), [(liv.agent.id, target.id), (liv.agent.id, 0)])
+
+    async def test_improvements_count_until_they_are_taken_off(self):
+        """An ordinary kit may break the thing."""
+        hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
+        for kit, chance, is_left in ("salvage kit", 0.6, True), ("salvage kit", 0.4, False), ("fine salvage kit", 0.4, True):
+            with self.subTest(kit, chance=chance), unittest.mock.patch("random.random", lambda: chance):
+                kit, blade = hero.own(kit), hero.own("blade")
+                hero.inventory.equip(blade)
+                blow, armor = hero.agent.blow, hero.agent.armor
+                for upgrade in edge, pommel:
+                    await hero.choose_upgraded(hero.agent.id, blade.id)
+                    await hero.choose_upgrade(0, hero.own(upgrade.name).id)
+                    await hero.accept_upgrade()
+                self.assertGreater((hero.agent.blow, hero.agent.armor), (blow, armor))
+                self.assertGreater(hero.agent.armor, armor)
+                await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+                await hero.get_part(0)
+                self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
+                self.assertIn(edge, [item.kind for item in hero.inventory.items])
+                if is_left:
+                    self.assertEqual(hero.agent.blow, blow)
+                    hero.inventory.destroy(blade)
 
     async def test_heroes_keep_what_they_are_given(self):
         hero, LIV, STAFF, HERO_CONTAINER = self.hero, 4, 0, 1004

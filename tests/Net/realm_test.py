@@ -10,7 +10,7 @@ from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, OWN_SIDE, PLAYER, Agent
-from words import AgentType, CharStateFlags, TransferKind
+from words import AgentType, CharStateFlags, ServerResult, TransferKind
 from world import World
 
 
@@ -75,6 +75,10 @@ class Places(PlaceTest):
         factors = [round(factor, 4) for _, factor, manner in viewer.take("AgentPace")]
         self.assertEqual(factors, [round(0.66 * part, 4) for part in (0.61, 0.33, 1)])
         self.assertEqual(agent.at, (130.0, 140.0))
+
+        self.place.paths = SimpleNamespace(slide=lambda start, way: [(130.0, 540.0, 0)])
+        self.place.slide(agent, (30.0, 540.0, 0), (500.0, 0.0))     # the client is ahead, and no wall leads it aside
+        self.assertEqual(agent.factor, 1)
 
     def test_gates_stay_shut_for_whoever_comes_later(self):
         viewer, _ = self.enter()
@@ -240,6 +244,15 @@ class Accounts(unittest.TestCase):
         asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
+
+    def test_whoever_was_cut_off_logs_in_again(self):
+        """The client asks for the password when it hears so."""
+        self.client.leave()
+        self.told.clear()
+        for deed in (self.client.play_character(2, "Test Hero"), self.client.delete_character(2, "Test Hero"),
+                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0)):
+            asyncio.run(deed)
+        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 3)
 
 
 if __name__ == "__main__":

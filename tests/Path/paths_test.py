@@ -60,6 +60,15 @@ class TwoMinds(unittest.TestCase):
         self.compare([f"slide {a[0]} {a[1]} {b[0]} {b[1]} 700" for a, b in self.pairs],
                      lambda paths, start, way: paths.slide((*start, 0), [700 * part / math.hypot(*way) for part in way]), 10)
 
+    def test_piers_end_where_they_end(self):
+        """Whoever slides along the short side comes to a corner with water behind."""
+        for corners in ([(463, -1406), (646, -1424), (641, -1474), (458, -1456)],
+                        [(339, -175), (701, -175), (701, -225), (339, -225)]):
+            walls = [f"{a[0]} {a[1]} {b[0]} {b[1]}" for a, b in zip(corners, corners[1:] + corners[:1])]
+            x, y = 550, sum(corner[1] for corner in corners) / 4
+            (theirs,), paths = ask(walls + [f"point {x} {y}", f"slide {x} {y} 1 0.1 400"])
+            self.assertLess(math.dist(paths.slide((x, y, 0), (398, 39.8))[-1][:2], theirs[-1]), 1)
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -67,7 +67,7 @@ void ListThings(std::ostream& list)
                  << ' ' << data.color << ", flags " << data.flags << ", named " << Sum(ItCliItemGetName(item))
                  << ", described " << Sum(ItCliItemGetDescription(item)) << '\n';
         }
-    for (uint32_t slot = 0; slot < EQUIPMENT_SLOT_NONE; ++slot)
+    for (uint32_t slot = 0; slot < ITEM_SLOT_NONE; ++slot)
     {
         const ItCliEquipped worn = ItCliAgentGetEquippedItem(CharCliPlayerGetAgent(), slot);
         if (ItCliItemExists(worn.item))

@@ -174,6 +174,23 @@ TEST_F(UiGameTest, TellsWhyTravelFails)
 }
 
 // A server may change the map while the loading screen still fades.
+TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
+{
+    FrSendMessage(FrGetChild(m_opened, PREGAME), UiPregameLoggedInMsg{});
+    ASSERT_EQ(UiGetState(), UiScreen::NEW_KIND) << "nobody can be chosen";
+    Tell(PREGAME, UiPlayWanted{});
+    Arrives(GcLoggedIn{false});
+    EXPECT_EQ(UiGetState(), UiScreen::NEW_KIND) << "the way into the game tells by itself";
+    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
+
+    Arrives(GcLoggedIn{false});
+    EXPECT_EQ(UiGetState(), UiScreen::LOGIN);
+    EXPECT_TRUE(Has(GAME_ERROR));
+    FrDestroy(FrGetChild(m_opened, GAME_ERROR));
+    Arrives(GcLoggedIn{false});
+    EXPECT_FALSE(Has(GAME_ERROR)) << "nobody is logged in there";
+}
+
 TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
 {
     EnterGame();
@@ -237,6 +254,7 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
              Tell(PREGAME, UiLoggedIn{&reply});
          }},
         {"plays", [&] { Tell(PREGAME, UiPlayWanted{}); }},
+        {"loses the log-in", [&] { Arrives(GcLoggedIn{false}); }},
         {"creates", [&] { Tell(PREGAME, UiKindChosen{any(2) == 0}); }},
         {"creates an account", [&] { Tell(PREGAME, UiAccountCreateWanted{0}); }},
         {"closes that", [&] { Tell(ACCOUNT_CREATION, ActCreateClosed{}); }},

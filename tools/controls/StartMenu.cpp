@@ -4,6 +4,7 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 
 namespace

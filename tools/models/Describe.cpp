@@ -774,6 +774,7 @@ private:
             const std::string name = std::exchange(move, *found).name;
             move.name = name;
             move.otherNames.clear();
+            move.isMirrored = false;     // it has both halves already
             m_isCopied.assign(move.bones.size(), {});
             for (auto& axes : m_isCopied)
                 axes.fill(true);

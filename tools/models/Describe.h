@@ -14,7 +14,7 @@
 //                                  sound FILE is heard then, and bring FILE shows another model until that is done
 //                                  besides its axes, a bone has a size, and the light of the pictures on it, both 1
 //     move   NAME SECONDS over     one that moves only the bones of its keys, while the others go on with what they do
-//     move   NAME like OTHER       the same, but where its keys say something else
+//     move   NAME like OTHER       the same, but where its keys say something else, which are never mirrored
 //                                  After either, "as NAME ..." gives it more names. NAME.bow and the like are for who holds
 //                                  such a weapon (STANCES in Skeleton.cpp)
 //     moves  NAME                  all but `idle` are those of that model, whose file is shared

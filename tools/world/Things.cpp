@@ -172,11 +172,11 @@ void AddZones(const WorldDescription& world, MapFileMaker& file)
 
 // --- The shore ---
 
-// Where the ground dives below the water, as closed lines with the water on their left.
+// Where the ground dives below a depth of the water, as closed lines with the deeper water on their left.
 class ShoreFinder
 {
 public:
-    explicit ShoreFinder(const Terrain& terrain) : m_terrain(terrain)
+    explicit ShoreFinder(const Terrain& terrain, float depth = 0) : m_terrain(terrain), m_depth(depth)
     {
         for (uint32_t row = 0; row + 1 < terrain.rows; ++row)
             for (uint32_t column = 0; column + 1 < terrain.columns; ++column)
@@ -188,7 +188,7 @@ public:
         std::vector<Vec2> points;
         bool isClosed = false;
     };
-    std::vector<Line> Find()
+    std::vector<Line> Find(float leastStep = 0)
     {
         std::vector<Line> lines;
         while (!m_next.empty())
@@ -196,15 +196,19 @@ public:
             const Side start = m_next.begin()->first;
             Side side = start;
             Line line;
+            const auto add = [&](const Vec2& point)
+            {
+                if (line.points.empty() || Vec2LengthSquared(point - line.points.back()) >= leastStep * leastStep)
+                    line.points.push_back(point);
+            };
             for (auto step = m_next.find(side); step != m_next.end(); step = m_next.find(side))
             {
-                constexpr float LEAST = 50;
-                const Vec2 point = PointOn(side);
-                if (line.points.empty() || Vec2LengthSquared(point - line.points.back()) >= LEAST * LEAST)
-                    line.points.push_back(point);
+                add(PointOn(side));
                 side = step->second;
                 m_next.erase(step);
             }
+            if (side != start)
+                add(PointOn(side));     // where the map ends, or an earlier line begins
             line.isClosed = side == start;
             lines.push_back(line);
         }
@@ -220,7 +224,7 @@ private:
         auto operator<=>(const Side&) const = default;
     };
 
-    float HeightAt(uint32_t column, uint32_t row) const { return m_terrain.heights.At(column, row) - 0.5f; }
+    float HeightAt(uint32_t column, uint32_t row) const { return m_terrain.heights.At(column, row) - m_depth - 0.5f; }
 
     Vec2 PointOn(const Side& side) const
     {
@@ -250,6 +254,7 @@ private:
     }
 
     const Terrain& m_terrain;
+    float m_depth;
     std::map<Side, Side> m_next;
 };
 
@@ -282,7 +287,8 @@ std::vector<ShoreFinder::Line> WithoutBrooks(const Land& land, std::vector<Shore
 
 void AddShore(const WorldDescription& world, const Land& land, const Terrain& terrain, MapFileMaker& file)
 {
-    const std::vector<ShoreFinder::Line> lines = WithoutBrooks(land, ShoreFinder(terrain).Find());
+    constexpr float WAVE = 50;
+    const std::vector<ShoreFinder::Line> lines = WithoutBrooks(land, ShoreFinder(terrain).Find(WAVE));
     if (lines.empty() || world.water.waves == FILE_ID_NONE)
         return;
     Put(file, MapKindId::SHORE,
@@ -320,19 +326,42 @@ void AddPlaces(const WorldDescription& world, MapFileMaker& file)
         });
 }
 
-void AddBarriers(const WorldDescription& world, MapFileMaker& file)
+// Where the water gets too deep to stand in. The client closes only squares that lie deeper with all their corners, and
+// cuts across others beside them.
+std::vector<Barrier> FindDeepWater(const Terrain& terrain)
 {
+    constexpr float DEEPEST = 40;
+    constexpr size_t MOST_POINTS = 255;     // of a barrier
+    std::vector<Barrier> barriers;
+    for (const ShoreFinder::Line& line : ShoreFinder(terrain, DEEPEST).Find())
+    {
+        std::vector<Vec2> points = line.points;
+        if (line.isClosed)
+            points.push_back(points.front());
+        for (size_t first = 0; first + 1 < points.size(); first += MOST_POINTS - 1)
+        {
+            const auto part = std::span(points).subspan(first, std::min(MOST_POINTS, points.size() - first));
+            barriers.push_back({.points = {part.begin(), part.end()}});
+        }
+    }
+    return barriers;
+}
+
+void AddBarriers(const WorldDescription& world, const Terrain& terrain, MapFileMaker& file)
+{
+    std::vector<Barrier> barriers = FindDeepWater(terrain);
+    barriers.insert(barriers.begin(), world.barriers.begin(), world.barriers.end());
     size_t points = 0;
-    for (const Barrier& barrier : world.barriers)
+    for (const Barrier& barrier : barriers)
         points += barrier.points.size();
     Put(file, MapKindId::COLLISION,
         [&](ByteWriter& out)
         {
             CollHeader header;
-            header.lines = static_cast<uint16_t>(world.barriers.size());
+            header.lines = static_cast<uint16_t>(barriers.size());
             header.points = static_cast<uint16_t>(points);
             out.Write(header);
-            for (const Barrier& barrier : world.barriers)
+            for (const Barrier& barrier : barriers)
             {
                 constexpr uint8_t ONE_WAY = 1, BOTH_WAYS = 3;
                 out.U8(static_cast<uint8_t>(barrier.points.size()));
@@ -485,7 +514,7 @@ void AddThings(const WorldDescription& world, const Land& land, const Terrain& t
 {
     AddProps(world, props, file);
     AddZones(world, file);
-    AddBarriers(world, file);
+    AddBarriers(world, terrain, file);
     AddPaths(world, file);
     AddPlaces(world, file);
     AddLights(world, terrain, file);

@@ -37,6 +37,13 @@ struct ProfileKey
     HashLink link;
 
     const char16_t* Name() const { return name.c_str(); }
+    const char16_t* Set(std::u16string value, uint32_t index)
+    {
+        if (index >= values.Count())
+            values.Resize(index + size_t{1});
+        values[index] = std::make_unique<std::u16string>(std::move(value));
+        return values[index]->c_str();
+    }
 };
 
 struct ProfileSection
@@ -80,7 +87,6 @@ public:
 
     ProfileSection& Add(const char16_t* section) { return FindOrAdd(m_sections, section); }
     ProfileKey& Add(const char16_t* section, const char16_t* key) { return FindOrAdd(Add(section).keys, key); }
-    const char16_t* Set(const char16_t* section, const char16_t* key, std::u16string value, uint32_t index);
 
     void AddFile(HFile file) { m_pending.Add(file); }
     void LoadPending();
@@ -146,8 +152,8 @@ private:
         size_t end = m_next;
         while (end > start && IsSpace(m_text[end - 1]))
             --end;
-        const std::u16string key(m_text.substr(start, end - start));
-        m_profile.Add(m_section.c_str(), key.c_str());
+        const std::u16string name(m_text.substr(start, end - start));
+        ProfileKey& key = m_profile.Add(m_section.c_str(), name.c_str());
         if (m_next == m_text.size() || m_text[m_next] != u'=')
             return;
         ++m_next;
@@ -156,7 +162,7 @@ private:
     }
 
     // True when a comma ended the value, and so another one follows.
-    bool ReadValue(const std::u16string& key, uint32_t index)
+    bool ReadValue(ProfileKey& key, uint32_t index)
     {
         std::u16string value;
         size_t wanted = 0;     // without the space at the end
@@ -178,7 +184,7 @@ private:
         value.resize(wanted);
         const bool isMoreToCome = m_next < m_text.size() && m_text[m_next] == u',';
         if (isMoreToCome || !value.empty())
-            m_profile.Set(m_section.c_str(), key.c_str(), std::move(value), index);
+            key.Set(std::move(value), index);
         return isMoreToCome;
     }
 
@@ -234,15 +240,6 @@ Profile::~Profile()
         HandleClose(file);
     for (ProfileSection& section : m_sections)
         delete &section;
-}
-
-const char16_t* Profile::Set(const char16_t* section, const char16_t* key, std::u16string value, uint32_t index)
-{
-    auto& values = Add(section, key).values;
-    if (index >= values.Count())
-        values.Resize(index + size_t{1});
-    values[index] = std::make_unique<std::u16string>(std::move(value));
-    return values[index]->c_str();
 }
 
 void Profile::LoadPending()
@@ -454,7 +451,7 @@ const char16_t* ProfileSetString(HProfile profile, const char16_t* section, cons
                                  uint32_t index)
 {
     Profile* const object = ProfileOf(profile);
-    return object && ED_CHECK(section && key && value) ? object->Set(section, key, value, index) : nullptr;
+    return object && ED_CHECK(section && key && value) ? object->Add(section, key).Set(value, index) : nullptr;
 }
 
 void ProfileSetUnsigned(HProfile profile, const char16_t* section, const char16_t* key, uint32_t value, uint32_t index)

@@ -10,6 +10,7 @@
 #include "Base/rtl/BitSet.h"
 #include "Engine/Agent/Agent.h"
 #include "Events/CharEvents.h"
+#include "Messages/CallKind.h"
 #include "Messages/PointCounter.h"
 #include "Text/Rules/CharData.h"
 
@@ -351,6 +352,7 @@ struct CharCliHint     // as HintWanted
     uint32_t picture = 0, milliseconds = 0, kind = 0;
 };
 std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
+std::vector<MapId> CharCliNewMissionsTake();     // likewise
 
 uint32_t CharCliGetMapWord();
 inline constexpr auto& CharCliGetChapter = CharCliGetMapWord;
@@ -440,7 +442,7 @@ void CharCliHeroUnequipItem(AgentId agent, uint32_t equipmentSlot, ContainerId c
 
 // --- What the party is told ---
 
-void CharCliCallTarget(uint32_t kind, AgentId agent);
+void CharCliCallTarget(CallKind kind, AgentId agent);
 void CharCliBuffAnnounce(AgentId agent, BuffId buff);
 void CharCliBuffAnnounceSkill(AgentId agent, SkillId skill);
 void CharCliSkillMonitorAnnounce(AgentId agent, uint32_t value);

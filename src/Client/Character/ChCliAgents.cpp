@@ -1,4 +1,5 @@
 #include "Client/Character/ChCliInt.h"
+#include "Messages/AgentTag.h"
 
 #include "Client/Party/PyCli.h"
 #include "Text/Const/ConstHero.h"
@@ -6,7 +7,6 @@
 
 namespace
 {
-constexpr uint32_t TAG_ANIMAL = 0x616E696D;     // "anim", its first letter in the highest byte
 constexpr uint32_t COLOR_IS_SET = 0xFF000000;
 
 // The parties that somebody with this key belongs to know their minions, where one fights.

@@ -5,6 +5,7 @@
 #include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
 #include "Messages/ServiceKind.h"
+#include "Messages/StorageFlags.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 
@@ -128,7 +129,10 @@ struct Receiver
         if (IdNumber(in.map) >= MISSION_COUNT)
             return ClientRefuse(in);
         Counters().sets[4].SetBits(IdNumber(in.map), 1, 1);
-        GamePost(MapReached{in.map, in.flag});
+        constexpr size_t MOST_KEPT = 16;
+        std::vector<MapId>& kept = Counters().missions;
+        if (!GamePost(MapReached{in.map, in.flag}).isTaken && in.flag && kept.size() < MOST_KEPT)
+            kept.push_back(in.map);
     }
     static void On(const In::BitSet6Load& in) { Load(Counters().sets[5], in.bits); }
     static void On(const In::BitSet6Add& in)
@@ -214,10 +218,9 @@ struct Receiver
     // Whoever enters a map is told something before there is a view of it.
     static void On(const In::Hint& in)
     {
-        constexpr uint32_t OF_CLIENT = 0x10000000;     // hints that the client has of its own
         constexpr uint32_t LONGEST = 24 * 60 * 60, FADES = 500;
         constexpr size_t MOST_KEPT = 16;
-        if (in.hint & OF_CLIENT || !TextIsCoded(in.text))
+        if (in.hint & HINT_OF_CLIENT || !TextIsCoded(in.text))
             return ClientRefuse(in);
         const uint32_t milliseconds = std::min(in.seconds, LONGEST) * 1000 + FADES;
         std::vector<CharCliHint>& kept = Counters().hints;
@@ -243,12 +246,11 @@ struct Receiver
     static void On(const In::ServiceOpen& in)
     {
         using enum ServiceKind;
-        constexpr uint32_t HAS_MATERIALS = 1, HAS_EXTRA_PANE = 2;
         switch (ServiceKind{in.kind})
         {
         case STORAGE:
-            return (void)GamePost(
-                StorageOpened{in.agent, (in.value & HAS_MATERIALS) != 0, (in.value & HAS_EXTRA_PANE) != 0});
+            return (void)GamePost(StorageOpened{in.agent, (in.value & STORAGE_HAS_MATERIALS) != 0,
+                                                (in.value & STORAGE_HAS_EXTRA_PANE) != 0});
         case TOURNAMENTS:
             return (void)GamePost(TournamentsOpened{in.agent});
         case FEATS:
@@ -277,6 +279,11 @@ uint32_t CharCliGetFactionBalance()
     const uint32_t first = CharCliGetPointCounter(COUNTER_FERRYMEN);
     const uint32_t second = CharCliGetPointCounter(COUNTER_WEAVERS);
     return first == second ? 4 : second > first;
+}
+
+std::vector<MapId> CharCliNewMissionsTake()
+{
+    return std::exchange(Counters().missions, {});
 }
 
 std::vector<CharCliHint> CharCliHintsTake()

@@ -208,6 +208,7 @@ struct CharCounters
     uint32_t mapWord = 0;
     Array<Reward> rewards;              // of all players, until they are shown
     std::vector<CharCliHint> hints;     // that came before anybody could show them
+    std::vector<MapId> missions;        // likewise, new ones
 };
 struct CharTexts
 {

@@ -1,10 +1,10 @@
 #include "Client/Character/ChCliInt.h"
+#include "Messages/ObjectiveFlags.h"
+#include "Messages/QuestFlags.h"
 
 namespace
 {
-constexpr uint32_t HAS_DETAILS = 1, MARKER_KNOWN = 2;     // of quests
 constexpr uint32_t QUEST_IDS_END = 65536;
-constexpr uint32_t OBJECTIVE_COMPLETED = 2;
 constexpr PathPos NOWHERE{INFINITY, INFINITY};
 
 CharQuests& Quests()
@@ -88,7 +88,7 @@ struct Receiver
     }
     static void On(const In::QuestDefine& in)
     {
-        CharQuest* quest = in.flags & HAS_DETAILS ? nullptr : GetQuest(in.quest);
+        CharQuest* quest = in.flags & QUEST_HAS_DETAILS ? nullptr : GetQuest(in.quest);
         if (!quest)
             return ClientRefuse(in);
         quest->flags = in.flags;
@@ -102,7 +102,7 @@ struct Receiver
         CharQuest* quest = Quests().log.Find(in.quest);
         if (!quest)
             return ClientRefuse(in);
-        quest->flags |= HAS_DETAILS;
+        quest->flags |= QUEST_HAS_DETAILS;
         quest->details1 = ClientKeepText(in.text1);
         quest->details2 = ClientKeepText(in.text2);
         GamePost(QuestDetailed{News(*quest, false)});
@@ -112,7 +112,7 @@ struct Receiver
         CharQuest* quest = Quests().log.Find(in.quest);
         if (!quest)
             return ClientRefuse(in);
-        if (quest->flags & HAS_DETAILS)
+        if (quest->flags & QUEST_HAS_DETAILS)
             quest->details2 = ClientKeepText(in.text2);
         GamePost(QuestDetailed{News(*quest, false)});
     }
@@ -120,7 +120,7 @@ struct Receiver
     {
         if (CharQuest* quest = MoveMarker(in))
         {
-            quest->flags |= MARKER_KNOWN;
+            quest->flags |= QUEST_MARKER_KNOWN;
             GamePost(QuestMarkerFound{News(*quest)});
         }
     }
@@ -234,7 +234,7 @@ CharCliQuestText CharCliQuestGetText(QuestId quest)
 std::optional<CharCliQuestDetails> CharCliQuestGetDetails(QuestId quest)
 {
     const CharQuest* found = Quests().log.Find(quest);
-    if (!found || !(found->flags & HAS_DETAILS))
+    if (!found || !(found->flags & QUEST_HAS_DETAILS))
         return {};
     return CharCliQuestDetails{ClientText(found->details1), ClientText(found->details2), ClientText(found->text3),
                                found->value};

@@ -274,7 +274,7 @@ void CharCliHeroUnequipItem(AgentId agent, uint32_t equipmentSlot, ContainerId c
 
 // --- What the party is told ---
 
-void CharCliCallTarget(uint32_t kind, AgentId agent)
+void CharCliCallTarget(CallKind kind, AgentId agent)
 {
     GameSend(Out::TargetCall{.kind = kind, .agent = agent});
 }

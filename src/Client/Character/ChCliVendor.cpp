@@ -1,5 +1,6 @@
 // Vendors: the server sends what they offer in lists, and then a message that opens a window with them.
 #include "Client/Character/ChCliInt.h"
+#include "Messages/LessonFlags.h"
 
 namespace
 {
@@ -104,14 +105,14 @@ struct Receiver
     }
     static void On(const In::VendorSkills& in)
     {
-        constexpr uint32_t SKILLS = 10, IS_MARKED = 0x80000000;
+        constexpr uint32_t SKILLS = 10;
         const Values a = TakeA();
         if (in.kind != SKILLS)
             return;
         std::vector<VendorSkill> skills;
         for (const uint32_t value : a)
-            if (const SkillId skill{value & ~IS_MARKED}; IdNumber(skill) < SKILL_COUNT)
-                skills.push_back({skill, (value & IS_MARKED) != 0});
+            if (const SkillId skill{value & ~LESSON_IS_MARKED}; IdNumber(skill) < SKILL_COUNT)
+                skills.push_back({skill, (value & LESSON_IS_MARKED) != 0});
         Show({.kind = in.kind, .skills = skills});
     }
     static void On(const In::Vendor206& in)

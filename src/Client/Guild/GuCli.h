@@ -6,6 +6,8 @@
 #include "Base/rtl/Ids.h"
 #include "Base/rtl/Types.h"
 #include "Messages/GuildInvitationKind.h"
+#include "Messages/GuildRank.h"
+#include "Messages/GuildStatus.h"
 #include "Text/Const/ConstMission.h"
 
 #include <array>
@@ -14,12 +16,6 @@
 
 struct EmblemDesign;
 using GuCliGuid = std::array<uint8_t, 16>;
-
-constexpr uint32_t GUILD_HAS_EMBLEM = 20;     // the least status
-constexpr uint32_t GUILD_HAS_HALL = 40;
-constexpr uint32_t GUILD_RANK_LOWEST = 1;
-constexpr uint32_t GUILD_RANK_OFFICER = 4;
-constexpr uint32_t GUILD_RANK_LEADER = 5;
 
 // --- Guilds ---
 

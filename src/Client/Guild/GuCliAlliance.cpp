@@ -41,11 +41,10 @@ struct Receiver
 {
     static void On(const In::AllianceAdd& in)
     {
-        constexpr uint32_t MEMBER = 2;
         GuGuild* guild = in.guild == GuildId{} ? nullptr : GuFind(in.guild);
         if (!guild)
             return LogPrint(LOG_FAILURE, "Guild: %u Rank: %u", IdNumber(in.guild), in.rank);
-        if (in.rank == MEMBER)
+        if (in.rank == ALLIANCE_MEMBER)
             GuDropInvitations(GuildInvitationKind::ALLIANCE, true);
         RemoveAlly(in.guid);
         std::vector<GuCliAlly>& allies = s_guild->allies;

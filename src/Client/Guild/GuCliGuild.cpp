@@ -1,4 +1,5 @@
 #include "Client/Guild/GuCliInt.h"
+#include "Messages/GuildFlags.h"
 
 #include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
@@ -32,7 +33,7 @@ void Describe(const Message& in, GuGuild& guild)
     guild.emblem = GuReadEmblem(in.emblem);
     guild.faction = ReadFaction(in.faction, in.points);
     guild.flag2 |= (in.flags & 1) != 0;
-    guild.isHost |= (in.flags & 2) != 0;
+    guild.isHost |= (in.flags & GUILD_IS_HOST) != 0;
     if (guild.isHost)
         s_guild->host = in.guild;
 

@@ -5,6 +5,7 @@
 #include "Client/Guild/GuCli.h"
 #include "Client/SlotTable.h"
 #include "Events/GuildEvents.h"
+#include "Messages/AllianceRank.h"
 #include "Messages/GuildMsg.h"
 #include "Messages/GuildResult.h"
 #include "Model/CpsApi.h"
@@ -15,7 +16,6 @@
 
 constexpr uint32_t GUILD_FACTION_NONE = 4;
 constexpr uint32_t GUILD_REGION_UNKNOWN = 7;
-constexpr uint32_t ALLIANCE_LEADS = 3;     // the rank of its first guild
 
 struct GuGuild
 {

@@ -121,7 +121,6 @@ std::vector<ItemId> ItCliAgentListItems(AgentId agent);
 
 // --- Equipment, weapon sets and gold ---
 
-constexpr uint32_t EQUIPMENT_SLOT_NONE = 9;
 constexpr uint32_t WEAPON_SETS = 4;
 struct ItCliEquipped
 {
@@ -140,7 +139,7 @@ struct ItCliEquipSummaryEntry
     uint32_t d = 0;
 };
 ItCliEquipped ItCliAgentGetEquippedItem(AgentId agent, uint32_t slot);
-uint32_t ItCliItemGetEquipSlot(ItemId item);      // or EQUIPMENT_SLOT_NONE
+uint32_t ItCliItemGetEquipSlot(ItemId item);      // or ITEM_SLOT_NONE
 uint32_t ItCliItemGetWeaponSets(ItemId item);     // a bit for each set that it is in
 uint32_t ItCliGetActiveWeaponSet();
 ItCliWeapons ItCliGetWeaponSet(uint32_t set);

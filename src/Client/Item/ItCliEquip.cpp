@@ -175,7 +175,7 @@ uint32_t ItCliItemGetEquipSlot(ItemId id)
     const ItCliItem* item = ItCliFind(id);
     const ItCliBag* bag = item ? ItCliFindBag(item->container) : nullptr;
     const bool isWorn = bag && bag->kind == ItCliContainerKind::EQUIPMENT && bag->owner != AgentId{};
-    return isWorn ? item->slot : EQUIPMENT_SLOT_NONE;
+    return isWorn ? item->slot : ITEM_SLOT_NONE;
 }
 
 uint32_t ItCliItemGetWeaponSets(ItemId id)

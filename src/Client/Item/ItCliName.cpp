@@ -12,9 +12,8 @@
 namespace
 {
 constexpr uint32_t OWN_OPTIONS = ITEM_NAME_WITH_QUANTITY | ITEM_NAME_INSCRIPTION | ITEM_NAME_FIXED;
-constexpr uint32_t ALL_OPTIONS = 0xFF;     // that an item has by itself
 constexpr uint32_t COLORED_WITH_QUANTITY = ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY;
-constexpr uint32_t DESCRIPTION_OPTIONS = ALL_OPTIONS & ~OWN_OPTIONS & ~uint32_t{ITEM_NAME_TRADE_VALUE};
+constexpr uint32_t DESCRIPTION_OPTIONS = ITEM_NAME_FULL & ~OWN_OPTIONS & ~uint32_t{ITEM_NAME_TRADE_VALUE};
 
 constexpr uint32_t DYE_NONE = 14;
 
@@ -54,7 +53,7 @@ const ItCliItemTexts& GetTexts(ItCliItem& item)
 {
     if (!item.texts)
     {
-        const ItemNames names = Compose(item, ALL_OPTIONS, 0, 0);
+        const ItemNames names = Compose(item, ITEM_NAME_FULL, 0, 0);
         item.texts = std::make_unique<ItCliItemTexts>(
             ItCliItemTexts{Keep(names.name), Keep(names.singleName), Keep(names.description)});
     }
@@ -79,7 +78,7 @@ ItCliItem* FindDescribed(ItemId id)
 // Whether the texts that are kept show what is wanted: they have all of the first eight options, and none of the others.
 bool IsKept(uint32_t options, uint32_t needed)
 {
-    return (options & needed) == needed && !(options & ~ALL_OPTIONS);
+    return (options & needed) == needed && !(options & ~ITEM_NAME_FULL);
 }
 
 ItCliNames ComposePvp(TextId name, uint32_t type, uint32_t flags, uint32_t options, std::span<const uint32_t> modifiers)
@@ -132,7 +131,7 @@ ItCliNames ItCliItemGetNamesEx(ItemId id, uint32_t options, uint32_t quantity, u
         return {TEXT_EMPTY, {}};
     const bool withQuantity = options & ITEM_NAME_WITH_QUANTITY;
     ItCliNames names;
-    if (IsKept(options, ALL_OPTIONS & ~ITEM_NAME_WITH_QUANTITY) && !quantity && !level)
+    if (IsKept(options, ITEM_NAME_FULL & ~ITEM_NAME_WITH_QUANTITY) && !quantity && !level)
     {
         const ItCliItemTexts& texts = GetTexts(*item);
         names = {ClientText(withQuantity ? texts.name : texts.singleName), ClientText(texts.description)};

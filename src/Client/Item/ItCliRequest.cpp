@@ -237,7 +237,7 @@ void ItCliRequestEquipColor(uint32_t slot, uint32_t color)
 void ItCliRequestPvpItem(AgentId agent, const ItCliPvpItem& item)
 {
     const auto isUpgrade = [](uint32_t row) { return row < PVP_UNLOCKS; };
-    if (!ED_CHECK(item.row < PVP_ITEMS) || !ED_CHECK(item.slot <= EQUIPMENT_SLOT_NONE) ||
+    if (!ED_CHECK(item.row < PVP_ITEMS) || !ED_CHECK(item.slot <= ITEM_SLOT_NONE) ||
         !ED_CHECK(item.upgrades.size() <= PVP_UPGRADES_MOST) ||
         !ED_CHECK(std::all_of(item.upgrades.begin(), item.upgrades.end(), isUpgrade)) || !ItCliFindInventory(agent))
         return;

@@ -8,6 +8,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
+#include "Messages/EnvironmentMode.h"
 #include "Messages/MatchNews.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/GcApi.h"
@@ -153,13 +154,6 @@ public:
 
 private:
     char16_t m_names[6][FILE_ID_NAME_SIZE];
-};
-
-enum EnvironmentMode : uint32_t
-{
-    ENVIRONMENT_FIREWORKS = 0,
-    ENVIRONMENT_GREEN_FIREWORKS = 1,
-    ENVIRONMENT_USUAL = 2
 };
 
 struct Receiver

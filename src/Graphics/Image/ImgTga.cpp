@@ -3,6 +3,7 @@
 #include "Graphics/Image/ImgPixel.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 namespace
@@ -150,6 +151,48 @@ void ReadPalette(const Header& header, ImgFileBytes file, uint32_t* palette)
     }
 }
 
+// Row by row; packets may go on from one to the next. What the file lacks is 0.
+template <size_t BYTES>
+void ReadPixels(const Header& header, ByteReader& stream, const ImgView& image)
+{
+    using Pixel = std::array<uint8_t, BYTES>;
+    const auto read = [&](std::span<Pixel> pixels)
+    {
+        auto* const first = reinterpret_cast<uint8_t*>(pixels.data());
+        const auto there = stream.Bytes(std::min(pixels.size_bytes(), stream.Left()));
+        std::fill(std::copy(there.begin(), there.end(), first), first + pixels.size_bytes(), uint8_t{0});
+    };
+    const size_t width = image.size.width, height = image.size.height;
+    Pixel repeated = {};
+    bool repeats = false;
+    size_t left = header.hasRuns ? 0 : width * height;     // pixels of the packet
+    for (size_t row = 0; row < height; ++row)
+    {
+        const size_t y = header.descriptor & TOP_DOWN ? row : height - 1 - row;
+        const std::span line(reinterpret_cast<Pixel*>(image.levels[0]) + y * width, width);
+        for (size_t x = 0; x < width;)
+        {
+            if (!left)
+            {
+                const uint32_t packet = stream.U8();
+                repeats = packet >= LONGEST_PACKET;
+                left = packet % LONGEST_PACKET + 1;
+                if (repeats)
+                    read({&repeated, 1});
+            }
+            const std::span part = line.subspan(x, std::min(left, width - x));
+            if (repeats)
+                std::ranges::fill(part, repeated);
+            else
+                read(part);
+            x += part.size();
+            left -= part.size();
+        }
+        if (header.descriptor & RIGHT_TO_LEFT)
+            std::ranges::reverse(line);
+    }
+}
+
 // Calls take(start, count, equal) for each packet that the pixels are best written as.
 template <typename Take>
 void ForPackets(const std::vector<uint32_t>& pixels, Take&& take)
@@ -206,31 +249,20 @@ bool ImgTgaDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
     if (palette)
         ReadPalette(header, file, palette);
 
-    const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
-    const size_t count = size_t{image.size.width} * image.size.height;
     ByteReader stream(ImgFilePart(file, header.pixelStart, Footer(file).PixelEnd()));
-    uint8_t pixel[4] = {};
-    const auto readPixel = [&] { std::generate_n(pixel, pixelBytes, [&] { return stream.U8(); }); };
-    uint32_t left = 0;     // pixels of the packet
-    bool repeats = false;
-    for (size_t i = 0; i < count; ++i)
+    switch (ImgFmtGetBlockBytes(image.format))
     {
-        if (header.hasRuns && !left)
-        {
-            const uint32_t packet = stream.U8();
-            repeats = packet >= LONGEST_PACKET;
-            left = packet % LONGEST_PACKET + 1;
-            if (repeats)
-                readPixel();
-        }
-        if (!repeats)
-            readPixel();
-        if (left)
-            --left;
-        const size_t column = i % image.size.width, row = i / image.size.width;
-        const size_t x = header.descriptor & RIGHT_TO_LEFT ? image.size.width - 1 - column : column;
-        const size_t y = header.descriptor & TOP_DOWN ? row : image.size.height - 1 - row;
-        std::memcpy(image.levels[0] + (y * image.size.width + x) * pixelBytes, pixel, pixelBytes);
+    case 1:
+        ReadPixels<1>(header, stream, image);
+        break;
+    case 2:
+        ReadPixels<2>(header, stream, image);
+        break;
+    case 3:
+        ReadPixels<3>(header, stream, image);
+        break;
+    default:
+        ReadPixels<4>(header, stream, image);
     }
     return true;
 }

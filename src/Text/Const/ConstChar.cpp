@@ -1,5 +1,6 @@
 #include "Text/Const/ConstChar.h"
 
+#include "Messages/AgentTag.h"
 #include "Text/Const/ConstTable.h"
 
 #include <span>
@@ -227,5 +228,5 @@ TextId ConstCharGetQuestText(uint32_t index)
 
 bool ConstCharIsNonCode(uint32_t code)
 {
-    return code == FourCc("cnon") || code == FourCc("nnon");
+    return code == TAG_PEACEFUL || code == TAG_PEACEFUL_2;
 }

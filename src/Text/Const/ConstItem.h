@@ -68,7 +68,21 @@ const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, ProfessionId 
 
 // Types of items.
 constexpr uint32_t ITEM_TYPES = 46;
-constexpr uint32_t ITEM_SLOT_NONE = 9;
+
+// Where characters wear what they own.
+enum ItemSlot : uint32_t
+{
+    ITEM_SLOT_MAIN_HAND,
+    ITEM_SLOT_OFF_HAND,
+    ITEM_SLOT_COAT,
+    ITEM_SLOT_TROUSERS,
+    ITEM_SLOT_CAP,
+    ITEM_SLOT_SHOES,
+    ITEM_SLOT_MITTS,
+    ITEM_SLOT_COSTUME,
+    ITEM_SLOT_HEAD_COSTUME,
+    ITEM_SLOT_NONE
+};
 struct ConstItemType
 {
     uint32_t slot;     // on a character

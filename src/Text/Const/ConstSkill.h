@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/SkillTarget.h"
 #include "Messages/SkillType.h"
 #include "Text/TextApi.h"
 
@@ -26,30 +27,6 @@ enum SkillFlags : uint32_t
     SKILL_KEEPS_ACTION = 0x800000,     // the character goes on with what it does
 };
 
-// Whom a skill may be used on. All but the dead ones are for the living.
-enum class SkillTarget : uint32_t
-{
-    NOBODY = 0,     // or oneself
-    ANYBODY = 1,
-    ANYBODY_ELSE = 2,
-    FRIEND = 3,
-    OTHER_FRIEND = 4,
-    ENEMY = 5,
-    DEAD_PARTY_MEMBER = 6,
-    OWN_PET = 7,
-    NONE_8 = 8,     // nobody ever fits these two
-    NPC = 9,
-    NONE_10 = 10,
-    DEAD_BODY = 11,
-    PLAYER = 12,
-    OTHER_PLAYER = 13,
-    ALLY_5 = 14,     // as Allegiance names it
-    DEAD_FRIEND = 15,
-    ENEMY_16 = 16,
-    MARKED_FRIEND = 18,     // by CHAR_FLAG_4000
-    MARKED = 19
-};
-
 // Value pairs are the values at attribute rank 0 and at rank 15.
 struct ConstSkill
 {
@@ -62,7 +39,7 @@ struct ConstSkill
     uint32_t flags2;
     uint32_t flags3;
     uint32_t flags4;
-    uint32_t weapons;                // 8 bits: those that an attack can be done with; shown on the picture
+    uint32_t weapons;                // SkillWeapons; shown on the picture
     ProfessionId profession : 8;     // PROFESSION_NONE for all
     AttributeId attribute : 8;       // or ATTRIB_NONE
     TitleId title : 8;               // whose rank counts instead of the attribute's, or TITLE_NONE

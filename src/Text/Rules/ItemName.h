@@ -17,6 +17,7 @@ enum ItemNameOptions : uint32_t
     ITEM_NAME_USE_HINT = 0x20,
     ITEM_NAME_KIND = 0x40,     // says what the item is for
     ITEM_NAME_VALUE = 0x80,
+    ITEM_NAME_FULL = 0xFF,       // all that an item has by itself
     ITEM_NAME_BARE = 0x100,      // without prefix, suffix and inscription
     ITEM_NAME_WARN = 0x200,      // marks unfulfilled needs
     ITEM_NAME_PLURAL = 0x400     // whatever the quantity

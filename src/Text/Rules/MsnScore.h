@@ -3,19 +3,14 @@
 
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Types.h"
+#include "Messages/ScoreFlags.h"
 
 #include <memory>
 #include <string>
 
-enum MsnScoreFlags : uint32_t
-{
-    MSN_SCORE_TIMER = 0x2,
-    MSN_SCORE_RUNNING = 0x8
-};
-
 struct MsnScoreEntry
 {
-    uint32_t flags;     // MsnScoreFlags and others that windows read
+    uint32_t flags;     // ScoreFlags
     TimeMs limit;       // a timer counts down from it, or up when it is 0
     std::u16string text1;
     std::u16string text2;

@@ -3,7 +3,9 @@
 #include "Ui/BareControls/CtlBtn.h"
 #include "Ui/BareControls/CtlDef.h"
 
+#include <algorithm>
 #include <limits>
+#include <vector>
 
 namespace
 {
@@ -27,25 +29,21 @@ struct Tab
     float width;     // that it needs
 };
 
-// How wide tabs may be, so that all have room: the widest ones get narrower first.
+// How wide tabs may be, so that all have room and none is left: the widest ones get narrower first.
 float FindMostWidth(std::span<const Tab> tabs, float room)
 {
-    for (float most = std::numeric_limits<float>::infinity();;)
+    std::vector<float> widths;
+    for (const Tab& tab : tabs)
+        widths.push_back(tab.width);
+    std::ranges::sort(widths);
+    for (size_t i = 0; i < widths.size(); ++i)
     {
-        float sum = 0, next = 0;     // the widest of those that aren't limited yet
-        for (const Tab& tab : tabs)
-        {
-            sum += std::min(tab.width, most);
-            if (tab.width < most)
-                next = std::max(next, tab.width);
-        }
-        if (sum <= room)
-            return most;
-        const float share = room / static_cast<float>(tabs.size());
-        if (next <= share)
+        const float share = room / static_cast<float>(widths.size() - i);
+        if (widths[i] > share)
             return share;
-        most = next;
+        room -= widths[i];
     }
+    return std::numeric_limits<float>::infinity();
 }
 
 class Page : public CtlInstance

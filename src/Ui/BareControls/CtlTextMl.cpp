@@ -5,6 +5,7 @@
 #include "Graphics/Core/GrMat.h"
 #include "Ui/BareControls/CtlImg.h"
 #include "Ui/BareControls/CtlLabel.h"
+#include "Ui/BareControls/CtlMarkupNoRuler.h"
 #include "Ui/BareControls/CtlTextBtn.h"
 
 #include <vector>
@@ -41,20 +42,6 @@ public:
 
 private:
     FrameId m_frame;
-};
-
-// For whoever wants only the pieces of the text, not their places.
-class NoRuler final : public CtlMarkupRuler
-{
-public:
-    float LineHeight(uint32_t) override { return 1; }
-    FrTextLayoutOut Layout(const FrTextLayoutRequest& text, Array<FrTextLine>& lines) override
-    {
-        const auto count = static_cast<uint32_t>(text.text.size());
-        lines.Append({text.text.data(), count, count, {}});
-        return {{}, count};
-    }
-    bool HasFile(FileId) override { return true; }
 };
 
 Owned<HGrMaterial> LoadImage(const char16_t* name)
@@ -185,7 +172,7 @@ void TextMl::Relayout()
 
 std::vector<CtlMarkupRun> TextMl::FindLinks() const
 {
-    NoRuler ruler;
+    CtlMarkupNoRuler ruler;
     CtlMarkupLayout layout;
     CtlMarkup(
         {.text = Shown(), .rect = {0, -FR_TEXT_ANY_HEIGHT, 1, 0}, .images = static_cast<uint32_t>(m_images.Count())},

@@ -118,6 +118,7 @@ public:
         if (IsSame(in, m_current))
             return;
         m_current = in;
+        m_picksWhenClosed = false;
         FrSendMessage(Child(LIST), CtlDropListCloseMsg{});
         Fill();
         if (FrIsEnabled(Child(LIST)))
@@ -126,6 +127,11 @@ public:
 
     // --- The player ---
     void Pick();
+    void Close()
+    {
+        if (std::exchange(m_picksWhenClosed, false))
+            Pick();
+    }
     void Open()
     {
         if (AreCountsKnown(m_current))
@@ -252,6 +258,7 @@ private:
     UiDistrict m_current, m_wanted;     // the last one that the player asked for
     std::vector<Entry> m_entries;       // as the list has them
     uint32_t m_waits = 0;
+    bool m_picksWhenClosed = false;     // the list
 };
 
 // --- Its entries ---
@@ -345,8 +352,12 @@ void Selector::Choose(const UiDistrict& place)
 
 // --- What the player picks ---
 
+// Keys walk through an open list, past districts that nobody means.
 void Selector::Pick()
 {
+    m_picksWhenClosed = CtlDropListIsOpen(Child(LIST));
+    if (m_picksWhenClosed)
+        return;
     const auto chosen = static_cast<size_t>(CtlDropListGetChosen(Child(LIST)));
     if (chosen >= m_entries.size())
         return;
@@ -394,6 +405,7 @@ constexpr FrRow<Selector> ROWS[] = {
     FrOn<UiCtlDistrictMsg, &Selector::Set>,
     FrFrom<LIST, CtlChanged, &Selector::Pick>,
     FrFrom<LIST, CtlDropListOpened, &Selector::Open>,
+    FrFrom<LIST, CtlDropListClosed, &Selector::Close>,
     FrFrom<DIALOG, UiCtlDistrictAccepted, &Selector::Accept>,
     FrFrom<DIALOG, UiCtlDistrictCancelled, &Selector::Cancel>,
     FrFrom<DIALOG, UiCtlDistrictChanged, &Selector::Try>,

@@ -191,6 +191,13 @@ public:
         GamePost(LeaveWanted{false, false});
         MsCliCancelConnect();     // GameConnectionClosed follows
     }
+    // The character is there, but can't be played at once. It was made on a game server.
+    void EndCreation()
+    {
+        if (MsCliIsGameConnected())
+            MsCliCancelConnect();
+        LogOut();
+    }
     void PlayNew(const CrCreated& in) { Play(in, in.map, SHOWN_AS_NEW); }
 
     // --- Into the game ---
@@ -258,6 +265,7 @@ public:
     void LeaveGame(const GameConnectionClosed& in);
 
     void Disconnect() { MsCliCancelConnect(); }
+    void HearLogin(const FrAppMsg& in);
 
     void Resume()
     {
@@ -373,7 +381,12 @@ private:
         if (GcIsLoggedIn())
             Choose();
         else
-            LogOut();
+            EndLostLogin();
+    }
+    void EndLostLogin()
+    {
+        LogOut();
+        UiErrorCreateCodeDialog(Frame(), GAME_ERROR, GC_CONNECTION_LOST);
     }
     bool HasScreen() const
     {
@@ -646,7 +659,22 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     else
         LeaveNowhere();
     if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
+    {
+        FrDestroy(Child(GAME_ERROR));
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
+    }
+}
+
+// Nothing that one can do with characters works without the log-in server. Who is on the way into the game, or makes a
+// character there, goes on, and hears of it from the first request that fails.
+void UiGame::HearLogin(const FrAppMsg& in)
+{
+    if (!GcEventAs<GcLoggedIn>(in.event) || GcIsLoggedIn() || m_creation != Creation::NONE ||
+        Alive(TRAVEL_WAIT) != FrameId{} || Alive(PREGAME) == FrameId{})
+        return;
+    const UiScreen screen = FrSendMessage(Child(PREGAME), UiPregameStateMsg{}).answer;
+    if (screen == UiScreen::CHOOSING || screen == UiScreen::NEW_KIND)
+        EndLostLogin();
 }
 
 constexpr FrRow<UiGame> ROWS[] = {
@@ -668,7 +696,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrFrom<PREGAME, UiKindChosen, &UiGame::AskCreation>,
     // a new character
     FrHear<CreationOpened, &UiGame::OpenCreation>,
-    FrFrom<CREATION, CrEnded, &UiGame::LogOut>,
+    FrFrom<CREATION, CrEnded, &UiGame::EndCreation>,
     FrFrom<CREATION, CrCancelled, &UiGame::CancelCreation>,
     FrFrom<CREATION, CrCreated, &UiGame::PlayNew>,
     FrFrom<CREATION_WAIT, UiWaitGivenUp, &UiGame::GiveUpCreation>,
@@ -694,6 +722,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<LeaveWanted, &UiGame::NoteLeaving>,
     FrHear<GameLeft, &UiGame::Disconnect>,
     FrHear<GameConnectionClosed, &UiGame::LeaveGame>,
+    FrHear<FrAppMsg, &UiGame::HearLogin>,
     FrFrom<WAY_BACK, UiReconnectWanted, &UiGame::Resume>,
     FrFrom<WAY_BACK, UiReconnectDeclined, &UiGame::StayOut>,
     FrFrom<WAY_BACK_AT_LOGIN, UiReconnectWanted, &UiGame::ResumeAtLogin>,

@@ -1,4 +1,5 @@
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/BareControls/CtlMarkupNoRuler.h"
 
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
@@ -72,25 +73,13 @@ std::u16string MakeCode()
 }
 
 // The text as a reader sees it, with what is in links in brackets.
-class PlainRuler final : public CtlMarkupRuler
-{
-public:
-    float LineHeight(uint32_t) override { return 1; }
-    FrTextLayoutOut Layout(const FrTextLayoutRequest& text, Array<FrTextLine>& lines) override
-    {
-        const auto count = static_cast<uint32_t>(text.text.size());
-        lines.Append({text.text.data(), count, count, {}});
-        return {{}, count};
-    }
-    bool HasFile(FileId) override { return true; }
-};
 struct Seen
 {
     std::u16string text, links;
 };
 Seen Look(const std::u16string& markup)
 {
-    PlainRuler ruler;
+    CtlMarkupNoRuler ruler;
     CtlMarkupLayout layout;
     CtlMarkup({.text = markup.c_str(), .rect = {0, -FR_TEXT_ANY_HEIGHT, 1, 0}}, ruler, layout);
     Seen seen;

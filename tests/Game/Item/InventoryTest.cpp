@@ -295,7 +295,7 @@ private:
         ++moved;
         if (const ItemId other = ItemAt(container, slot); other == ItemId{})
             m_pockets.Put(item, container, slot);
-        else if (other != item && container != Pockets::EQUIPMENT && ItCliItemGetEquipSlot(item) == EQUIPMENT_SLOT_NONE)
+        else if (other != item && container != Pockets::EQUIPMENT && ItCliItemGetEquipSlot(item) == ITEM_SLOT_NONE)
             m_server.Say(In::ItemSwap{.agent = Pockets::OWNER, .item = item, .otherItem = other});
     }
 

@@ -4,6 +4,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Sound/SoundSystem.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
@@ -106,6 +107,25 @@ TEST_F(GmNoticesTest, GoalsThatWereClearedBehindAHintStayAway)
     Settle();
     m_user.Wait(2);
     EXPECT_GT(FrGetAlpha(goals), 0.9f) << "the next ones are shown";
+}
+
+TEST_F(GmNoticesTest, LaterGoalsAreHeardToo)
+{
+    SoundSystem sounds(MainSoundDevice::MUTE);
+    const auto count = [] { return SndGetStat(SndStat::SOUNDS) + SndGetStat(SndStat::SCRIPTS); };
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    UiFrameQueueAdd(m_opened, {.id = 1, .proc = &GmNoticeBlurbProc});
+    for (const bool isFirst : {true, false})
+    {
+        SndStopAll();
+        SndUpdate();
+        const uint32_t before = count();
+        GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
+        Settle();
+        m_user.Wait(2);
+        EXPECT_TRUE(sounds.Until([&] { return count() > before; })) << isFirst;
+        m_user.Wait(30);     // until it has gone
+    }
 }
 
 TEST_F(GmNoticesTest, CelebrationsEndByThemselves)

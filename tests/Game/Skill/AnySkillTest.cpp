@@ -40,11 +40,7 @@ protected:
     void ReceiveAny(uint32_t id)
     {
         AnyMessage message(m_channel->Incoming(id)->format, m_random);
-        std::vector<uint32_t> record(message.record.size() / sizeof(uint32_t));
-        std::memcpy(record.data(), message.record.data(), record.size() * sizeof(uint32_t));
-        for (size_t i = 1; i < record.size(); ++i)
-            if (m_random() % 4)
-                record[i] &= 7;
+        const std::vector<uint32_t> record = message.Words(8, 0.75);
         m_channel->Incoming(id)->handler(record.data(), nullptr);
     }
     void OpenAny()

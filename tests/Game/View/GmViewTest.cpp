@@ -4,6 +4,7 @@
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
 #include "Events/ChatEvents.h"
+#include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
@@ -536,6 +537,29 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
 
+TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    m_server.Say(In::QuestReward{250, 0, 20});
+    ShowFrame(0.6f);
+    constexpr uint32_t SUMMARY = 1;
+    const FrameId queue = GmViewFind(GmChild::NOTICE), done = GmViewFind(GmChild::QUEST_COMPLETE);
+    const FrMetrics text = FrGetMetrics(FrGetChild(done, SUMMARY));
+    ASSERT_GT(text.size.width, 0);
+    FrSetPlacement(queue, RectFromPosSize(text.position, {text.size.width, text.size.height}));
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    EXPECT_GT(FrGetAlpha(notice), 0.9f);
+    const Vec2 at = FrMapPoint(queue, FrGetMetrics(notice).position, view), from = text.position;
+    const FrArea size = FrGetSize(notice);
+    EXPECT_TRUE(at.y >= from.y + text.size.height || at.y + size.height <= from.y || at.x >= from.x + text.size.width ||
+                at.x + size.width <= from.x)
+        << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
+}
+
 TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
 {
     constexpr AgentId LOOT{30};
@@ -557,4 +581,28 @@ TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
         m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
         EXPECT_EQ(isGrey(), owner == PERSON);
     }
+}
+
+TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
+{
+    OpenView();
+    GamePost(CreditsToggled{});
+    Settle();
+    EXPECT_NE(Read(GmViewFind(GmChild::CREDITS_BY_REQUEST)).find("Made by the team of Kyrovan"), std::string::npos);
+}
+
+// The countdown to it stands below.
+TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
+{
+    constexpr MapId ARENAS{362};
+    m_server.Say(
+        In::InstanceInfo{.instance = {.player = PlayerId(1), .map = ARENAS, .kind = uint32_t(InstanceKind::TOWN)}});
+    OpenView();
+    GmWindowOpen(GmWindow::PARTY_BATTLE);
+    Settle();
+    const FrameId battles = GmViewFind(GmChild(GmChildId(GmWindow::PARTY_BATTLE)));
+    ASSERT_TRUE(FrIsVisible(battles));
+    GamePost(PartyModeChanged{.isActive = true});
+    m_user.Wait(1);
+    EXPECT_FALSE(FrIsVisible(battles));
 }

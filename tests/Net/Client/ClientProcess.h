@@ -58,6 +58,22 @@ public:
         return notes;
     }
 
+    // The same, for a client that notes what it knows after each round: the log of its servers has to say the same. Answers
+    // these notes.
+    static std::vector<std::string> RunWithRealm(void (*start)())
+    {
+        const TestRoot root;
+        const Realm realm(root / "", "");
+        EXPECT_TRUE(realm.WaitUntilReady()) << realm.Log();
+        std::istringstream said(Run(root, realm.AuthAddress(), start));
+        const std::string log = realm.Log();
+        std::vector<std::string> notes;
+        for (std::string note; std::getline(said >> std::ws, note, ';'); notes.push_back(note))
+            EXPECT_NE(log.find(": " + note + "\n"), log.npos) << "round " << notes.size() << ": " << note << "\n"
+                                                              << log;
+        return notes;
+    }
+
     // In the client.
     static void Note(const std::string& what)
     {

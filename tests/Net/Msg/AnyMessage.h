@@ -35,6 +35,17 @@ public:
         record.resize(MsgRecordSize(format));
     }
 
+    // The record, but each number is below the limit with this chance: so messages are about the same few things.
+    std::vector<uint32_t> Words(uint32_t limit, double chance)
+    {
+        std::vector<uint32_t> words(record.size() / sizeof(uint32_t));
+        std::memcpy(words.data(), record.data(), words.size() * sizeof(uint32_t));
+        for (size_t i = 1; i < words.size(); ++i)
+            if (std::bernoulli_distribution(chance)(m_random))
+                words[i] %= limit;
+        return words;
+    }
+
     std::string wire;
     std::string record;
     std::vector<uintptr_t> args;     // they point into this object

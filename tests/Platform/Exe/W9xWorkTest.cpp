@@ -58,24 +58,30 @@ TEST(W9xWork, RunsTheOperationsOfAFileInOrder)
     EXPECT_EQ(root.Read("second"), bytes);
 }
 
-// Whoever waits for a read gets it though the disk is slow to take what was written elsewhere in the file.
-TEST(W9xWork, AReadPassesWritesToOtherPlaces)
+// The disk is busy with what it tells until somebody has read.
+static W9xFileRec* OpenOnBusyDisk(std::atomic<bool>& hasRead)
 {
-    TestRoot root;
-    root.Write("file", "old  old  old");
-    std::atomic<bool> hasRead = false;
     ExeFileError error;
-    W9xFileRec* file = ExeIoOpen(
+    return ExeIoOpen(
         u"C:\\file",
         [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
         {
             const auto& isOver = *reinterpret_cast<std::atomic<bool>*>(fileParam);
             for (int ms = 0; ms < 5000 && !isOver; ++ms)
                 ExeSleep(1);
-            EXPECT_TRUE(isOver) << "the read waits for the write";
-            ExeSleep(20);     // the next write still waits when its place is read
+            EXPECT_TRUE(isOver) << "the read waits, too";
+            ExeSleep(20);     // what comes next still waits when its place is read
         },
         &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&hasRead));
+}
+
+// Whoever waits for a read gets it though the disk is slow to take what was written elsewhere in the file.
+TEST(W9xWork, AReadPassesWritesToOtherPlaces)
+{
+    TestRoot root;
+    root.Write("file", "old  old  old");
+    std::atomic<bool> hasRead = false;
+    W9xFileRec* file = OpenOnBusyDisk(hasRead);
     ASSERT_TRUE(file);
     std::string elsewhere(3, ' '), there(3, ' ');
     ExeIoWrite(file, "new", 0, 3, EXE_IO_NOTIFY, 0);
@@ -135,17 +141,7 @@ TEST(W9xWork, ReadsPassFlushesByThemselves)
     TestRoot root;
     root.Write("file", "text");
     std::atomic<bool> hasRead = false;
-    ExeFileError error;
-    W9xFileRec* file = ExeIoOpen(
-        u"C:\\file",
-        [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
-        {
-            const auto& isOver = *reinterpret_cast<std::atomic<bool>*>(fileParam);
-            for (int ms = 0; ms < 5000 && !isOver; ++ms)
-                ExeSleep(1);
-            EXPECT_TRUE(isOver) << "the read waits for the flush";
-        },
-        &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&hasRead));
+    W9xFileRec* file = OpenOnBusyDisk(hasRead);
     ASSERT_TRUE(file);
     std::string text(4, ' ');
     ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);

@@ -191,14 +191,20 @@ void Dx9EnumFreeAdapters()
     Adapters().Free();
 }
 
-DdiResult Dx9EnumAdapterInfo(const DdiEnumerate& packet)
+static DdiResult FindAdapter(uint32_t number, Dx9Adapter& adapter, IDirect3D9*& root)
 {
-    IDirect3D9* root = Dx9BindGetInterface();
+    root = Dx9BindGetInterface();
     if (!root)
         return DdiResult::NO_RUNTIME;
+    return Dx9EnumCopyAdapter(number, adapter) ? DdiResult::OK : DdiResult::NO_DEVICE;
+}
+
+DdiResult Dx9EnumAdapterInfo(const DdiEnumerate& packet)
+{
     Dx9Adapter adapter;
-    if (!Dx9EnumCopyAdapter(packet.adapter, adapter))
-        return DdiResult::NO_DEVICE;
+    IDirect3D9* root;
+    if (const DdiResult result = FindAdapter(packet.adapter, adapter, root); result != DdiResult::OK)
+        return result;
 
     D3DADAPTER_IDENTIFIER9 identifier = {};
     Dx9Check(root->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
@@ -213,12 +219,10 @@ DdiResult Dx9EnumAdapterInfo(const DdiEnumerate& packet)
 
 DdiResult Dx9EnumDisplayMode(const DdiDisplayMode& packet)
 {
-    IDirect3D9* root = Dx9BindGetInterface();
-    if (!root)
-        return DdiResult::NO_RUNTIME;
     Dx9Adapter adapter;
-    if (!Dx9EnumCopyAdapter(packet.adapter, adapter))
-        return DdiResult::NO_DEVICE;
+    IDirect3D9* root;
+    if (const DdiResult result = FindAdapter(packet.adapter, adapter, root); result != DdiResult::OK)
+        return result;
     if (packet.mode >= root->GetAdapterModeCount(adapter.ordinal, DISPLAY_FORMAT))
         return DdiResult::NO_SUCH_MODE;
 

@@ -2,7 +2,7 @@
 
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/HashBytes.h"
-#include "Graphics/Image/ImgChannel.h"
+#include "Graphics/Image/ImgPixel.h"
 
 #include <algorithm>
 #include <bit>
@@ -59,7 +59,11 @@ constinit FntColorPack s_pack = nullptr;
 
 uint32_t PackPixel(ImgPixelFormat format, uint32_t argb)
 {
-    return s_pack ? s_pack(format, argb) : ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
+    if (s_pack)
+        return s_pack(format, argb);
+    if (format == IMG_ARGB_4444)     // that of all pages: a new colour needs thousands of pixels at once
+        return ImgPixel<IMG_ARGB_4444>::Pack(argb);
+    return ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
 }
 
 // From one value at the start of a range to another at its end.

@@ -13,6 +13,7 @@
 #include "Ui/Game/Shared/Window/GmCell.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/GameControls/Ctl3dModel.h"
+#include "Ui/GameControls/UiBackdrop.h"
 #include "Ui/GameControls/UiCtlGroupHeader.h"
 
 #include <algorithm>
@@ -163,19 +164,11 @@ constinit const FrClass BkTocCipherProc = {.rows = CIPHER_ROWS};
 
 // --- The strip of paper between the cover and the page ---
 
-class Strip : public CtlInstance
+void DrawStrip(FrameId frame, const FrBuildMsg& in, uint32_t layer)
 {
-public:
-    void Create() { FrIgnoreMouse(Frame()); }
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 0;
-        if (in.Has(LAYER))
-            BkArtDrawSheet(Frame(), ART_BOOK_STRIP, in.outer, LAYER);
-    }
-};
-constexpr FrRow<Strip> STRIP_ROWS[] = {FrOn<FrCreateMsg, &Strip::Create>, FrOn<FrBuildMsg, &Strip::Build>};
-constinit const FrClass BkStripProc = {.rows = STRIP_ROWS};
+    BkArtDrawSheet(frame, ART_BOOK_STRIP, in.outer, layer);
+}
+constinit const FrClass BkStripProc = {.rows = UI_BACKDROP<&DrawStrip>};
 
 // --- The book ---
 

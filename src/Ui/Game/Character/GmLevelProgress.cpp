@@ -70,13 +70,12 @@ public:
     }
     void ChooseOwn()
     {
-        constexpr uint32_t CHARACTER = 2;     // a kind of call
         const AgentId own = CharCliPlayerGetAgent();
         if (!AvAgentIsValid(own))
             return;
         AvSelectSetTarget(own);
         if (GmIsActionKeyHeld())
-            CharCliCallTarget(CHARACTER, own);
+            CharCliCallTarget(CALL_LEVEL, own);
     }
 
     // --- Places ---

@@ -24,7 +24,7 @@ TextId RankName(uint32_t rank)
     constexpr TextId NAMES[] = {TEXT_GUILD_NEWCOMER, TEXT_GUILD_NEWCOMER, TEXT_GUILD_MEMBER,
                                 TEXT_GUILD_SENIOR,   TEXT_GUILD_OFFICER,  TEXT_GUILD_LEADER};
     static_assert(std::size(NAMES) == GUILD_RANK_LEADER + 1);
-    return NAMES[std::min(rank, GUILD_RANK_LEADER)];
+    return NAMES[std::min<uint32_t>(rank, GUILD_RANK_LEADER)];
 }
 }
 

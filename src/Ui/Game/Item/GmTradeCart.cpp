@@ -243,7 +243,6 @@ void TradeCart::TakeOut(uint32_t slot, bool tells)
 
 void TradeCart::Refresh()
 {
-    constexpr uint32_t FULL_NAME = 0xFF;
     CodedText summary;
     for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
     {
@@ -252,7 +251,7 @@ void TradeCart::Refresh()
         FrSendMessage(Child(slot), GmItemImageCountMsg{static_cast<int32_t>(std::min(item.quantity, 250u))});
         if (item.item == ItemId{})
             continue;
-        const CodedText name = ItCliItemGetName(item.item, FULL_NAME, item.quantity);
+        const CodedText name = ItCliItemGetName(item.item, ITEM_NAME_FULL, item.quantity);
         const CodedText entry = item.quantity == 1 ? CodedText{TEXT_ONE_ITEM, Str1(name)} : name;
         summary = summary ? TextConcat(TextConcat(summary, {TEXT_STRING, Lit1(u". ")}), entry) : entry;
     }

@@ -87,7 +87,7 @@ void InvBags::Drop(uint32_t bag, ItemId item, bool splits)
         ItCliRequestBagIndex(position, bag);
     else if (ItCliItemGetData(item).type == ITEM_TYPE_BAG && !isOccupied)
         ItCliRequestBagEquip(item, bag);
-    else if (worn != EQUIPMENT_SLOT_NONE)
+    else if (worn != ITEM_SLOT_NONE)
         GmItemHelpersUnequipToBag(GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)), worn, bag, ITEM_SLOT_ANY);
     else
         GamePost(ItemMoveWanted{item, bag, ITEM_SLOT_ANY, InvDropSplits(item, splits)});

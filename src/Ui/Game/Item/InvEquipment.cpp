@@ -92,7 +92,7 @@ public:
     void HearUnequipped(const ItemUnequipped& in) { RefreshIfMine(in.agent); }
     void HearChanged(const ItemChanged& in)
     {
-        if (ItCliItemGetEquipSlot(in.item) != EQUIPMENT_SLOT_NONE)
+        if (ItCliItemGetEquipSlot(in.item) != ITEM_SLOT_NONE)
             RefreshIfMine(ItCliItemGetOwner(in.item));
     }
     void TellAgent(EquipmentAgentAsked& in) const

@@ -116,7 +116,7 @@ class HairStyle : public CtlInstance
 {
 public:
     void Create();
-    void Dress() { GmOwnLookWear(Child(PREVIEW), CtlBtnIsChecked(Child(HELMET)) ? 0 : GM_SLOT_HELMET); }
+    void Dress() { GmOwnLookWear(Child(PREVIEW), CtlBtnIsChecked(Child(HELMET)) ? 0 : 1 << ITEM_SLOT_CAP); }
 
     template <uint32_t PICKER>
     void Choose(const GmPortraitChosen& in)

@@ -20,7 +20,8 @@ constexpr uint32_t SLOTS = 8;
 constexpr uint32_t FIRST_HERO = 28;
 constexpr uint32_t FEATURES[] = {FEATURE_MERCENARIES, FEATURE_MERCENARIES_2,
                                  FEATURE_MERCENARIES_3};     // each gives slots
-constexpr uint32_t NUMBER = 0xFFFF;                          // of a component; the upper half is its dye set
+constexpr uint32_t HANDS = 1 << ITEM_SLOT_MAIN_HAND | 1 << ITEM_SLOT_OFF_HAND;
+constexpr uint32_t NUMBER = 0xFFFF;     // of a component; the upper half is its dye set
 
 const HeroData* FindMercenary(uint32_t slot)
 {
@@ -221,7 +222,7 @@ void MercenaryRoster::Refresh()
     if (hero)
         for (const GmDollComponentMsg& clothes : GetClothes(*hero))
             FrSendMessage(preview, clothes);
-    GmOwnLookWear(preview, hero ? UINT32_MAX : GM_SLOTS_HANDS, true);
+    GmOwnLookWear(preview, hero ? UINT32_MAX : HANDS, true);
     FrFade(preview, FR_FADE_JUMP, 0, 1, GM_LOOK_FADE_SECONDS);
     FrSendMessage(Child(PICKER), GmPortraitsChooseMsg{m_slot});
 

@@ -15,13 +15,12 @@ uint32_t GmOwnLookGet()
 
 void GmOwnLookWear(FrameId doll, uint32_t emptySlots, bool inField)
 {
-    constexpr uint32_t COSTUME = 7, COSTUME_HEAD = 8;
     constexpr uint32_t COSTUME_FLAG = 0x10, COSTUME_HEAD_FLAG = 0x40;     // in the field; the next bits are for towns
     const uint32_t shown = CharCliGetVisibilityFlags() >> !inField;
     if (!(shown & COSTUME_FLAG))
-        emptySlots |= 1 << COSTUME;
+        emptySlots |= 1 << ITEM_SLOT_COSTUME;
     if (!(shown & COSTUME_HEAD_FLAG))
-        emptySlots |= 1 << COSTUME_HEAD;
+        emptySlots |= 1 << ITEM_SLOT_HEAD_COSTUME;
     for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
     {
         const ItemId item = ItCliAgentGetEquippedItem(ItCliGetOwnInventoryAgent(), slot).item;

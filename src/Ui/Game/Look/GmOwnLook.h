@@ -7,7 +7,6 @@ uint32_t GmOwnLookGet();     // its data word
 
 // What the doll shall wear: all that the character wears, and its costumes if the player shows them there.
 void GmOwnLookWear(FrameId doll, uint32_t emptySlots = 0, bool inField = false);
-constexpr uint32_t GM_SLOT_HELMET = 1 << 4, GM_SLOTS_HANDS = 0x3;
 
 // One field of a data word.
 uint32_t GmLookWith(uint32_t look, uint32_t field, uint32_t value);

@@ -43,9 +43,8 @@ void AddTrail(MpSigns& signs, const MpScale& scale)
 template <typename Visit>
 void ForEachOther(const MpScale& scale, Visit&& visit)
 {
-    constexpr uint32_t EVERYBODY = 0xDB;
     const AgentId own = CharCliPlayerGetAgent();
-    for (const AvMapPerson& person : AvQueryPeople(scale.world, EVERYBODY))
+    for (const AvMapPerson& person : AvQueryPeople(scale.world, FILTER_CHARACTERS))
         if (person.agent != own)
             visit(person, scale.ToScreen(person.place));
 }

@@ -13,8 +13,8 @@
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Map/GmMapKind.h"
-#include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiCtlWebLink.h"
@@ -163,7 +163,7 @@ void Group::AddGuilds()
 
 void Group::AddMissions()
 {
-    for (const GmMapVisit& visit : GmContextGet().missions)
+    for (const GmMapVisit& visit : GmHelpGuideHistoryGet().missions)
         AddMission(visit);
 }
 
@@ -194,7 +194,7 @@ void Group::AddNewSkills()
                 return true;
         return false;
     };
-    for (const SkillId skill : GmContextGet().skills)
+    for (const SkillId skill : GmHelpGuideHistoryGet().skills)
         if (m_entries < MOST && !isOnBar(skill))
             AddSkill(skill);
 }

@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Events/CharEvents.h"
+#include "Messages/ObjectiveFlags.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
@@ -39,10 +40,9 @@ bool HasText(CodedText text)
 // What somebody wants of the player here and now.
 CodedText DescribeObjectives()
 {
-    constexpr uint32_t COMPLETED = 2;
     CodedText all;
     for (const CharCliObjective& objective : CharCliMissionObjectiveEnum())
-        if (!(objective.flags & COMPLETED) && !objective.text.empty())
+        if (!(objective.flags & OBJECTIVE_COMPLETED) && !objective.text.empty())
             all = TextJoin(all, TEXT_LINE_BREAK, CodedText(objective.text.c_str()));
     return all;
 }

@@ -16,8 +16,6 @@
 
 namespace
 {
-constexpr uint32_t FIRST_SLOT = 6;     // kinds from here on are about the slots of the skill bar
-
 class Hint : public CtlInstance
 {
 public:
@@ -72,8 +70,8 @@ void Hint::Create(const FrCreateMsg& in)
     m_seconds = static_cast<float>(hint.milliseconds) * MS;
     m_kind = hint.kind;
     FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT);
-    if (m_kind - FIRST_SLOT < SKILL_BAR_SLOTS)
-        AddSkill(m_kind - FIRST_SLOT);
+    if (m_kind - HINT_FIRST_SLOT < SKILL_BAR_SLOTS)
+        AddSkill(m_kind - HINT_FIRST_SLOT);
     else if (hint.picture)
         AddPicture(FileId{hint.picture});
     if (!hint.text)

@@ -7,6 +7,7 @@
 #include "Text/Const/ConstChar.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/Ctl3dModel.h"
 #include "Ui/GameControls/UiControls.h"
 
@@ -201,6 +202,7 @@ void QuestComplete::ShowText(uint32_t id, Timer end, CodedText text)
     FrHandlerPush(frame, &UiCtlTipProc);
     FrIgnoreMouse(frame);
     FrSetDrawOrder(frame, 1);
+    GmNoticeSpare(frame);
     FrFade(frame, FR_FADE_JUMP, 0, 1, 1);
     FrTimerSet(Frame(), end, SECONDS);
 }

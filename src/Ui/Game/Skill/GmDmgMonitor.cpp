@@ -9,7 +9,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Shared/Skill/GmTipSkill.h"
-#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>

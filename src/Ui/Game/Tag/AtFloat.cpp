@@ -1,5 +1,6 @@
 #include "Ui/Game/Tag/AtFloat.h"
 
+#include "Graphics/Image/Font/FntConv.h"
 #include "Ui/BareControls/CtlLabel.h"
 
 #include <algorithm>
@@ -106,9 +107,11 @@ public:
 private:
     FrTextLayoutRequest Request(const Rect& rect) const
     {
-        constexpr uint32_t OUTLINED = 0x10;
-        return {
-            .text = m_text.Shown(), .rect = rect, .flags = FR_TEXT_SINGLE_LINE, .effects = OUTLINED, .color = m_color};
+        return {.text = m_text.Shown(),
+                .rect = rect,
+                .flags = FR_TEXT_SINGLE_LINE,
+                .effects = FNT_EFFECT_SHADOW,
+                .color = m_color};
     }
 
     CtlLabel m_text;

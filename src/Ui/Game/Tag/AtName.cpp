@@ -3,6 +3,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Events/PrefEvents.h"
+#include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlTextMl.h"
@@ -117,7 +118,6 @@ private:
 
     void Write(const TagNews& in)
     {
-        constexpr uint32_t OUTLINED = 0x10;
         constexpr int32_t LIGHT_UP_TO = -3;
         const auto order = static_cast<int32_t>(in.order);
         m_hasBack = in.hasBack;
@@ -126,7 +126,7 @@ private:
         m_hasDetail = in.detail && *in.detail;
         if (in.name)
             WriteLine(NAME, in.name, in.color, in.font);
-        FrSendMessage(Child(NAME), CtlTextMlEffectsMsg{in.textFlags | OUTLINED});
+        FrSendMessage(Child(NAME), CtlTextMlEffectsMsg{in.textFlags | FNT_EFFECT_SHADOW});
         if (m_hasDetail)
             WriteLine(DETAIL, in.detail, in.detailColor, in.detailFont);
         FrShow(Child(DETAIL), m_hasDetail);

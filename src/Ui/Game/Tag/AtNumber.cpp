@@ -4,6 +4,7 @@
 #include "AgentView/AvApi.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlLabel.h"
@@ -255,11 +256,10 @@ private:
     }
     FrTextLayoutRequest Request(const Rect& rect) const
     {
-        constexpr uint32_t OUTLINED = 0x10;
         return {.text = m_label.Shown(),
                 .rect = rect,
                 .flags = FR_TEXT_SINGLE_LINE | FR_TEXT_CENTRE,
-                .effects = OUTLINED,
+                .effects = FNT_EFFECT_SHADOW,
                 .color = m_labelColor};
     }
     FrArea LabelSize() const
@@ -323,11 +323,10 @@ public:
 private:
     FrTextLayoutRequest Request(const Rect& rect) const
     {
-        constexpr uint32_t OUTLINED = 0x10;
         return {.text = m_text.Shown(),
                 .rect = rect,
                 .flags = FR_TEXT_SINGLE_LINE | FR_TEXT_CENTRE | FR_TEXT_MIDDLE,
-                .effects = OUTLINED,
+                .effects = FNT_EFFECT_SHADOW,
                 .color = m_color};
     }
 

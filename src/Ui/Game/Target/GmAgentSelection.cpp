@@ -4,6 +4,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Engine/Agent/Agent.h"
 #include "Events/AgentEvents.h"
+#include "Text/Const/ConstChar.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Agent/GmAgentStatus.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
@@ -42,11 +43,10 @@ constinit const FrClass CLEAR_PROC = {.rows = CLEAR_ROWS, .base = &CtlBtnProc, .
 // On maps where one fights, the frame has the colour of the name; transparent otherwise.
 uint32_t FindTint(AgentId agent)
 {
-    constexpr uint32_t HAS_NO_COLOR[] = {0x6E6F6E63, 0x6E6F6E6E};
     constexpr uint32_t ALPHA = 0xC0000000, DARK = 0x3F3F3F;     // so that the name can be read on it
     if (MsCliGetInstanceKind() == InstanceKind::TOWN || AvAgentGetKind(agent) != AV_KIND_CHARACTER ||
         (MsCliGetMapFlags() & MISSION_MIRRORS_AGENTS && AvCharGetAllegiance(agent) != Allegiance::ENEMY) ||
-        std::ranges::find(HAS_NO_COLOR, AgGetAgentTag(agent)) != std::end(HAS_NO_COLOR))
+        ConstCharIsNonCode(AgGetAgentTag(agent)))
         return 0;
     return ALPHA | (AvCharGetNameColor(agent, false) >> 2 & DARK);
 }

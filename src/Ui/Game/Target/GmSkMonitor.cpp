@@ -7,7 +7,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkProgress.h"
-#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 
 #include <algorithm>

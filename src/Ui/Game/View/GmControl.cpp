@@ -69,7 +69,6 @@ enum class Group : uint8_t
     FRIENDS,
     THINGS
 };
-constexpr uint32_t NOT_CHOSEN = 0x600;     // gadgets and items, which only have names
 
 class GmControl : public CtlInstance
 {
@@ -232,7 +231,10 @@ private:
     void Cycle(Group group, bool isForward);
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
-    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : NOT_CHOSEN; }
+    static uint32_t NotChosen(Group group)
+    {
+        return group == Group::THINGS ? 0 : uint32_t{FILTER_THINGS};
+    }     // only named
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
@@ -373,7 +375,10 @@ void GmControl::ReadFlag(PrFlag row)
         break;
     case PR_FLAG_TARGET_HIGHLIGHT:
     {
-        constexpr uint32_t USUAL = 0x404, ALL = 0xA00249F, ALL_OBSERVED = 0x800249F;
+        constexpr uint32_t USUAL = FILTER_BANG | FILTER_ITEMS;
+        constexpr uint32_t ALL_OBSERVED =
+            USUAL | (FILTER_CHARACTERS & ~FILTER_ALLIES_5) | FILTER_NO_DEAD_ENEMIES | FILTER_NPCS_LAST;
+        constexpr uint32_t ALL = ALL_OBSERVED | FILTER_NOT_VIEW_AGENT;
         const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MISSION_HAS_MATCHES;
         AvManagerSetNearTagFilter(!isMatch || !isOn ? USUAL : m_isObserving ? ALL_OBSERVED : ALL);
         break;
@@ -546,15 +551,19 @@ void GmControl::ToggleMatchItems(const KeyPress&)
 
 uint32_t GmControl::FilterOf(Group group) const
 {
+    constexpr uint32_t FRIENDS =
+        FILTER_FRIENDS | FILTER_ANIMALS | FILTER_ALLIES | FILTER_NPCS | FILTER_THINGS | FILTER_NPCS_LAST;
     const bool isField = MsCliGetInstanceKind() == InstanceKind::FIELD;
     switch (group)
     {
     case Group::FOES:
-        return isField ? 0x2008 : 0x2000001;
+        return isField ? FILTER_ENEMIES | FILTER_NO_DEAD_ENEMIES : FILTER_FRIENDS | FILTER_NOT_VIEW_AGENT;
     case Group::FRIENDS:
-        return !isField ? 0x6A0 : m_isObserving ? 0x8000693 : 0xA000693;
+        return !isField        ? FILTER_NPCS | FILTER_HENCHMEN | FILTER_THINGS
+               : m_isObserving ? FRIENDS
+                               : FRIENDS | FILTER_NOT_VIEW_AGENT;
     case Group::THINGS:
-        return 0x1000600;
+        return FILTER_THINGS | FILTER_NOT_RESERVED;
     }
     return 0;
 }
@@ -673,7 +682,6 @@ void GmControl::Wheel(const FrWheelMsg& in)
 
 void GmControl::ClickWorld(const FrMouse& in)
 {
-    constexpr uint32_t CLICKED = 0x40026DB, CLICKED_PLAYING = 0x2000000;
     constexpr uint32_t ALL_KEYS = 0x7;
     constexpr MapId NO_WALKING{467};
     if (!std::isfinite(in.x) || !std::isfinite(in.y))
@@ -689,8 +697,8 @@ void GmControl::ClickWorld(const FrMouse& in)
             GmCamFollowAgent(agent);
         return;
     }
-    const AgentId agent =
-        EvtRecall(FourCc("pick"), AvPickAgent(m_isObserving ? CLICKED : CLICKED | CLICKED_PLAYING, point));
+    constexpr uint32_t OTHERS = FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT;
+    const AgentId agent = EvtRecall(FourCc("pick"), AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point));
     if (AvAgentIsValid(agent))
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
     else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
@@ -752,7 +760,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
         if (action != GmCoreAction::NONE)
         {
             if (action == GmCoreAction::ATTACK && IsRepeated())
-                GamePost(HintWanted{0x10000000, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, 18});
+                GamePost(HintWanted{HINT_OF_CLIENT, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, HINT_PLAIN});
             if (flags & CHOSEN_BY_CLICK)
                 GmCamNoteActionMove();
             return GmCoreActionPerform(action, agent, isClicked);

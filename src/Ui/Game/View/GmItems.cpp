@@ -323,7 +323,7 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
     const InvSalvageable can = InvSalvageJudge(in.item);
-    const CodedText name = ItCliItemGetName(in.item, GM_TIP_ITEM_FULL);
+    const CodedText name = ItCliItemGetName(in.item, ITEM_NAME_FULL);
     if (!can.givesMaterials && !can.hasParts)
     {
         CommCliShowText(CHAT_ERROR, TEXT_ITEM_NOT_USED_HERE);

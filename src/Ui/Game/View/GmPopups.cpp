@@ -27,7 +27,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
-#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -109,6 +109,7 @@ public:
             return;
         m_isHidden = false;
         ShowMapName();
+        ShowNewMissions();
     }
     void NameGuild()
     {
@@ -159,10 +160,16 @@ public:
     {
         UiFrameQueueAdd(UnlockQueue(), {.proc = &GmUnlockBlurbProc, .parameter = in});
     }
-    void ReachMap(const MapReached& in)
+    void ReachMap(MapReached& in)
     {
+        in.isTaken = true;
         if (in.flag)
             ShowUnlock(in);
+    }
+    void ShowNewMissions()     // that were told while the map was loaded
+    {
+        for (const MapId mission : CharCliNewMissionsTake())
+            ShowUnlock(MapReached{mission, 1});
     }
     void RemoveHint(const HintRemoved& in) { FrSendMessage(Child(GmChild::HINT), UiFrameQueueCloseMsg{in.id}); }
 
@@ -267,6 +274,8 @@ void GmPopups::Create(const FrCreateMsg& in)
         HintWanted wanted = {hint.id, hint.text.c_str(), hint.picture, hint.milliseconds, hint.kind};
         ShowHint(wanted);
     }
+    if (!m_isHidden)
+        ShowNewMissions();
 
     const MapId map = MsCliGetMapId();
     if (map == MISSION_NONE)

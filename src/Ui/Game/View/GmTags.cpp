@@ -34,9 +34,9 @@ public:
     // Whose tags there are already.
     void Create()
     {
-        constexpr uint32_t PLAYERS = 0x100, PLAYERS_PLAYING = 0x2000100;
+        constexpr uint32_t OTHERS = FILTER_PLAYERS | FILTER_NOT_VIEW_AGENT;
         m_isScene = CiCliIsRunning();
-        for (const AgentId agent : AvEnumAgents(MsCliIsObserving() ? PLAYERS : PLAYERS_PLAYING))
+        for (const AgentId agent : AvEnumAgents(MsCliIsObserving() ? FILTER_PLAYERS : OTHERS))
             MarkParty(AvCharGetPlayerNumber(agent));
     }
 

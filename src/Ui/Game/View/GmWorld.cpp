@@ -27,13 +27,6 @@ namespace
 {
 // --- Who is under the mouse ---
 
-enum PickFilter : uint32_t     // classes of agents
-{
-    PICK_USUAL = 0x40026DB,
-    PICK_PLAYING = 0x2000000,     // besides, for who doesn't only watch
-    PICK_GADGETS = 0x200
-};
-
 class Hover
 {
 public:
@@ -81,8 +74,8 @@ private:
     uint32_t Filter() const
     {
         if (m_onlyGadgets)
-            return PICK_GADGETS;
-        return MsCliIsObserving() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
+            return FILTER_GADGETS;
+        return MsCliIsObserving() ? FILTER_UNDER_MOUSE : FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT;
     }
 
     // It tells foes from all others.

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Account/ActEdit.h"
 
 #include "Messages/AccountFeature.h"
+#include "Messages/AccountKind.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
@@ -31,12 +32,12 @@ State ChooseState(uint32_t style)
         return RESET_PASSWORD;
     switch (GcGetAccountKind())
     {
-    case 4:
-    case 13:
+    case ACCOUNT_COIN_2:
+    case ACCOUNT_COIN_3:
         return BY_COIN_OTHER;
-    case 8:
+    case ACCOUNT_PARTNER:
         return BY_PARTNER;
-    case 9:
+    case ACCOUNT_COIN:
         return BY_COIN;
     default:
         return USUAL;
@@ -136,9 +137,8 @@ constinit const FrClass ActEditProc = {.rows = ROWS, .base = &CtlDefProc, .style
 
 TextId ActAccountKindNotice()
 {
-    constexpr uint32_t TRIAL_1 = 10, TRIAL_2 = 12;
     const uint32_t kind = GcGetAccountKind();
-    if (kind == TRIAL_1 || kind == TRIAL_2)
+    if (kind == ACCOUNT_TRIAL || kind == ACCOUNT_TRIAL_2)
         return TEXT_TRIAL_IS_FULL;
     if (GcGetAccountFeatureCount(FEATURE_OTHER_KIND))
         return TEXT_KIND_NOT_ALLOWED;

@@ -265,7 +265,7 @@ void CrAddress::Create()
 
 void CrAddress::Check()
 {
-    constexpr uint32_t MISSING = 0xFFF0B040, USUAL = 0;
+    constexpr uint32_t MISSING = 0xFFFF7058, USUAL = 0;
     bool isValid = CtlDropListGetChosenValue(Child(COUNTRY)) != NO_COUNTRY;
     FrSendMessage(Child(COUNTRY_LABEL), CtlTextColorMsg{isValid ? USUAL : MISSING});
     for (const uint32_t field : NEEDED)

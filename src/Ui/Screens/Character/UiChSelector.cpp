@@ -3,6 +3,7 @@
 #include "Base/rtl/Str.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
+#include "Model/ModelLocation.h"
 #include "Ui/ArtNames.h"
 #include "Ui/GameControls/UiArt.h"
 #include "Ui/Screens/Character/UiCardModel.h"
@@ -176,7 +177,6 @@ void UiChSelector::ChooseCard(const CardSelectNotifySelect& in)
 
 void UiChSelector::Update()
 {
-    constexpr ModelLocationId HEAD{39456};
     constexpr Vec3 USUAL_HEAD = {0, 0, -74}, TO_FACE = {0, 0, 9}, EYE = {0, 81, 4};
     constexpr float FIELD_OF_VIEW = 0.3f;
     if (!FrIsVisible(Frame()) || !m_portraits[0])
@@ -187,7 +187,7 @@ void UiChSelector::Update()
         const auto card = static_cast<uint32_t>(i);
         if (!slot.figure || !FrSendMessage(Child(CARDS), CardSelectIsCardOnPath{card, false}).isOnPath)
             continue;
-        const std::optional<UiChPlace> head = UiChModelQueryLink(slot.figure, HEAD);
+        const std::optional<UiChPlace> head = UiChModelQueryLink(slot.figure, MODEL_HEAD);
         const Vec3 target = (head ? head->position : USUAL_HEAD) + TO_FACE;
         m_lastPortrait = (m_lastPortrait + 1) % POSITIONS;
         UiPortrait* portrait = m_portraits[m_lastPortrait].get();

@@ -4,6 +4,7 @@
 #include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
+#include "Ui/GameControls/UiBackdrop.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Character/UiCardPicture.h"
 #include "Ui/Screens/Character/UiCardSelect.h"
@@ -12,19 +13,11 @@
 namespace
 {
 // The band behind the title.
-class Band : public CtlInstance
+void DrawBand(FrameId frame, const FrBuildMsg& in, uint32_t layer)
 {
-public:
-    void Create() { FrIgnoreMouse(Frame()); }
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 0;
-        if (in.Has(LAYER))
-            UiArtAddTitle(Frame(), in.rect.x1, LAYER);
-    }
-};
-constexpr FrRow<Band> BAND_ROWS[] = {FrOn<FrCreateMsg, &Band::Create>, FrOn<FrBuildMsg, &Band::Build>};
-constinit const FrClass BandProc = {.rows = BAND_ROWS};
+    UiArtAddTitle(frame, in.rect.x1, layer);
+}
+constinit const FrClass BandProc = {.rows = UI_BACKDROP<&DrawBand>};
 
 enum : uint32_t
 {

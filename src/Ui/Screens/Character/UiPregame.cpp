@@ -7,6 +7,7 @@
 #include "Events/ShellEvents.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/CpsApi.h"
+#include "Model/ModelLocation.h"
 #include "Net/Client/GcApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Rules/CharData.h"
@@ -402,8 +403,7 @@ void UiPregame::TellHead(UiPregameHeadMsg& in)
     const UiChPlace& stand = m_scene->Stand();
     const UiPregameCam::View view = m_camera.Wanted(stand);
     // The heights are those of a cylinder around the whole figure, with all that it could wear.
-    constexpr ModelLocationId HEAD{0x9A20};
-    const std::optional<UiChPlace> head = UiChModelQueryLink(m_new.figure, HEAD);
+    const std::optional<UiChPlace> head = UiChModelQueryLink(m_new.figure, MODEL_HEAD);
     const float part = head ? (stand.position.z - head->position.z) / heights.now : 1;
     in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least * part}, m_aspect);
     in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most * part}, m_aspect);

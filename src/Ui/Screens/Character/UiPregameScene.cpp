@@ -7,6 +7,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelArriving.h"
+#include "Model/ModelLocation.h"
 #include "Sound/SndApi.h"
 #include "Ui/Frame/FrScreen.h"
 
@@ -20,7 +21,6 @@ constexpr float FAR = 48000;
 constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFF0A050, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
 constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.9f, 0.1f, -0.25f},
                FROM_VIEWER = {0.3f, -0.85f, 0.44f};
-constexpr ModelLocationId STAND{36543}, HEAD{39456};
 
 struct PartFile
 {
@@ -85,7 +85,7 @@ UiPregameScene::UiPregameScene()
         return;
     ModelAnimate(m_parts[GROUND].get(), nullptr, 0);
     std::vector<Vec3> positions, directions;
-    ModelQueryLinkLocation(m_parts[GROUND].get(), STAND, positions, &directions);
+    ModelQueryLinkLocation(m_parts[GROUND].get(), MODEL_GROUND, positions, &directions);
     if (!positions.empty() && !directions.empty())
         m_stand = {positions[0], directions[0]};
     if (m_parts[PEDESTAL])
@@ -138,7 +138,7 @@ void UiPregameScene::AddHalo(const UiChFigure& figure, float seconds)
 {
     if (!m_parts[HALO])
         return;
-    const std::optional<UiChPlace> head = UiChModelQueryLink(figure, HEAD);
+    const std::optional<UiChPlace> head = UiChModelQueryLink(figure, MODEL_HEAD);
     const Vec3 usual = m_stand.position + Vec3{0, 0, -60};
     ModelSetPosition(m_parts[HALO].get(), head ? head->position : usual, m_stand.direction);
     Add(HALO, seconds, m_models);

@@ -9,6 +9,7 @@
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Shared/Doll/GmDoll.h"
 #include "Ui/Game/Shared/Window/GmCtlSelection.h"
+#include "Ui/GameControls/UiBackdrop.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
@@ -143,20 +144,11 @@ struct PickerParam
 };
 FR_MESSAGE(64, CrPickerOpenMsg, bool isOpen;);
 
-class PickerBack : public CtlInstance
+void DrawPickerBack(FrameId frame, const FrBuildMsg& in, uint32_t layer)
 {
-public:
-    void Create() { FrIgnoreMouse(Frame()); }
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 0;
-        if (in.Has(LAYER))
-            UiArtAdd(Frame(), ART_SHELL_PANEL, in.rect, LAYER);
-    }
-};
-constexpr FrRow<PickerBack> BACK_ROWS[] = {FrOn<FrCreateMsg, &PickerBack::Create>,
-                                           FrOn<FrBuildMsg, &PickerBack::Build>};
-constinit const FrClass PickerBackProc = {.rows = BACK_ROWS};
+    UiArtAdd(frame, ART_SHELL_PANEL, in.rect, layer);
+}
+constinit const FrClass PickerBackProc = {.rows = UI_BACKDROP<&DrawPickerBack>};
 
 class Picker : public CtlInstance
 {

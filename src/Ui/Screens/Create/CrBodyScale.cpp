@@ -7,6 +7,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/BareControls/CtlSlider.h"
+#include "Ui/GameControls/UiBackdrop.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
@@ -49,22 +50,11 @@ constinit const FrClass HeightSliderProc = {.rows = SKIN_ROWS, .base = &CtlSlide
 
 // --- A light that runs along it ---
 
-class HeightGlow : public CtlInstance
+void DrawHeightGlow(FrameId frame, const FrBuildMsg& in, uint32_t layer)
 {
-public:
-    void Create() { FrIgnoreMouse(Frame()); }
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 2;
-        if (in.Has(LAYER))
-            UiArtAdd(Frame(), ART_HEIGHT_GLOW, in.rect, LAYER);
-    }
-};
-constexpr FrRow<HeightGlow> GLOW_ROWS[] = {
-    FrOn<FrCreateMsg, &HeightGlow::Create>,
-    FrOn<FrBuildMsg, &HeightGlow::Build>,
-};
-constinit const FrClass HeightGlowProc = {.rows = GLOW_ROWS};
+    UiArtAdd(frame, ART_HEIGHT_GLOW, in.rect, layer);
+}
+constinit const FrClass HeightGlowProc = {.rows = UI_BACKDROP<&DrawHeightGlow, 2>};
 
 // --- The page ---
 

@@ -22,7 +22,9 @@ namespace
 constexpr TimeMs PROFESSION_PAUSE = 50, SLOT_PAUSE = 500;     // between two messages of a kind
 
 // Where the item client keeps what a slot shows. Those that it lacks are never sent.
-constexpr uint32_t EQUIP_SLOTS[CR_SLOTS] = {4, 2, 3, 6, 5, 0, 1, EQUIPMENT_SLOT_NONE, EQUIPMENT_SLOT_NONE};
+constexpr uint32_t EQUIP_SLOTS[CR_SLOTS] = {ITEM_SLOT_CAP,      ITEM_SLOT_COAT,  ITEM_SLOT_TROUSERS,
+                                            ITEM_SLOT_MITTS,    ITEM_SLOT_SHOES, ITEM_SLOT_MAIN_HAND,
+                                            ITEM_SLOT_OFF_HAND, ITEM_SLOT_NONE,  ITEM_SLOT_NONE};
 
 struct State
 {
@@ -81,7 +83,7 @@ bool HasPassed(TimeMs since, TimeMs pause)
 
 void SendSlot(uint32_t slot)
 {
-    if (EQUIP_SLOTS[slot] == EQUIPMENT_SLOT_NONE)
+    if (EQUIP_SLOTS[slot] == ITEM_SLOT_NONE)
         return;
     s_state.slotTime = TimeGetMs();
     ItCliRequestEquipColor(EQUIP_SLOTS[slot], s_state.colors[slot]);
@@ -98,7 +100,7 @@ void SendProfession(ProfessionId profession)
     SetWaiting(true);
     CharCliCreationSetProfession(CrContextIsPvp() ? 0 : s_state.chapter, profession);
     for (uint32_t slot = 0; slot < CR_SLOTS; ++slot)
-        if (EQUIP_SLOTS[slot] != EQUIPMENT_SLOT_NONE)
+        if (EQUIP_SLOTS[slot] != ITEM_SLOT_NONE)
             ItCliRequestEquipColor(EQUIP_SLOTS[slot], s_state.colors[slot]);
 }
 
@@ -310,7 +312,7 @@ std::span<const uint32_t> CrContextGetDyes()
 }
 uint32_t CrContextGetSlotEquip(uint32_t slot)
 {
-    return ED_CHECK(slot < CR_SLOTS) ? EQUIP_SLOTS[slot] : EQUIPMENT_SLOT_NONE;
+    return ED_CHECK(slot < CR_SLOTS) ? EQUIP_SLOTS[slot] : ITEM_SLOT_NONE;
 }
 uint32_t CrContextGetSlotColor(uint32_t slot)
 {
@@ -319,7 +321,7 @@ uint32_t CrContextGetSlotColor(uint32_t slot)
 ItemId CrContextGetSlotItem(uint32_t slot)
 {
     const uint32_t equipSlot = CrContextGetSlotEquip(slot);
-    if (equipSlot == EQUIPMENT_SLOT_NONE || !ItCliHasOwnInventory())
+    if (equipSlot == ITEM_SLOT_NONE || !ItCliHasOwnInventory())
         return {};
     return ItCliAgentGetEquippedItem(ItCliGetOwnInventoryAgent(), equipSlot).item;
 }
@@ -360,7 +362,7 @@ void CrContextTakeItem(ItemId item)
 {
     UiIconItemForget(item);
     const uint32_t equipSlot = ItCliItemGetEquipSlot(item);
-    for (uint32_t slot = 0; slot < CR_SLOTS && equipSlot != EQUIPMENT_SLOT_NONE; ++slot)
+    for (uint32_t slot = 0; slot < CR_SLOTS && equipSlot != ITEM_SLOT_NONE; ++slot)
         if (EQUIP_SLOTS[slot] == equipSlot)
         {
             s_state.items[slot] = item;

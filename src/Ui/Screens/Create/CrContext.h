@@ -61,7 +61,7 @@ void CrContextSetNameValid(bool isValid);
 constexpr uint32_t CR_SLOTS = 9;
 constexpr uint32_t CR_COLOR_SLOTS = 5;     // those whose colours can be chosen
 std::span<const uint32_t> CrContextGetDyes();
-uint32_t CrContextGetSlotEquip(uint32_t slot);     // or EQUIPMENT_SLOT_NONE
+uint32_t CrContextGetSlotEquip(uint32_t slot);     // or ITEM_SLOT_NONE
 uint32_t CrContextGetSlotColor(uint32_t slot);
 ItemId CrContextGetSlotItem(uint32_t slot);
 bool CrContextIsSlotBusy(uint32_t slot);     // the server hasn't answered yet

@@ -196,7 +196,7 @@ private:
 void Doll::Dress(uint32_t slot)
 {
     const uint32_t equipSlot = CrContextGetSlotEquip(slot);
-    if (CrContextIsSlotBusy(slot) || equipSlot == EQUIPMENT_SLOT_NONE)
+    if (CrContextIsSlotBusy(slot) || equipSlot == ITEM_SLOT_NONE)
         return;
     const ItemId item = CrContextGetSlotItem(slot);
     if (item == ItemId{} || !ItCliItemExists(item) || (!IsPlayAskedNow() && UiChFilesRequest(FilesOf(item))))
@@ -228,7 +228,7 @@ void Doll::Update()
     for (uint32_t slot = 0; slot < CR_SLOTS; ++slot)
     {
         const uint32_t equipSlot = CrContextGetSlotEquip(slot);
-        if (equipSlot == EQUIPMENT_SLOT_NONE || !(m_waiting >> equipSlot & 1))
+        if (equipSlot == ITEM_SLOT_NONE || !(m_waiting >> equipSlot & 1))
             continue;
         const ItemId item = CrContextGetSlotItem(slot);
         if (item == ItemId{} || !ItCliItemExists(item) || UiChFilesAreThere(FilesOf(item)))

@@ -191,13 +191,11 @@ uint32_t GmCoreActionGetMask(AgentId agent)
 
 void GmCoreActionCall(AgentId agent)
 {
-    constexpr uint32_t THE_DEAD = 0, TARGET = 10;
-    CharCliCallTarget(AvCharIsKnown(agent) && IsDead(agent) ? THE_DEAD : TARGET, agent);
+    CharCliCallTarget(AvCharIsKnown(agent) && IsDead(agent) ? CALL_IS_DEAD : CALL_TARGET, agent);
 }
 
 void GmCoreActionPerform(GmCoreAction action, AgentId agent, bool neverCalls)
 {
-    constexpr uint32_t GOING_THERE = 3;
     if (!ED_CHECK(action < NONE && AvAgentIsValid(agent)))
         return;
     const bool calls = !neverCalls && GmIsActionKeyHeld();
@@ -214,7 +212,7 @@ void GmCoreActionPerform(GmCoreAction action, AgentId agent, bool neverCalls)
         else
             GmWalkMoveTo(AgGetAgentPosition(agent));
         if (calls)
-            CharCliCallTarget(GOING_THERE, agent);
+            CharCliCallTarget(CALL_GOES_THERE, agent);
         break;
     case TALK:
         CharCliInteractNpc(agent, calls);

@@ -368,12 +368,6 @@ void Status::UpdateBars()
 
 void Status::Press(const FrPressMsg& in)
 {
-    enum : uint32_t     // what the party is told
-    {
-        IS_DEAD = 0,
-        HAS_ENERGY = 1,
-        HAS_HEALTH = 5
-    };
     if (in.button != OsMouseButton::LEFT)
         return;
     uint32_t flags = in.isDouble ? CHOSEN_TWICE | CHOSEN_BY_CLICK : CHOSEN_BY_CLICK | CHOSEN_ONLY;
@@ -383,9 +377,9 @@ void Status::Press(const FrPressMsg& in)
         if (GmIsActionKeyHeld() && AvCharIsKnown(Agent()))
         {
             if (Has(GM_AGENT_STATUS_HEALTH))
-                CharCliCallTarget(IsDead() ? IS_DEAD : HAS_HEALTH, Agent());
+                CharCliCallTarget(IsDead() ? CALL_IS_DEAD : CALL_HEALTH, Agent());
             if (Has(GM_AGENT_STATUS_ENERGY))
-                CharCliCallTarget(IsDead() ? IS_DEAD : HAS_ENERGY, Agent());
+                CharCliCallTarget(IsDead() ? CALL_IS_DEAD : CALL_ENERGY, Agent());
         }
     }
     if (m_player != PlayerId{})

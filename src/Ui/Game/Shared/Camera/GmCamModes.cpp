@@ -7,6 +7,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Engine/Map/Map.h"
+#include "Messages/AgentTag.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
@@ -187,18 +188,16 @@ bool GmCamPair::Update(GmCamera& camera, float seconds)
 {
     if (!AvAgentIsValid(camera.agent))
         return false;
-    constexpr uint32_t PARTNERS = 0x80, OTHERS = 8;     // classes of agents
-    constexpr uint32_t PARTNER_TAG = 0x6E6F6E63;
     constexpr float BESIDE = -0.2007129f;
     GmCamState& state = camera.state;
     Anchor own = AnchorAt(camera.agent, EYE_SHARE);
     const bool hasSteered = HasSteered(state);
     m_isAligned = state.IsBehindPlayer() || (hasSteered && m_isAligned);
 
-    std::vector<AgentId> partners = AvEnumAgents(PARTNERS);
-    std::erase_if(partners, [](AgentId agent) { return AgGetAgentTag(agent) != PARTNER_TAG; });
+    std::vector<AgentId> partners = AvEnumAgents(FILTER_NPCS);
+    std::erase_if(partners, [](AgentId agent) { return AgGetAgentTag(agent) != TAG_PEACEFUL; });
     if (partners.empty())
-        partners = AvEnumAgents(OTHERS);
+        partners = AvEnumAgents(FILTER_ENEMIES);
     if (partners.empty())
     {
         if (hasSteered && m_isAligned)
@@ -516,7 +515,7 @@ GmCamDirector::GmCamDirector(GmCamera& camera) : GmCamObserver(camera, Range{500
 namespace
 {
 constexpr float CROWD = 168;
-constexpr uint32_t FIGHTERS = 0x88;     // classes of agents
+constexpr uint32_t FIGHTERS = FILTER_ENEMIES | FILTER_NPCS;
 
 // The middle of those who stand around, or the place itself. A tag leaves one side out.
 Vec3 CrowdAround(const Vec3& centre, float inner, float outer, std::optional<uint32_t> without)

@@ -8,6 +8,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/ModelLocation.h"
 #include "Text/Const/ConstChar.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Doll/GmDollCamera.h"
@@ -23,8 +24,7 @@ constexpr float PERSON_HEIGHT = 72;
 
 // --- What the camera looks at ---
 
-constexpr ModelLocationId CHEST_POINT{0x64B0B3FA}, OVER_HEAD{0x9A20}, RIGHT_HAND{0x5F19EA9B}, LEFT_HAND{0x0932B878},
-    FOOT{0x0932A411}, ORIGIN{0};
+constexpr ModelLocationId ORIGIN{0};
 constexpr float FACE = -8.5f;     // below the point over the head
 constexpr float FITTED = 0;       // the angle that shows head and shoulders, however large they are
 
@@ -37,20 +37,13 @@ struct Sight
     bool isFaced = false;     // seen from where the location looks
 };
 constexpr Sight SIGHTS[] = {
-    {CHEST_POINT, 8.7f, 0.22f},
-    {CHEST_POINT, -13.5f, 0.51f, 0, true},
-    {OVER_HEAD, FACE - 9.5f, 0.53f},
-    {OVER_HEAD, FACE, FITTED},
-    {OVER_HEAD, FACE, 0.14f},
-    {OVER_HEAD, FACE, 0.24f, -27.7f},
-    {ORIGIN, 36, GM_DOLL_WHOLE_ANGLE},
-    {RIGHT_HAND, 3.7f, 0.42f},
-    {LEFT_HAND, 3.7f, 0.42f},
-    {CHEST_POINT, 0, 0.33f},
-    {CHEST_POINT, -20, 0.5f},
-    {OVER_HEAD, FACE, 0.22f},
-    {FOOT, 12, 0.4f},
-    {LEFT_HAND, 0, 0.25f},
+    {MODEL_CHEST, 8.7f, 0.22f},        {MODEL_CHEST, -13.5f, 0.51f, 0, true},
+    {MODEL_HEAD, FACE - 9.5f, 0.53f},  {MODEL_HEAD, FACE, FITTED},
+    {MODEL_HEAD, FACE, 0.14f},         {MODEL_HEAD, FACE, 0.24f, -27.7f},
+    {ORIGIN, 36, GM_DOLL_WHOLE_ANGLE}, {MODEL_RIGHT_HAND, 3.7f, 0.42f},
+    {MODEL_LEFT_HAND, 3.7f, 0.42f},    {MODEL_CHEST, 0, 0.33f},
+    {MODEL_CHEST, -20, 0.5f},          {MODEL_HEAD, FACE, 0.22f},
+    {MODEL_LEFT_FOOT, 12, 0.4f},       {MODEL_LEFT_HAND, 0, 0.25f},
 };
 static_assert(std::size(SIGHTS) == size_t(GmDollPreset::NONE));
 

@@ -4,7 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Shared/Effect/GmEffectIcon.h"
-#include "Ui/Game/Shared/Window/GmContext.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Shared/Window/GmSide.h"
 
 #include <algorithm>

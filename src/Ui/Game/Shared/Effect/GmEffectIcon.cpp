@@ -36,15 +36,7 @@ enum : uint32_t
 
 // --- Icons with a picture and a number ---
 
-// What the party is told of when the icon is clicked with the key for that.
-enum CallKind : uint32_t
-{
-    CALL_FOES = 4,
-    CALL_VALUE = 6,
-    CALL_MORALE = 7,
-    CALL_BLESSING = 8     // one skill has a call of its own
-};
-constexpr SkillId BLESSING{2854};
+constexpr SkillId BLESSING{2854};     // has a call of its own
 
 bool CountsFoes(const ConstMission& map)
 {
@@ -113,7 +105,7 @@ struct Kind
 {
     Shown (*show)(AgentId agent);
     void (*setTip)(FrameId icon, AgentId agent);
-    CallKind call;
+    CallKind call;     // when it is clicked with the key for that
 };
 const Kind KINDS[] = {
     {[](AgentId) -> Shown

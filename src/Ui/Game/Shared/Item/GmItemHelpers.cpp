@@ -86,7 +86,7 @@ bool GmItemHelpersMoveItem(ItemId item, uint32_t quantity, uint32_t bag, uint32_
     if (isMounted && size.count)
         return false;
     const uint32_t worn = ItCliItemGetEquipSlot(item);
-    if (worn != EQUIPMENT_SLOT_NONE)
+    if (worn != ITEM_SLOT_NONE)
         GmItemHelpersUnequipToBag(GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)), worn, bag, slot);
     else if (isMounted)
         ItCliRequestBagMove(item, bag, slot);

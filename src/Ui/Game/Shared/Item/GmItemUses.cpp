@@ -10,7 +10,7 @@ bool GmDyeTakes(ItemId item)
         return false;
     const ItCliItemData& data = ItCliItemGetData(item);
     return !(data.flags & ITEM_KEEPS_COLOR) && data.type != ITEM_TYPE_DYE &&
-           ItCliItemTypeGetSlot(data.type) < EQUIPMENT_SLOT_NONE &&
+           ItCliItemTypeGetSlot(data.type) < ITEM_SLOT_NONE &&
            GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)) == CharCliPlayerGetAgent();
 }
 

@@ -4,12 +4,10 @@
 #include "Text/Rules/ItemName.h"
 #include "Ui/Frame/Frame.h"
 
-constexpr uint32_t GM_TIP_ITEM_FULL = 0xFF;     // all that ItemNameOptions can tell of an item by itself
-
 struct GmTipItemParam
 {
-    uint32_t item = 0;                       // an ItemId, or the row of a table
-    uint32_t options = GM_TIP_ITEM_FULL;     // ItemNameOptions
+    uint32_t item = 0;                     // an ItemId, or the row of a table
+    uint32_t options = ITEM_NAME_FULL;     // ItemNameOptions
 };
 extern const FrClass GmTipItemProc;
 extern const FrClass GmTipItemPvpProc;        // the row of an item that is made for matches
@@ -21,14 +19,14 @@ struct GmTipItemValueParam
 {
     ItemId item{};
     uint32_t quantity = 0;     // that is meant; 0: all of the stack
-    uint32_t options = GM_TIP_ITEM_FULL;
+    uint32_t options = ITEM_NAME_FULL;
 };
 extern const FrClass GmTipItemValueProc;
 
 struct GmTipItemCompareParam
 {
     ItemId item{}, other{};
-    uint32_t options = GM_TIP_ITEM_FULL;
+    uint32_t options = ITEM_NAME_FULL;
 };
 extern const FrClass GmTipItemCompareProc;     // both, one below the other
 
@@ -36,7 +34,7 @@ struct GmTipItemCraftParam
 {
     ItemId item{};
     uint32_t batch = 1;     // how many are needed for one piece
-    uint32_t options = GM_TIP_ITEM_FULL;
+    uint32_t options = ITEM_NAME_FULL;
 };
 extern const FrClass GmTipItemCraftProc;
 

@@ -53,7 +53,7 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
     const uint32_t wanted = !what.isBag                                 ? INV_SLOT_TAKES_ITEMS
                             : ItCliItemGetBagSize(what.item).count == 0 ? INV_SLOT_TAKES_EMPTY_BAGS
                                                                         : INV_SLOT_TAKES_FULL_BAGS;
-    const bool isWorn = ItCliItemGetEquipSlot(what.item) != EQUIPMENT_SLOT_NONE;
+    const bool isWorn = ItCliItemGetEquipSlot(what.item) != ITEM_SLOT_NONE;
     if (!(onto.flags & wanted))
         return {under.position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
     if (what.item == onto.item || (!isFree && under.position == LAST_BAG && !isWearable) ||
@@ -98,7 +98,7 @@ void Upgrade(const FrDrag& what, const InvTarget& onto)
 void Dye(const FrDrag& what, const InvTarget& onto)
 {
     const ItemId dye = what.As<GmDragUse>()->item;
-    if (ItCliItemTypeGetSlot(ItCliItemGetData(onto.item).type) != EQUIPMENT_SLOT_NONE)
+    if (ItCliItemTypeGetSlot(ItCliItemGetData(onto.item).type) != ITEM_SLOT_NONE)
     {
         GamePost(DyeWanted{dye, onto.item});
         return;

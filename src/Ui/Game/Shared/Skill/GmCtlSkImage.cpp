@@ -11,6 +11,7 @@
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Materials/Skill.inc"
+#include "Messages/SkillWeapons.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrMesh.h"
@@ -170,9 +171,10 @@ uint32_t TargetBits()
 // The weapon in the agent's hand, by the bits of a skill's weapons.
 uint32_t WeaponBit(AgentId agent)
 {
-    constexpr Need BY_TYPE[] = {{ITEM_TYPE_CLUB, 0x1},         {ITEM_TYPE_LONGBOW, 0x2},     {ITEM_TYPE_ROD, 0x4},
-                                {ITEM_TYPE_QUARTERSTAFF, 0x4}, {ITEM_TYPE_TWIN_KNIVES, 0x8}, {ITEM_TYPE_MAUL, 0x10},
-                                {ITEM_TYPE_GLAIVE, 0x20},      {ITEM_TYPE_JAVELIN, 0x40},    {ITEM_TYPE_BLADE, 0x80}};
+    constexpr Need BY_TYPE[] = {
+        {ITEM_TYPE_CLUB, WITH_CLUB},          {ITEM_TYPE_LONGBOW, WITH_LONGBOW},         {ITEM_TYPE_ROD, WITH_STAFF},
+        {ITEM_TYPE_QUARTERSTAFF, WITH_STAFF}, {ITEM_TYPE_TWIN_KNIVES, WITH_TWIN_KNIVES}, {ITEM_TYPE_MAUL, WITH_MAUL},
+        {ITEM_TYPE_GLAIVE, WITH_GLAIVE},      {ITEM_TYPE_JAVELIN, WITH_JAVELIN},         {ITEM_TYPE_BLADE, WITH_BLADE}};
     const ItemId weapon = GmItemHelpersGetWeapon(agent);
     if (weapon == ItemId{})
         return 0;

@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Events/CharEvents.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/ActionNames.h"
@@ -149,8 +150,7 @@ public:
     }
     void ShowHint(const HintShown& in)
     {
-        constexpr uint32_t FIRST_SLOT = 6;     // among what hints point to
-        if (in.kind == FIRST_SLOT + m_slot && IsOwn())
+        if (in.kind == HINT_FIRST_SLOT + m_slot && IsOwn())
             Tell(GmSkImageFlashMsg{});
     }
 
@@ -283,7 +283,6 @@ void SkBarSlot::Dim(const GmSkBarSlotDimMsg& in)
 
 void SkBarSlot::Press(const FrPressMsg& in)
 {
-    constexpr uint32_t CALL_SKILLS = 9;
     if (in.button != OsMouseButton::LEFT || Agent() == AgentId{})
         return;
     const SkillId skill = Held().skill;

@@ -1,12 +1,9 @@
 #include "Ui/Game/Shared/Window/GmContext.h"
 
 #include "Base/Error/Check.h"
-#include "Events/WindowEvents.h"
-#include "Text/Const/ConstMission.h"
-#include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Shell/UiContext.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace
@@ -30,18 +27,6 @@ void ForgetAll()
     for (void (*const forget)() : Forgetting())
         forget();
 }
-
-// False when it was the latest already.
-template <typename Value>
-bool Note(std::vector<Value>& values, size_t most, const Value& value)
-{
-    if (!values.empty() && values.front() == value)
-        return false;
-    std::erase(values, value);
-    values.insert(values.begin(), value);
-    values.resize(std::min(values.size(), most));
-    return true;
-}
 }
 
 GmContext& GmContextGet()
@@ -49,20 +34,6 @@ GmContext& GmContextGet()
     if (!ED_CHECK(s_context))
         s_context.emplace();
     return *s_context;
-}
-
-void GmHelpGuideNoteMission(MapId map, uint32_t instanceKind)
-{
-    constexpr size_t MOST = 5;
-    if (s_context && ED_CHECK(map < MISSION_NONE) && Note(s_context->missions, MOST, {map, instanceKind}))
-        GamePost(RecentMissions{});
-}
-
-void GmHelpGuideNoteSkill(SkillId skill)
-{
-    constexpr size_t MOST = 18;
-    if (s_context && ED_CHECK(skill < SKILL_NONE) && Note(s_context->skills, MOST, skill))
-        GamePost(RecentSkills{});
 }
 
 GmForgets::GmForgets(void (*forget)())
@@ -74,16 +45,19 @@ void GmContextCreate()
 {
     if (ED_CHECK(!s_context))
         s_context.emplace();
+    GmHelpGuideHistoryCreate();
 }
 
 void GmContextIdentityChanged()
 {
     ForgetAll();
     GmContextGet() = {};
+    GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
     ForgetAll();
     s_context.reset();
+    GmHelpGuideHistoryDestroy();
 }

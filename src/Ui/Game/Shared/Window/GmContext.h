@@ -26,13 +26,6 @@ struct GmSkillGroup
     }
 };
 
-struct GmMapVisit
-{
-    MapId map{};
-    uint32_t instanceKind = 0;
-    bool operator==(const GmMapVisit&) const = default;
-};
-
 struct GmContext
 {
     std::array<uint32_t, 8> deckBuilder{};         // of the own character and seven heroes
@@ -42,16 +35,8 @@ struct GmContext
     int32_t battleGuidePage = 11;
     std::u16string battleGuideTexts[2];
     uint32_t partySearchTab = 0;
-
-    // What was met lately, the latest first.
-    std::vector<GmMapVisit> missions;
-    std::vector<SkillId> skills;
 };
 GmContext& GmContextGet();
-
-// They post RecentMissions and RecentSkills. While there is no context, nothing happens.
-void GmHelpGuideNoteMission(MapId map, uint32_t instanceKind);
-void GmHelpGuideNoteSkill(SkillId skill);
 
 // Whoever keeps something of the kind for itself has a constant of this type, with what empties it.
 class GmForgets

@@ -14,9 +14,18 @@ namespace
 {
 constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4, ROOM_SECONDS = 0.5f;
 
+std::vector<FrameId> s_spared;     // texts that notices don't cover
+
 // --- Where no window is covered ---
 
 using Rects = std::vector<Rect>;
+
+Rect FindPlace(FrameId frame)
+{
+    const FrMetrics now = FrGetMetrics(frame);
+    return RectFromPosSize(now.position + FrMapPoint(FrGetParent(frame), {}, GmViewGetFrame()),
+                           {now.size.width, now.size.height});
+}
 
 void AddPlace(Rects& taken, FrameId frame)
 {
@@ -26,13 +35,16 @@ void AddPlace(Rects& taken, FrameId frame)
     taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
 }
 
-// Those that the player opens, and their party.
+// Those that the player opens, their party, and texts.
 Rects FindWindows()
 {
     Rects taken;
     AddPlace(taken, GmViewFind(GmChild::PARTY));
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
         AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
+    std::erase_if(s_spared, [](FrameId text) { return !FrIsValid(text); });
+    for (const FrameId text : s_spared)
+        taken.push_back(FindPlace(text));
     return taken;
 }
 
@@ -84,7 +96,8 @@ enum Timer : uint32_t
     STAY = 0x4E000000,
     HURRY,
     FADED,
-    ROOM
+    ROOM,
+    MEASURED
 };
 
 class Notice : public CtlInstance
@@ -174,6 +187,8 @@ public:
             FadeOut(true);
         else if (in.timer == ROOM)
             Show();
+        else if (in.timer == MEASURED)
+            Placed();
         else if (in.timer == FADED)
             FrNotifyParent(Frame(), CtlTurnHidden{});
         else if (in.timer == HURRY)
@@ -189,7 +204,7 @@ private:
     void StopTimers()
     {
         m_waitsForRoom = false;
-        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM})
+        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, MEASURED})
             FrTimerKill(Frame(), timer);
     }
 
@@ -208,6 +223,7 @@ private:
         m_hasStayed = false;
         FrFade(Frame(), 0, 0, 1, FADE_SECONDS);
         FrTimerSet(Frame(), STAY, m_seconds + FADE_SECONDS);
+        FrTimerSet(Frame(), MEASURED, ROOM_SECONDS);     // texts that came together with it have their size by then
         if (Has(GM_NOTICE_HURRY))
             FrTimerSet(Frame(), HURRY, HURRY_SECONDS);
         if (Has(GM_NOTICE_FRONT))
@@ -221,9 +237,7 @@ private:
         const FrameId view = GmViewGetFrame(), queue = FrGetParent(Frame());
         if (!FrIsAncestor(view, queue))
             return true;
-        const Vec2 corner = FrMapPoint(queue, {}, view);
-        const FrMetrics now = FrGetMetrics(Frame());
-        const Rect place = RectFromPosSize(now.position + corner, {now.size.width, now.size.height});
+        const Rect place = FindPlace(Frame());
         Rects taken = FindWindows();
         if (IsFree(taken, place))
             return true;
@@ -238,7 +252,8 @@ private:
         }
         if (!room)
             return false;
-        const Vec2 position = *room - corner;
+        const FrMetrics now = FrGetMetrics(Frame());
+        const Vec2 position = *room - FrMapPoint(queue, {}, view);
         FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
         return true;
     }
@@ -289,3 +304,8 @@ constexpr FrRow<Notice> ROWS[] = {
 }
 
 constinit const FrClass GmNoticeProc = {.rows = ROWS};
+
+void GmNoticeSpare(FrameId text)
+{
+    s_spared.push_back(text);
+}

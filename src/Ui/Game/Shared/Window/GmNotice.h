@@ -14,6 +14,8 @@
 
 extern const FrClass GmNoticeProc;
 
+void GmNoticeSpare(FrameId text);     // no notice covers it either, as long as it exists
+
 enum GmNoticeFlags : uint32_t
 {
     GM_NOTICE_FRONT = 0x1,      // comes to the front when it is shown
