@@ -286,8 +286,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('CharacterInteract')
     async def follow(self, agent):
-        other = self.find(agent)
-        self.start(self.go_to(other, other and self.agent.arm(other)))
+        expect(self.can_act(), 'who lies on the ground follows nobody')
+        self.start(self.go_along_with(self.find(agent)))
 
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):

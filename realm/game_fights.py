@@ -11,10 +11,12 @@ from words import SkillTarget
 class Combat(Person):
     def list_minion(self, agent):
         """Somebody who serves the player, in the party's window."""
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', agent.id, party, agent.spawn_value)
+        match, key = self.place.match, self.party.id
+        if match:                   # there the client knows the parties by their teams
+            key = match.find_team(self.agent)
+        else:
+            self.send('MatchPartyAdd', key, key, 0, 0, 0, '')
+        self.send('MinionAdd', agent.id, key, agent.spawn_value)
 
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
@@ -57,8 +59,6 @@ class Combat(Person):
     @answers('ActionCancel')
     async def cancel(self):
         self.stop_acting()
-        if self.deed:
-            self.deed.cancel()
 
     def stop_acting(self):
         """Whoever goes elsewhere or does something else breaks off a spell, too."""
@@ -66,6 +66,8 @@ class Combat(Person):
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use:
             self.agent.use.cancel()
+        if self.deed:
+            self.deed.cancel()
 
     @answers('BuffDrop')
     async def let_go(self, buff):

@@ -3,7 +3,7 @@
 import random
 
 import coded
-from connection import answers, command, expect
+from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, Item, Kind
 from person import Person
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
@@ -11,6 +11,7 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
+RESERVED_FOR = 2502     # a text with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -287,6 +288,9 @@ class Items(Person):
 
     async def go_and_take(self, agent):
         expect(agent and agent.kind == AgentType.ITEM, 'nothing lies there')
+        if agent.is_kept_from(self.agent):
+            self.tell_why_not(RESERVED_FOR, agent.owner.name)
+            raise Refused(f'{agent.name} is for {agent.owner.name}')
         if not await self.go_to(agent):
             return
         item = agent.item

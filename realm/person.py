@@ -10,6 +10,7 @@ from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
 USUAL_MORALE = 100
+LAG, LOOKS = 40.0, 0.25     # units that others get ahead before one follows them, and how often one looks, in seconds
 
 
 class Person:
@@ -67,6 +68,14 @@ class Person:
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
         return distance(self.agent.at, goal) < 1 and other.id in self.place.agents
+
+    async def go_along_with(self, other):
+        """Beside somebody, wherever they go, until one does something else."""
+        self.life.give_up()
+        while other and other.id in self.place.agents and not self.agent.is_dead and not self.life.victim:
+            if distance(self.agent.end, other.at) > self.agent.arm(other) + LAG:
+                self.place.approach(self.agent, other, fights=False)
+            await asyncio.sleep(LOOKS)
 
     def start(self, deed):
         """One at a time; messages go on meanwhile."""

@@ -33,6 +33,7 @@ SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 FORWARD = 1                     # faces where it walks
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
+KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
 GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
@@ -83,7 +84,8 @@ class Agent:
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
         self.more = 0                   # points that the next blow takes
-        self.item = None                # that is lying there
+        self.item = None                # that is lying there,
+        self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
         self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
@@ -220,6 +222,11 @@ class Agent:
         ranks = self.connection.ticket.character.ranks if self.connection else self.ranks
         return self.level // 2 if ranks is None else ranks.get(skill.attribute, 0)
 
+    def is_kept_from(self, other):
+        """What lies there is for somebody else, who is still on the map."""
+        owner = self.owner
+        return bool(owner) and owner is not other and owner.id in self.place.agents and self.kept_until > self.place.clock
+
     def charge(self, amount):
         """Adrenaline, for all skills that need it and have rested."""
         for used in self.bar:
@@ -355,6 +362,8 @@ class Place(Fights):
         arrival = motion.arrival
         goal = (*motion.goal, agent.goal_plane) if arrival else (0.0, 0.0, PLANE)
         messages = [agent.item.description] if agent.item else []
+        if agent.is_kept_from(None):
+            messages.append(('ItemAssign', agent.item.id, agent.owner.id, (agent.kept_until - self.clock) / 1000))
         in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
@@ -406,10 +415,10 @@ class Place(Fights):
             agent.master.list_minion(agent)
         return agent
 
-    def lay(self, at, item, source=None):
-        """An item on the ground; somebody may have dropped it."""
+    def lay(self, at, item, source=None, owner=None):
+        """An item on the ground; somebody may have dropped it, and somebody may have the first right to it."""
         lying = Agent(self, AgentType.ITEM, item.id, at, item.kind.name)
-        lying.item = item
+        lying.item, lying.owner, lying.kept_until = item, owner, self.clock + KEPT * 1000
         self.agents[lying.id] = lying
         first, *rest = self.appearance(lying)
         self.tell(first, *([('ItemDropFrom', lying.id, source.id)] if source else []), *rest)
@@ -431,9 +440,10 @@ class Place(Fights):
         return tuple(middle)
 
     def find_room(self, middle, who=None, space=60.0):
-        """The nearest place to another where nobody else stands or is about to, on rings around it."""
+        """The nearest place to another where nobody else stands or is about to, on rings around it; beside it first, as whoever
+        arrives looks straight on, and would hide who stands before him."""
         taken = [agent.end for agent in self.agents.values() if agent is not who]
-        ways = [(0, 0), *((ring * space, math.tau * part / (6 * ring)) for ring in range(1, 6) for part in range(6 * ring))]
+        ways = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 6) for part in range(6 * ring))]
         for way, angle in ways:
             spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
             if (not self.paths or self.paths.holds((*spot, PLANE))) and all(distance(spot, end) > space / 2 for end in taken):
@@ -477,29 +487,29 @@ class Place(Fights):
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
         length = math.hypot(*way)
-        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None)
+        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None, start)
 
-    def set_out(self, agent, corners, target, pace, manner, heading=None):
+    def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
         agent.pace, agent.heading = pace, heading
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
-        self.turn_corner(agent, manner, EASE)
+        self.turn_corner(agent, manner, EASE, start)
 
-    def find_factor(self, agent, goal, ease):
-        """As the client reckons it: walls slow down whoever is led aside by them."""
-        way = [to - at for at, to in zip(agent.at, goal)]
+    def find_factor(self, agent, goal, ease, start=None):
+        """As the client reckons it, from where it begins: walls slow down whoever is led aside by them."""
+        way = [to - at for at, to in zip(start or agent.at, goal)]
         length = math.hypot(*way)
         if not agent.heading or not length:
             return agent.pace
         along = sum(part * ahead for part, ahead in zip(way, agent.heading)) / length
         return agent.pace * min(max(along + ease, SLOWEST_LEG), 1)
 
-    def turn_corner(self, agent, manner=None, ease=0):
+    def turn_corner(self, agent, manner=None, ease=0, start=None):
         """Onto the next part of the way."""
         motion, former = agent.motion, (agent.factor, agent.manner)
         if motion.arrival and motion.arrival <= self.clock:
             motion.plane = agent.goal_plane
         *goal, agent.goal_plane = agent.corners.pop(0)
-        agent.factor, agent.manner = self.find_factor(agent, goal, ease), manner or agent.manner
+        agent.factor, agent.manner = self.find_factor(agent, goal, ease, start), manner or agent.manner
         messages = [('AgentPace', agent.id, agent.factor, agent.manner)] if (agent.factor, agent.manner) != former else []
         motion.walk(self.clock, goal, agent.speed, agent.factor)
         where = agent.id, (*goal, agent.goal_plane), motion.plane

@@ -1,6 +1,8 @@
 """Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
+import asyncio
 import unittest
 from types import SimpleNamespace
+from unittest import mock
 
 from stage import PlaceTest, Told     # it finds the realm, too
 import coded
@@ -9,6 +11,7 @@ from deeds import find_skill
 from game_fights import Combat
 from inventory import KINDS, Inventory, Item
 from life import Creature
+from motion import distance
 from place import FOE, Agent
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
@@ -267,6 +270,35 @@ class Fights(PlaceTest):
         self.assertEqual(len(pelts()), 1)
         self.live(300)
         self.assertEqual(pelts(), [])
+
+    def test_what_the_fallen_leave_is_for_one_of_the_winners_at_first(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops = "pelt"
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        self.live(10)
+        pelt = next(agent for agent in self.place.agents.values() if agent.name == "pelt")
+        kept_from = lambda: [player for player in (self.hero, self.friend) if pelt.is_kept_from(player.agent)]
+        self.assertEqual(len(kept_from()), 1)
+        self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
+        self.live(60)
+        self.assertEqual(kept_from(), [])
+
+    def test_who_follows_somebody_keeps_on(self):
+        goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []
+
+        async def sleep(seconds):
+            self.live(seconds)
+            if not self.friend.agent.is_walking and not self.hero.agent.is_walking:
+                gaps.append(distance(self.hero.agent.at, self.friend.agent.at))
+                if not goals:
+                    raise asyncio.CancelledError
+                self.place.walk(self.friend.agent, goals.pop(0))
+
+        self.place.remove(self.foe), self.place.remove(self.other)
+        with mock.patch.object(asyncio, "sleep", sleep), self.assertRaises(asyncio.CancelledError):
+            asyncio.run(self.hero.go_along_with(self.friend.agent))
+        self.assertEqual([gap for gap in gaps if not 40 < gap < 140], [])
+        self.assertEqual(len(gaps), 3)
 
     def test_skills_are_offered_after_the_fight(self):
         self.foe.skills, offers = [LANCE], []

@@ -544,26 +544,27 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
 
-TEST_F(GmViewTest, NoticesDoNotCoverEachOther)
+TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
     const FrameId view = OpenView();
     ShowFrame(0.1f);
-    const FrameId lines = GmViewFind(GmChild::NOTICE), news = GmViewFind(GmChild::UNLOCK);
-    FrSetPlacement(news, RectFromPosSize(FrGetMetrics(lines).position, {400, 200}));
-    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    m_server.Say(In::QuestReward{250, 0, 20});
     ShowFrame(0.6f);
-    GamePost(MapReached{MapId{1}, 1});
+    constexpr uint32_t SUMMARY = 1;
+    const FrameId queue = GmViewFind(GmChild::NOTICE), done = GmViewFind(GmChild::QUEST_COMPLETE);
+    const FrMetrics text = FrGetMetrics(FrGetChild(done, SUMMARY));
+    ASSERT_GT(text.size.width, 0);
+    FrSetPlacement(queue, RectFromPosSize(text.position, {text.size.width, text.size.height}));
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
     for (int i = 0; i < 4; ++i)
         ShowFrame(0.6f);
-    const auto rectOf = [&](FrameId queue)
-    {
-        const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
-        EXPECT_GT(FrGetAlpha(notice), 0.9f);
-        const FrMetrics is = FrGetMetrics(notice);
-        return RectFromPosSize(is.position + FrMapPoint(queue, {}, view), {is.size.width, is.size.height});
-    };
-    const Rect line = rectOf(lines), unlocked = rectOf(news);
-    EXPECT_TRUE(line.x1 <= unlocked.x0 || unlocked.x1 <= line.x0 || line.y1 <= unlocked.y0 || unlocked.y1 <= line.y0);
+    EXPECT_GT(FrGetAlpha(notice), 0.9f);
+    const Vec2 at = FrMapPoint(queue, FrGetMetrics(notice).position, view), from = text.position;
+    const FrArea size = FrGetSize(notice);
+    EXPECT_TRUE(at.y >= from.y + text.size.height || at.y + size.height <= from.y || at.x >= from.x + text.size.width ||
+                at.x + size.width <= from.x)
+        << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
 }
 
 TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
