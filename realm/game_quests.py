@@ -15,7 +15,7 @@ from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
-CALLS_HEROES = 45343                        # how one takes them along
+CALLS_HEROES = 45360                        # how one takes them along
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken

@@ -27,6 +27,7 @@ from game_heroes import FIGHTS
 from game_match import Matches
 from game_mission import FOES, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
+from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
@@ -442,7 +443,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
-        self.assertIn("travel to Lamplight Quay", read(hero.take("ObjectiveTextAdd")[-1][0]))
+        how, where = [read(text) for text, _ in hero.take("ObjectiveTextAdd")][-2:]
+        self.assertIn("Heroes come along", how)
+        self.assertIn("travel to Lamplight Quay", where)
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -822,6 +825,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(hero, hero.chat("/leave", 0))
         self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
+
+    async def test_newcomers_hear_of_missions_later_and_once(self):
+        class Traveller(Client, Maps):
+            async def explore(self):
+                pass
+
+        traveller, heard = Traveller(self.realm, self.place, "Traveller"), []
+        for town in 730, 730, 377, 2:
+            traveller.place = Place(self.realm.world.maps[town])
+            traveller.ticket.map = traveller.place.map
+            traveller.show_map()
+            heard.append(sorted(map for map, _ in traveller.take("MapReached")))
+            await asyncio.sleep(0)
+            for timer in traveller.timers:
+                timer.cancel()
+        self.assertEqual(heard, [[], [], sorted(traveller.find_missions()), []])
+        self.assertTrue(heard[2])
 
     async def test_parties_go_on_missions(self):
         hero, friend = self.hero, self.friend
