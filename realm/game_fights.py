@@ -11,10 +11,12 @@ from words import SkillTarget
 class Combat(Person):
     def list_minion(self, agent):
         """Somebody who serves the player, in the party's window."""
-        party = self.party.id
-        if not self.place.match:    # there it is known among those of the match, where the client looks it up
-            self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
-        self.send('MinionAdd', agent.id, party, agent.spawn_value)
+        match, key = self.place.match, self.party.id
+        if match:                   # there the client knows the parties by their teams
+            key = match.find_team(self.agent)
+        else:
+            self.send('MatchPartyAdd', key, key, 0, 0, 0, '')
+        self.send('MinionAdd', agent.id, key, agent.spawn_value)
 
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until

@@ -487,29 +487,29 @@ class Place(Fights):
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
         length = math.hypot(*way)
-        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None)
+        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None, start)
 
-    def set_out(self, agent, corners, target, pace, manner, heading=None):
+    def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
         agent.pace, agent.heading = pace, heading
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
-        self.turn_corner(agent, manner, EASE)
+        self.turn_corner(agent, manner, EASE, start)
 
-    def find_factor(self, agent, goal, ease):
-        """As the client reckons it: walls slow down whoever is led aside by them."""
-        way = [to - at for at, to in zip(agent.at, goal)]
+    def find_factor(self, agent, goal, ease, start=None):
+        """As the client reckons it, from where it begins: walls slow down whoever is led aside by them."""
+        way = [to - at for at, to in zip(start or agent.at, goal)]
         length = math.hypot(*way)
         if not agent.heading or not length:
             return agent.pace
         along = sum(part * ahead for part, ahead in zip(way, agent.heading)) / length
         return agent.pace * min(max(along + ease, SLOWEST_LEG), 1)
 
-    def turn_corner(self, agent, manner=None, ease=0):
+    def turn_corner(self, agent, manner=None, ease=0, start=None):
         """Onto the next part of the way."""
         motion, former = agent.motion, (agent.factor, agent.manner)
         if motion.arrival and motion.arrival <= self.clock:
             motion.plane = agent.goal_plane
         *goal, agent.goal_plane = agent.corners.pop(0)
-        agent.factor, agent.manner = self.find_factor(agent, goal, ease), manner or agent.manner
+        agent.factor, agent.manner = self.find_factor(agent, goal, ease, start), manner or agent.manner
         messages = [('AgentPace', agent.id, agent.factor, agent.manner)] if (agent.factor, agent.manner) != former else []
         motion.walk(self.clock, goal, agent.speed, agent.factor)
         where = agent.id, (*goal, agent.goal_plane), motion.plane

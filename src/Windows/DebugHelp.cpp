@@ -81,9 +81,8 @@ BOOL WinWriteDump(const char* hostPath, const WinThreadState* threads, DWORD thr
     const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return FALSE;
-    // A dump needs no symbols. Some systems read those of all modules first, for longer than a broken process may live,
-    // unless somebody has begun with them already, and in another way.
-    SymSetOptions(SYMOPT_DEFERRED_LOADS);
+    // A dump needs no symbols. Some systems read all that there are first, unless somebody has begun to use fewer.
+    SymSetOptions(SYMOPT_DEFERRED_LOADS | SYMOPT_PUBLICS_ONLY);
     SymInitialize(GetCurrentProcess(), nullptr, FALSE);
     // The system adds all other threads by itself.
     EXCEPTION_RECORD none = {};

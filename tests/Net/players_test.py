@@ -297,6 +297,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             named += person.take("MatchPartyAdd")
         self.assertEqual([player.name for player in person.party.players], ["First", "Second"])
         self.assertEqual(named, [(person.party.id, 1, 0, 1, 7, "First")] * 2)
+        person.call_pet()
+        self.assertEqual([team for _, team, _ in person.take("MinionAdd")], [1])        # by which the client finds its party
 
         Companion(self.realm, arena, (9.0, 0.0), team=2, name="Oda")
         for name, team, expected in ("Foe", 1, ["First", "Foe"]), ("Late", 0, ["Late", "Foe"]):

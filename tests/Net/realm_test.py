@@ -76,6 +76,10 @@ class Places(PlaceTest):
         self.assertEqual(factors, [round(0.66 * part, 4) for part in (0.61, 0.33, 1)])
         self.assertEqual(agent.at, (130.0, 140.0))
 
+        self.place.paths = SimpleNamespace(slide=lambda start, way: [(130.0, 540.0, 0)])
+        self.place.slide(agent, (30.0, 540.0, 0), (500.0, 0.0))     # the client is ahead, and no wall leads it aside
+        self.assertEqual(agent.factor, 1)
+
     def test_gates_stay_shut_for_whoever_comes_later(self):
         viewer, _ = self.enter()
         self.place.set_gates(3, 1, 3)

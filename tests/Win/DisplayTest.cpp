@@ -451,6 +451,29 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
     }
 }
 
+// Else nobody would find them behind a game that fills the display.
+TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
+{
+    ChildProcess program(
+        []
+        {
+            unsetenv("KY_UNATTENDED");
+            OpenWindow();
+            std::thread(
+                []
+                {
+                    const char* const OWNER =
+                        "for i in $(seq 200); do sleep 0.1; xprop -name Alert WM_TRANSIENT_FOR; done "
+                        "2>/dev/null | grep -q -m1 \"$(printf '# 0x%x' $(xdotool search --name "
+                        "'^Scene$'))\"";
+                    _exit(std::system(OWNER) == 0 ? 7 : 1);
+                })
+                .detach();
+            return MessageBoxW(0, u"Text", u"Alert", MB_OK | MB_SYSTEMMODAL);
+        });
+    EXPECT_EQ(program.Wait(), 7);
+}
+
 // There another program shows them, after the host has tried the other way.
 TEST(Display, MessageBoxesNeedNoX11)
 {

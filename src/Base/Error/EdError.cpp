@@ -24,7 +24,7 @@
 namespace
 {
 constexpr DWORD LONGEST_REPORT_MS = 3000;     // a busy machine needs more than one
-constexpr DWORD LONGEST_DUMP_MS = 10000;      // some systems write it themselves, and take their time
+constexpr DWORD LONGEST_DUMP_MS = 60000;      // some systems look at each library first, which takes a busy one 15 s
 constexpr size_t MOST_FRAMES = 100;
 constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log

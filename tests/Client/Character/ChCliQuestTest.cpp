@@ -229,6 +229,14 @@ TEST_F(ChCliCounter, BitsAreSetAndCleared)
     EXPECT_TRUE(CharCliFlagSetGet(1).Words().IsEmpty());
 }
 
+TEST_F(ChCliCounter, MissionsWaitUntilSomebodyShowsThem)
+{
+    for (const uint32_t isNew : {1, 0})
+        Receive(In::MapReached{.map = MapId{19 + isNew}, .flag = isNew});
+    EXPECT_EQ(CharCliNewMissionsTake(), std::vector{MapId{20}}) << "the other one isn't new";
+    EXPECT_TRUE(CharCliNewMissionsTake().empty());
+}
+
 TEST_F(ChCliText, LinesComeInPieces)
 {
     Send<In::ChatPiece>(Coded(TEXT_GUILD));

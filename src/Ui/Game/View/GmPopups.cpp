@@ -109,6 +109,7 @@ public:
             return;
         m_isHidden = false;
         ShowMapName();
+        ShowNewMissions();
     }
     void NameGuild()
     {
@@ -164,6 +165,11 @@ public:
         in.isTaken = true;
         if (in.flag)
             ShowUnlock(in);
+    }
+    void ShowNewMissions()     // that were told while the map was loaded
+    {
+        for (const MapId mission : CharCliNewMissionsTake())
+            ShowUnlock(MapReached{mission, 1});
     }
     void RemoveHint(const HintRemoved& in) { FrSendMessage(Child(GmChild::HINT), UiFrameQueueCloseMsg{in.id}); }
 
@@ -268,8 +274,8 @@ void GmPopups::Create(const FrCreateMsg& in)
         HintWanted wanted = {hint.id, hint.text.c_str(), hint.picture, hint.milliseconds, hint.kind};
         ShowHint(wanted);
     }
-    for (const MapId mission : CharCliNewMissionsTake())
-        ShowUnlock(MapReached{mission, 1});
+    if (!m_isHidden)
+        ShowNewMissions();
 
     const MapId map = MsCliGetMapId();
     if (map == MISSION_NONE)

@@ -14,16 +14,16 @@ namespace
 {
 constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4, ROOM_SECONDS = 0.5f;
 
-std::vector<FrameId> s_shown;     // notices of all queues, and other texts that they don't cover
+std::vector<FrameId> s_spared;     // texts that notices don't cover
 
 // --- Where no window is covered ---
 
 using Rects = std::vector<Rect>;
 
-Rect FindPlace(FrameId notice)
+Rect FindPlace(FrameId frame)
 {
-    const FrMetrics now = FrGetMetrics(notice);
-    return RectFromPosSize(now.position + FrMapPoint(FrGetParent(notice), {}, GmViewGetFrame()),
+    const FrMetrics now = FrGetMetrics(frame);
+    return RectFromPosSize(now.position + FrMapPoint(FrGetParent(frame), {}, GmViewGetFrame()),
                            {now.size.width, now.size.height});
 }
 
@@ -35,17 +35,16 @@ void AddPlace(Rects& taken, FrameId frame)
     taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
 }
 
-// Those that the player opens, their party, and other notices.
-Rects FindWindows(FrameId notice)
+// Those that the player opens, their party, and texts.
+Rects FindWindows()
 {
     Rects taken;
     AddPlace(taken, GmViewFind(GmChild::PARTY));
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
         AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
-    std::erase_if(s_shown, [](FrameId other) { return !FrIsValid(other); });
-    for (const FrameId other : s_shown)
-        if (other != notice && FrIsVisible(other))
-            taken.push_back(FindPlace(other));
+    std::erase_if(s_spared, [](FrameId text) { return !FrIsValid(text); });
+    for (const FrameId text : s_spared)
+        taken.push_back(FindPlace(text));
     return taken;
 }
 
@@ -98,7 +97,7 @@ enum Timer : uint32_t
     HURRY,
     FADED,
     ROOM,
-    MEASURED
+    LOOK
 };
 
 class Notice : public CtlInstance
@@ -157,7 +156,7 @@ public:
         else if (m_isShown && !StepAside())
         {
             FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
-            SetShown(false);
+            m_isShown = false;
             WaitForRoom();
         }
     }
@@ -188,8 +187,11 @@ public:
             FadeOut(true);
         else if (in.timer == ROOM)
             Show();
-        else if (in.timer == MEASURED)
+        else if (in.timer == LOOK)
+        {
+            FrTimerSet(Frame(), LOOK, ROOM_SECONDS);
             Placed();
+        }
         else if (in.timer == FADED)
             FrNotifyParent(Frame(), CtlTurnHidden{});
         else if (in.timer == HURRY)
@@ -202,17 +204,10 @@ public:
 
 private:
     bool Has(uint32_t flag) const { return Flags() & flag; }
-    void SetShown(bool isShown)
-    {
-        m_isShown = isShown;
-        std::erase(s_shown, Frame());
-        if (isShown)
-            s_shown.push_back(Frame());
-    }
     void StopTimers()
     {
         m_waitsForRoom = false;
-        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, MEASURED})
+        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, LOOK})
             FrTimerKill(Frame(), timer);
     }
 
@@ -227,11 +222,11 @@ private:
         StopTimers();
         if (FrIsValid(GmViewGetFrame()) && !(m_isPlaced && StepAside()))
             return WaitForRoom();
-        SetShown(true);
+        m_isShown = true;
         m_hasStayed = false;
         FrFade(Frame(), 0, 0, 1, FADE_SECONDS);
         FrTimerSet(Frame(), STAY, m_seconds + FADE_SECONDS);
-        FrTimerSet(Frame(), MEASURED, ROOM_SECONDS);     // texts that came together with it have their size by then
+        FrTimerSet(Frame(), LOOK, ROOM_SECONDS);     // its texts may get their size now, and windows open over it
         if (Has(GM_NOTICE_HURRY))
             FrTimerSet(Frame(), HURRY, HURRY_SECONDS);
         if (Has(GM_NOTICE_FRONT))
@@ -246,7 +241,7 @@ private:
         if (!FrIsAncestor(view, queue))
             return true;
         const Rect place = FindPlace(Frame());
-        Rects taken = FindWindows(Frame());
+        Rects taken = FindWindows();
         if (IsFree(taken, place))
             return true;
         const size_t windows = taken.size();
@@ -269,7 +264,7 @@ private:
     {
         StopTimers();
         const float alpha = m_isShown ? 1 : 0;
-        SetShown(false);
+        m_isShown = false;
         const bool returns = Has(GM_NOTICE_RETURNS);
         FrFade(Frame(), returns ? 0u : FR_FADE_DESTROY, alpha, 0, FADE_SECONDS);
         if (returns)
@@ -280,7 +275,7 @@ private:
     void Hide()
     {
         StopTimers();
-        SetShown(false);
+        m_isShown = false;
         FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
         FrNotifyParent(Frame(), CtlTurnDone{});
     }
@@ -315,5 +310,5 @@ constinit const FrClass GmNoticeProc = {.rows = ROWS};
 
 void GmNoticeSpare(FrameId text)
 {
-    s_shown.push_back(text);
+    s_spared.push_back(text);
 }
