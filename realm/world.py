@@ -209,9 +209,9 @@ class Ticket:
     observes: bool = False           # only watches the match there
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
-    mission_ends: float = 0          # as time.monotonic() tells it
-    beaten: int = 0                  # enemies there
     leader: str = ''                 # of that party, who may arrive later
+    mission_ends: float = 0          # the mission, as time.monotonic() tells it
+    beaten: int = 0                  # enemies on that mission
 
 
 class World:
