@@ -20,6 +20,7 @@ class Person:
     number = 0              # on this map
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
+    is_on_mission = False
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property

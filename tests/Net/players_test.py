@@ -5,6 +5,7 @@ import math
 import random
 import re
 import tempfile
+import time
 import unittest
 import unittest.mock
 import warnings
@@ -25,7 +26,7 @@ from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
-from game_mission import FOES, Missions
+from game_mission import FOES, SECONDS, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
@@ -863,6 +864,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_who_comes_back_goes_on_with_the_mission(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for player in hero, friend:
+            player.ticket.on_mission = True
+            player.show_mission()
+        friend.win()
+        await hero.leave()
+        friend.win()
+        back = Client(self.realm, self.place, "Hero")
+        back.ticket = hero.ticket
+        friend.party.absorb(back.party)
+        with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
+            back.show_mission()
+        self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
+        for _ in range(FOES - 2):
+            friend.win()
+        self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
+        back.show_mission()                         # the reward is had once
+        self.assertEqual(back.take("CountdownCreate"), [])
+        await asyncio.sleep(0)
+        for player in hero, friend, back:
+            player.timers[0].cancel()
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
         hero, blade = self.hero, self.hero.own("blade")
