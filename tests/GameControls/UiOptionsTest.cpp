@@ -93,6 +93,20 @@ TEST_F(UiOptionsTest, ItsPlaceIsKept)
     EXPECT_EQ(now.size, before.size);
 }
 
+TEST_F(UiOptionsTest, TooSmallOnesGrowAgain)
+{
+    const FrameId window = Open(0);
+    FrSetPlacement(window, {100, 500, 110, 510});
+    FrSendMessage(window, FrResizeEndMsg{});
+    FrDestroy(window);
+
+    const FrameId next = FrCreate(FR_ROOT, {.proc = &UiOptionsProc, .style = FR_STYLE_WINDOW});
+    Show();
+    const FrArea size = FrGetSize(next);
+    EXPECT_GT(size.width, 400);
+    EXPECT_GT(size.height, 400);
+}
+
 // --- The handles of its last page ---
 
 namespace

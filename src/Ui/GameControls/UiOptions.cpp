@@ -71,6 +71,7 @@ private:
 
 void Options::Create()
 {
+    FrSetMinSize(Frame(), {470, 500});     // in which the pages that don't scroll are whole
     const FrameId version = FrCreate(
         Frame(), {VERSION, &CtlTextProc, 0, CodedText(TEXT_VOLUME_OF, Lit1(AppGetShortName()), Num1(AppGetBuild()))});
     FrSendMessage(version, CtlTextEffectsMsg{FNT_EFFECT_SHADOW});

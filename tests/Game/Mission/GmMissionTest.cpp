@@ -3,6 +3,8 @@
 #include "Events/CharEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Ui/BareControls/CtlFrameList.h"
+#include "Ui/BareControls/CtlView.h"
 #include "Ui/Game/Character/GmLevelProgress.h"
 #include "Ui/Game/Mission/GmMissionProgress.h"
 #include "Ui/Game/Party/GmSelectMission.h"
