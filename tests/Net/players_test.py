@@ -211,6 +211,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
 
+    async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
+        hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
+        while hero.inventory.room:
+            hero.own("blade")
+        Trade(hero, friend)
+        await friend.offer_item(blade.id, 1)
+        await friend.submit_offer(0), await hero.submit_offer(0)
+        await friend.accept_trade()
+        hero.told.clear()
+        await carry_out(hero, hero.accept_trade())
+        self.assertEqual(friend.take("TradePartnerLacksRoom"), [()])
+        self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
+        self.assertIn(blade, friend.inventory.items)
+
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
         friend.inventory.gold = 50

@@ -64,6 +64,18 @@ TEST_F(GmMissionTest, OneOfTheMissionsIsChosenByChance)
     EXPECT_FALSE(FrIsEnabled(At(0))) << "there is no mission";
 }
 
+TEST_F(GmMissionTest, LongDescriptionsOfMissionsHaveRoom)
+{
+    constexpr uint32_t MISSIONS = 2, TEXT = 3;     // children of the window and of an entry
+    constexpr MapId ANY[] = {MapId{0}};
+    Open(GmSelectMissionProc, 0, GmSelectMissionParam{ANY, {}}, {110, 480});
+    const FrameId text = FrGetChild(CtlFrameListGetItem(CtlViewGetContent(At(MISSIONS)), 0), TEXT);
+    const FrArea room = FrGetSize(text);
+    const float needed = FrMeasure(text, {room.width, 0}).height;
+    EXPECT_GT(needed, 2 * FrGetFontHeight(text)) << "one line fits always";
+    EXPECT_GE(room.height, needed);
+}
+
 // Numbers of the server that can't be shown.
 TEST_F(GmMissionTest, MetersOfAnyKind)
 {

@@ -265,7 +265,7 @@ void InvSalvage::Arrange(FrRoom& in)
 {
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr uint32_t BUTTON = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH;
-    constexpr MarginsConstraints WIDE = {MARGINS_WIDTH, 100};
+    constexpr MarginsConstraints WIDE = {MARGINS_LEAST_WIDTH, 100};
     constexpr float WIDTH = 320, SIGN = 32;
     if (in.isMeasured)
         in.width = WIDTH;

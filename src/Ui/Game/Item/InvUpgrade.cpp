@@ -44,7 +44,7 @@ public:
     void Arrange(FrRoom& in)
     {
         constexpr uint32_t BUTTON = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH;
-        constexpr MarginsConstraints WIDE = {MARGINS_WIDTH, 100};
+        constexpr MarginsConstraints WIDE = {MARGINS_LEAST_WIDTH, 100};
         constexpr float WIDTH = 320, GAP = 6, BUTTONS = 42;
         if (in.isMeasured)
             in.width = WIDTH;

@@ -49,21 +49,22 @@ public:
                 Frame(),
                 {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
         AddText(Frame(), NAME, NameOf(map), TXT_HEADER_2);
-        FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .parameter = description});
+        FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = description});
         for (const FrameId child : FrGetChildren(Frame()))
             FrIgnoreMouse(child);
     }
     void Measure(FrMeasureMsg& in)
     {
-        constexpr float HEIGHT = 56, WITH_PICTURE = 100;
-        in.needed = {in.width, FrIsValid(Child(PICTURE)) ? WITH_PICTURE : HEIGHT};
+        constexpr float HEIGHT = 56;
+        const FrArea text = {std::max(in.width - FindLeft(), 1.0f), 0};
+        const float texts = FrMeasure(Child(NAME)).height + FrMeasure(Child(TEXT), text).height + 2 * FindInset();
+        in.needed = {in.width, std::max(FrIsValid(Child(PICTURE)) ? PICTURE_SIZE : HEIGHT, texts)};
     }
     void Arrange(const FrLayoutMsg& in)
     {
-        const float font = FrGetFontHeight(Frame()), inset = std::ceil(font / 2);
-        const float left = inset + (FrIsValid(Child(PICTURE)) ? in.height : 0), top = in.height - inset;
+        const float inset = FindInset(), left = FindLeft(), top = in.height - inset;
         const FrArea name = FrMeasure(Child(NAME));
-        FrSetPlacement(Child(PICTURE), {0, 0, in.height, in.height});
+        FrSetPlacement(Child(PICTURE), {0, in.height - PICTURE_SIZE, PICTURE_SIZE, in.height});
         FrSetPlacement(Child(NAME), {left, top - name.height, in.width, top});
         FrSetPlacement(Child(TEXT), {left, 0, in.width, top - name.height - inset});
     }
@@ -88,6 +89,11 @@ private:
         NAME,
         TEXT
     };
+
+    static constexpr float PICTURE_SIZE = 100;
+
+    float FindInset() const { return std::ceil(FrGetFontHeight(Frame()) / 2); }
+    float FindLeft() const { return FindInset() + (FrIsValid(Child(PICTURE)) ? PICTURE_SIZE : 0); }
 };
 
 constexpr FrRow<Item> ITEM_ROWS[] = {
