@@ -454,6 +454,7 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
 // Else nobody would find them behind a game that fills the display.
 TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
 {
+    constexpr int ABOVE = 7;
     ChildProcess program(
         []
         {
@@ -462,16 +463,16 @@ TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
             std::thread(
                 []
                 {
-                    const char* const OWNER =
-                        "for i in $(seq 200); do sleep 0.1; xprop -name Alert WM_TRANSIENT_FOR; done "
-                        "2>/dev/null | grep -q -m1 \"$(printf '# 0x%x' $(xdotool search --name "
-                        "'^Scene$'))\"";
-                    _exit(std::system(OWNER) == 0 ? 7 : 1);
+                    for (int i = 0; i < 500; ++i)
+                        if (std::system("xprop -id $(xdotool getactivewindow) WM_TRANSIENT_FOR 2>&1 |"
+                                        " grep -q $(printf 0x%x $(xdotool search --name '^Scene$'))") == 0)
+                            _exit(ABOVE);
+                    _exit(1);
                 })
                 .detach();
             return MessageBoxW(0, u"Text", u"Alert", MB_OK | MB_SYSTEMMODAL);
         });
-    EXPECT_EQ(program.Wait(), 7);
+    EXPECT_EQ(program.Wait(), ABOVE);
 }
 
 // There another program shows them, after the host has tried the other way.
