@@ -272,13 +272,13 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.at, self.inventory.give(self.inventory.find(item), count), self.agent)
+        self.place.lay(self.agent.spot, self.inventory.give(self.inventory.find(item), count), self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):
         expect(amount, 'there is nothing to drop')
         self.inventory.add_gold(-amount)
-        self.place.lay(self.agent.at, Item.gold(amount), self.agent)
+        self.place.lay(self.agent.spot, Item.gold(amount), self.agent)
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):
@@ -322,7 +322,7 @@ class Items(Person):
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         for quantity in [int(count)] if kind.stacks else [1] * int(count):
             if kind.type == ItemType.BUNDLE:         # nobody has room for it in a bag
-                self.place.lay(self.agent.at, Item(kind))
+                self.place.lay(self.agent.spot, Item(kind))
             else:
                 self.inventory.receive(Item(kind, quantity))
         return f'{count} {kind.name}'

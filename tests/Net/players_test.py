@@ -10,6 +10,7 @@ import unittest
 import unittest.mock
 import warnings
 from pathlib import Path
+from types import SimpleNamespace
 
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
@@ -35,7 +36,7 @@ from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from motion import distance
-from place import FOE, Agent, Place
+from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
@@ -664,6 +665,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         (keeper, pet), = keepers.items()        # a hero's own one, which goes with him
         hero.dismiss(next(ally for ally in hero.heroes if ally.agent is keeper))
         self.assertEqual((hero.take("AgentGone"), hero.pets), ([(pet.id,)], []))
+
+    async def test_who_fights_steps_out_of_the_others_place(self):
+        hero, place = self.hero, self.place
+        hero.add(1)
+        ally, = hero.heroes
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (60.0, 0.0), "Wolf", FOE, most_health=100))
+        ally.agent.motion.stop(place.clock)
+        ally.agent.motion.place, ally.victim = hero.agent.at, foe       # it has moved between them
+        ally.fight()
+        self.assertGreater(distance(ally.agent.end, hero.agent.at), ELBOW_ROOM)
+        self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
+        ally.agent.motion.place, ally.agent.motion.arrival = hero.agent.at, 0
+        for _ in range(2):
+            ally.fight()
+        self.assertTrue(ally.is_fighting, "where there is no room it strikes all the same")
+
+    async def test_what_lies_on_a_bridge_is_taken_there(self):
+        """And not below it."""
+        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+            start[0] + way[0], start[1] + way[1], start[2]))
+        self.friend.agent.motion.plane = 1
+        self.friend.inventory.add_gold(5)
+        await self.friend.drop_gold(5)
+        lying = next(agent for agent in self.place.agents.values() if agent.item)
+        self.assertTrue(await self.hero.go_to(lying))
+        self.assertEqual(self.hero.agent.goal_plane, 1)
 
     async def test_people_do_favours(self):
         """Each is a command that there is."""
