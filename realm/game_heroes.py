@@ -15,6 +15,7 @@ from words import AgentEventKind as Event, AgentType
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
+STEPS = 4000                            # milliseconds, at least, between two steps aside in a fight
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
@@ -30,6 +31,7 @@ class Ally(Player):
         self.mode, self.target = GUARDS, None
         self.keeper = None                  # of a pet: the agent to whom it belongs
         self.flag = self.post = None        # where it was sent, and where it found room there
+        self.is_stepping, self.steps = False, 0     # aside, as it fights; when it may do so again
 
     def live(self):
         if not self.victim and not self.agent.is_dead:
@@ -49,6 +51,17 @@ class Ally(Player):
         attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
         return next(filter(self.agent.harms, attackers), None) if self.mode == GUARDS else None
 
+    def fight(self):
+        """Between two blows it steps aside if somebody of the party stands there, too: their foe may have moved between them."""
+        place, agent = self.place, self.agent
+        if self.is_stepping:
+            self.is_stepping = agent.is_walking
+        elif place.clock >= self.steps and not agent.is_walking and (self.has_struck or not self.is_fighting) and self.is_crowded():
+            self.is_stepping, self.is_fighting, self.steps = True, False, place.clock + STEPS
+            place.approach(agent, self.victim)
+        else:
+            super().fight()
+
     def find_ready(self):
         """Without those that the player has forbidden."""
         unused = self.owner.ticket.character.unused.get(self.hero.id, 0) if self.hero else 0
@@ -64,7 +77,7 @@ class Ally(Player):
             self.victim = self.victim or attacker
 
     def send_to(self, flag):
-        self.flag, self.post = flag, flag and self.place.find_room(flag, self.agent)
+        self.flag, self.post = flag, flag and self.place.find_room(flag, who=self.agent)
         if flag:
             self.place.walk(self.agent, self.post)
 
@@ -126,10 +139,10 @@ class Heroes(Combat, Looks):
 
     def find_place_beside(self, ally=None):
         """Each has its own one, or the nearest where there is room."""
-        (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
+        ahead_x, ahead_y = self.agent.motion.facing
         aside, back = BESIDE * (1 if self.number_ally(ally) % 2 else -1), self.find_way_behind(ally)
-        return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x),
-                                    ally and ally.agent, 2 * ELBOW_ROOM)
+        way = -back * ahead_x - aside * ahead_y, -back * ahead_y + aside * ahead_x
+        return self.place.find_room(self.agent.spot, way, ally and ally.agent, 2 * ELBOW_ROOM)
 
     def find_way_behind(self, ally):
         return BEHIND * (self.number_ally(ally) // 2 + 1)

@@ -11,7 +11,7 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
-RESERVED_FOR = 2502     # a text with a name
+RESERVED_FOR, BAGS_ARE_FULL = 2502, 45343       # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -272,13 +272,13 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.at, self.inventory.give(self.inventory.find(item), count), self.agent)
+        self.place.lay(self.agent.spot, self.inventory.give(self.inventory.find(item), count), self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):
         expect(amount, 'there is nothing to drop')
         self.inventory.add_gold(-amount)
-        self.place.lay(self.agent.at, Item.gold(amount), self.agent)
+        self.place.lay(self.agent.spot, Item.gold(amount), self.agent)
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):
@@ -302,7 +302,9 @@ class Items(Person):
             self.inventory.add_gold(item.kind.value)
             self.place.take(self.agent, agent)
         else:
-            self.inventory.check_room(item)
+            if not self.inventory.has_room(item):
+                self.tell_why_not(BAGS_ARE_FULL)
+                raise Refused('the bags are full')
             self.place.take(self.agent, agent)
             self.inventory.receive(item)
             self.tell_wanted(item)
@@ -320,7 +322,7 @@ class Items(Person):
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         for quantity in [int(count)] if kind.stacks else [1] * int(count):
             if kind.type == ItemType.BUNDLE:         # nobody has room for it in a bag
-                self.place.lay(self.agent.at, Item(kind))
+                self.place.lay(self.agent.spot, Item(kind))
             else:
                 self.inventory.receive(Item(kind, quantity))
         return f'{count} {kind.name}'

@@ -44,9 +44,10 @@ def pack_map(seen):
 class Maps(Person):
     def show_map(self):
         seen = self.ticket.character.seen
-        if self.place.map.id not in seen and not self.place.map.kind:
+        if seen and self.place.map.id not in seen and not self.place.map.kind:      # newcomers have enough to read
             for mission in self.find_missions():
                 if mission not in seen:
+                    seen[mission] = set()
                     self.send('MapReached', mission, 1)     # a notice
         self.seen = seen.setdefault(self.place.map.id, set())
         packed = pack_map(self.seen)

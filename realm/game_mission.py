@@ -1,6 +1,7 @@
 """Missions: a party that has left for one has some enemies to beat in time, and sees how far it is."""
 
 import asyncio
+import time
 
 import coded
 from connection import carry_out
@@ -18,27 +19,31 @@ COUNT = 1912                        # a skill whose icon counts enemies
 
 
 class Missions(Person):
-    is_on_mission = False
-
     def show_mission(self):
-        """On entering."""
-        if not self.ticket.on_mission:
+        """On entering. Whoever comes back after a lost connection goes on with it, as far as the party has come."""
+        ticket = self.ticket
+        if not ticket.on_mission:
+            return
+        ticket.mission_ends = ticket.mission_ends or time.monotonic() + SECONDS
+        left = ticket.mission_ends - time.monotonic()
+        if left <= 0:
             return
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
-        self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, SECONDS * 1000)
-        self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, 0))
-        self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, 0.0, *COLORS)
+        self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
+        self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, round(left * 1000))
+        self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, self.beaten))
+        self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, next(Effect.numbers))
-        self.send('EffectCounters', 0, FOES)
-        self.timers.append(asyncio.create_task(carry_out(self, self.run_out())))
+        self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
-    async def run_out(self):
-        await asyncio.sleep(SECONDS)
+    async def run_out(self, seconds):
+        await asyncio.sleep(seconds)
         self.end_mission()
 
     def end_mission(self):
         if self.is_on_mission:
-            self.is_on_mission = False
+            self.is_on_mission = self.ticket.on_mission = False
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)
 
@@ -53,6 +58,7 @@ class Missions(Person):
         if not self.is_on_mission:
             return
         self.beaten += 1
+        self.ticket.beaten = self.beaten
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         if self.beaten < FOES:
             self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))

@@ -15,6 +15,7 @@ from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
+CALLS_HEROES = 45360                        # how one takes them along
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
@@ -201,6 +202,8 @@ class Quests(Person):
         self.show_signs()
         if all(self.quests.get(id) for id in QUESTS):
             self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
+        if any(hero.joins_after == quest.id for hero in self.realm.world.heroes.values()):
+            self.send('ObjectiveTextAdd', coded.text(CALLS_HEROES), 0)
         self.show_way_on()
 
     def show_way_on(self):

@@ -6,6 +6,7 @@ import time
 
 import coded
 from connection import Refused, answers, command, expect
+from game_items import BAGS_ARE_FULL
 from game_looks import OFFICES
 from game_quests import Quests
 from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
@@ -61,7 +62,10 @@ class Trade:
             expect(inventory.gold - own.gold + other.gold <= MOST_GOLD, f'{own.player.name} would have too much gold')
             leaving = sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
                           for item, quantity in own.items.items())
-            expect(inventory.room + leaving >= len(other.items), f'the bags of {own.player.name} are too full')
+            if inventory.room + leaving < len(other.items):
+                own.player.tell_why_not(BAGS_ARE_FULL)
+                other.player.send('TradePartnerLacksRoom')
+                raise Refused(f'the bags of {own.player.name} are too full')
         last.answer_trade(True)
         self.end('TradeEnded')
         given = [[own.player.inventory.give(item, quantity) for item, quantity in own.items.items()] for own in self.offers]

@@ -23,7 +23,7 @@ STACK = 250
 MOST_GOLD = 1_000_000
 NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
-TYPE_FLAGS = ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
+TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
 TYPES = read_table('ItemType')
 
@@ -267,8 +267,11 @@ class Inventory(Kept):
     def needs_slot(self, item):
         return item.quantity > sum(STACK - other.quantity for other in self.like(item))
 
+    def has_room(self, *items):
+        return sum(map(self.needs_slot, items)) <= self.room
+
     def check_room(self, *items):
-        expect(sum(map(self.needs_slot, items)) <= self.room, 'the bags are full')
+        expect(self.has_room(*items), 'the bags are full')
 
     @staticmethod
     def check_fit(item, container, slot):

@@ -203,7 +203,7 @@ class Creature:
         if self.drops:
             party = agent.winner and agent.winner.party
             owner = random.choice(party.players).agent if party and len(party.players) > 1 else None
-            self.place.lives.append(Litter(self.place, self.place.lay(agent.at, Item(KINDS[self.drops]), agent, owner)))
+            self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
         """Once there is time to choose: the window would cover a fight that goes on. Heroes keep theirs."""

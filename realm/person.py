@@ -20,6 +20,7 @@ class Person:
     number = 0              # on this map
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
+    is_on_mission = False
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property
@@ -62,8 +63,8 @@ class Person:
             return False
         self.life.give_up()
         at, there = self.agent.at, other.at
-        part = max(1 - before / max(distance(at, there), 1), 0)
-        goal = tuple(a + part * (b - a) for a, b in zip(at, there))
+        part = min(before / max(distance(at, there), 1), 1)
+        goal = self.place.step(other.spot, [part * (a - b) for a, b in zip(at, there)]) or other.spot
         self.place.walk(self.agent, goal)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)

@@ -20,7 +20,8 @@ STEP = 0.1                      # seconds between two steps of the clock, at mos
 START = 1000                    # what the clock shows at first; 0 would mean "never"
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
-ELBOW_ROOM = 45                 # and those on one side
+ELBOW_ROOM = 45                 # and those on one side, at least;
+ASIDE = 60                      # so far one goes to have it
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -70,7 +71,8 @@ class Agent:
         self.usual_speed, self.speed, self.radius = speed, speed, radius
         self.factor, self.manner = 1.0, FORWARD     # of the speed now; how it looks while it walks
         self.pace, self.heading = 1.0, None         # the factor where nothing is in the way; where keys lead
-        self.motion, self.goal_plane = Motion(at, PLANE), PLANE
+        self.goal_plane = at[2] if len(at) > 2 else PLANE
+        self.motion = Motion(at[:2], self.goal_plane)
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
@@ -408,7 +410,8 @@ class Place(Fights):
 
     def summon(self, user, model, name, level, health):
         """Somebody on the user's side, who is with the party."""
-        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.at), name, user.tag, most_health=health)
+        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.spot), name, user.tag,
+                      most_health=health)
         agent.master = user.player
         self.add(agent)
         if agent.master and agent.master.party:
@@ -429,7 +432,7 @@ class Place(Fights):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
             if agent.bundle:
-                self.lay(agent.at, agent.bundle)
+                self.lay(agent.spot, agent.bundle)
 
     def find_ground(self, middle, reach):
         """A place around another where one can stand; the middle when there is none."""
@@ -439,16 +442,17 @@ class Place(Fights):
                 return spot
         return tuple(middle)
 
-    def find_room(self, middle, who=None, space=60.0):
-        """The nearest place to another where nobody else stands or is about to, on rings around it; beside it first, as whoever
-        arrives looks straight on, and would hide who stands before him."""
+    def find_room(self, start, way=(0.0, 0.0), who=None, space=60.0):
+        """The nearest place to the end of a way where nobody else stands or is about to, on rings around it; beside it first, as
+        whoever arrives looks straight on, and would hide who stands before him. One can walk there straight from the start: who
+        is on a bridge finds none below it."""
         taken = [agent.end for agent in self.agents.values() if agent is not who]
-        ways = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 6) for part in range(6 * ring))]
-        for way, angle in ways:
-            spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
-            if (not self.paths or self.paths.holds((*spot, PLANE))) and all(distance(spot, end) > space / 2 for end in taken):
+        rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 6) for part in range(6 * ring))]
+        for away, angle in rings:
+            spot = self.step(start, (way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)))
+            if spot and all(distance(spot, end) > space / 2 for end in taken):
                 return spot
-        return tuple(middle)
+        return tuple(start)
 
     def near(self, point, range, wanted):
         """The nearest agent within a range of whom the function says that it is wanted, or none."""
@@ -467,20 +471,23 @@ class Place(Fights):
     def approach(self, agent, other, fights=True):
         """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs."""
         at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
-        if distance(at, there) <= reach:
-            return self.walk(agent, (*at, agent.motion.plane), target=other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
-        angle = math.atan2(at[1] - there[1], at[0] - there[0])
-        ways = [(reach * math.cos(angle + turn), reach * math.sin(angle + turn)) for turn in (0, 0.7, -0.7, 1.4, -1.4, 2.1, -2.1)]
-        spots = [spot for way in ways if (spot := self.step_aside(other, way))] or [other.spot]
-        free = (spot for spot in spots if all(distance(spot, end) > ELBOW_ROOM for end in ends))
-        self.walk(agent, next(free, spots[0]), target=other)
 
-    def step_aside(self, agent, way):
-        """Where one is so far from somebody, if no wall is between: perhaps on a bridge, and not below it."""
-        if self.paths:
-            return self.paths.step(agent.spot, way)
-        return agent.at[0] + way[0], agent.at[1] + way[1], agent.motion.plane
+        def is_free(spot):
+            return all(distance(spot, end) > ELBOW_ROOM for end in ends)
+
+        if distance(at, there) <= reach and is_free(at):
+            return self.walk(agent, agent.spot, target=other)
+        away = min(max(distance(at, there), agent.arm(other)), reach)
+        angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
+        ways = [(away * math.cos(angle + part * turn), away * math.sin(angle + part * turn)) for part in (0, 1, -1, 2, -2, 3, -3)]
+        spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
+        self.walk(agent, next(filter(is_free, spots), spots[0]), target=other)
+
+    def step(self, start, way):
+        """The end of a straight way, if no wall is between: perhaps on a bridge, and not below it."""
+        x, y, plane = start if len(start) > 2 else (*start, PLANE)
+        return self.paths.step((x, y, plane), way) if self.paths else (x + way[0], y + way[1], plane)
 
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
@@ -562,7 +569,7 @@ class Place(Fights):
     def put_down(self, agent):
         bundle = agent.bundle
         self.carry(agent, None)
-        self.lay(agent.at, bundle, agent)
+        self.lay(agent.spot, bundle, agent)
 
     def take(self, agent, item):
         """What lies there goes to whoever took it."""

@@ -210,6 +210,8 @@ class Ticket:
     henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
+    mission_ends: float = 0          # the mission, as time.monotonic() tells it
+    beaten: int = 0                  # enemies on that mission
 
 
 class World:

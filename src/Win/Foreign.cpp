@@ -1,9 +1,12 @@
 #include "Win/ForeignInt.h"
 
 #include "Win/File.h"
+#include "Win/Ghost.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <fstream>
 #include <memory>
 #include <mutex>
 
@@ -172,6 +175,21 @@ std::u16string WinForeignTitle(HWND window)
 DWORD WinForeignProcess(HWND window)
 {
     return FirstWord(Property(DisplayId(window), "_NET_WM_PID"));
+}
+
+// A process that is stopped or ends has a window as long as the display hears nothing of that.
+bool WinAnswers(HWND window)
+{
+    constexpr unsigned ENDS = 0x4;     // among the flags of a process
+    if (!WinIsForeign(window))
+        return true;
+    std::string text;
+    std::getline(std::ifstream("/proc/" + std::to_string(WinForeignProcess(window)) + "/stat"), text);
+    const size_t nameEnd = text.rfind(')');
+    char state = 0;
+    unsigned flags = 0;
+    return nameEnd != text.npos && std::sscanf(&text[nameEnd + 1], " %c %*d %*d %*d %*d %*d %u", &state, &flags) == 2 &&
+           !std::strchr("TtZX", state) && !(flags & ENDS);
 }
 
 bool WinForeignActivate(HWND window)

@@ -17,7 +17,8 @@ struct WinDisplayAdapter
     DWORD vendorId;
     DWORD deviceId;
     ULONGLONG localMemory;     // bytes
-    bool unpacksEachTexel;     // of compressed textures, as the processor does that draws: better that they are unpacked
+    bool
+        unpacksEachTexel;     // of compressed textures, as the processor does that draws: better that they are unpacked
 };
 WinDisplayAdapter WinGetDisplayAdapter();
 

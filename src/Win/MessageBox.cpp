@@ -91,6 +91,7 @@ int Show(const std::string& text, const std::string& caption, UINT type)
     box.flags = icon == MB_ICONERROR     ? SDL_MESSAGEBOX_ERROR
                 : icon == MB_ICONWARNING ? SDL_MESSAGEBOX_WARNING
                                          : SDL_MESSAGEBOX_INFORMATION;
+    box.window = type & (MB_SYSTEMMODAL | MB_TASKMODAL) ? WinHostSeen() : nullptr;     // the box stays above it
     box.title = caption.c_str();
     box.message = text.c_str();
     box.numbuttons = static_cast<int>(buttons.size());

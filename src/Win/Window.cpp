@@ -175,6 +175,17 @@ SDL_Window* WinHostWindow(HWND window)
     return host;
 }
 
+SDL_Window* WinHostSeen()
+{
+    Table& table = Windows();
+    const std::unique_lock guard(table.lock, std::try_to_lock);     // whoever has it may have failed just now
+    if (guard)
+        for (const auto& [window, record] : table.windows)
+            if (record.host && record.style & WS_VISIBLE && !record.minimized && !record.dying)
+                return record.host;
+    return nullptr;
+}
+
 void WinSetFullScreen(HWND window, int width, int height)
 {
     SDL_Window* host = WinHostWindow(window);

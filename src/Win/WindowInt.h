@@ -25,6 +25,9 @@ void WinVideoStop();
 // Only the thread that owns the window may call this.
 SDL_Window* WinHostWindow(HWND window);
 
+// The host's window of one that can be seen, or null. From any thread.
+SDL_Window* WinHostSeen();
+
 // Gives the window the whole display, as a picture of the size given that is stretched to fit, and sends WM_SIZE.
 // A size of 0 brings back the placement from before.
 void WinSetFullScreen(HWND window, int width, int height);

@@ -31,7 +31,8 @@ bool ReadsDvd(WCHAR letter)
 DWORD NumberBehind(std::u16string_view text, std::u16string_view name)
 {
     const size_t at = text.find(name);
-    return at == text.npos ? 0 : static_cast<DWORD>(strtoul(WinPathToHost(&text[at + name.size()]).c_str(), nullptr, 16));
+    return at == text.npos ? 0
+                           : static_cast<DWORD>(strtoul(WinPathToHost(&text[at + name.size()]).c_str(), nullptr, 16));
 }
 
 // What the driver has written down. Asking the drawing interfaces would start them, which takes a while.

@@ -1,6 +1,8 @@
 #include "Win/Process.h"
 
+#include "Win/Ghost.h"
 #include "Win/Kernel.h"
+#include "Win/Window.h"
 
 // clang-format off
 #include "Win/HeadersBegin.h"
@@ -16,6 +18,13 @@ BOOL WinIsUnattended()
 // Here only the user himself and administrators can read the options of a program.
 void WinForgetOption(const char*)
 {
+}
+
+bool WinAnswers(HWND window)
+{
+    constexpr UINT PATIENCE_MS = 1000;
+    DWORD_PTR result = 0;
+    return SendMessageTimeoutW(window, WM_NULL, 0, 0, SMTO_ABORTIFHUNG, PATIENCE_MS, &result) != 0;
 }
 
 // The system gives memory away more quickly than the client asks for it.

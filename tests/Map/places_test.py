@@ -12,6 +12,9 @@ from pathlib import Path
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 from paths import Paths
+from place import OWN_SIDE, Agent, Place
+from words import AgentType
+from world import Map
 
 MAPS = Path(sys.argv.pop())
 ROOM = 7            # around whoever arrives
@@ -100,6 +103,23 @@ class Places(unittest.TestCase):
                     off = paths.slide((*end, planes[0]), (-500, 0))[-1]
                     ground, spot = paths.locate(off)
                     self.assertTrue(ground and math.dist(off[:2], spot) < 0.1, "nobody walks on into the air")
+
+    def test_who_is_on_a_bridge_has_company_there(self):
+        """Or at its ends, and not below it."""
+        bridges = 0
+        for name, (text, paths) in self.worlds.items():
+            for x, y in self.find_all(text, "prop +ropebridge"):
+                plane, = (plane for plane in range(1, len(paths.planes)) if paths.holds((x, y, plane)))
+                place = Place(Map(1, 0), paths)
+                for number in range(6):
+                    spot = place.find_room((x, y, plane), (-50.0, 90.0))
+                    agent = Agent(place, AgentType.CHARACTER, 0, spot, tag=OWN_SIDE)
+                    place.agents[agent.id] = agent
+                    with self.subTest(map=name, bridge=(x, y), number=number):
+                        self.assertTrue(paths.holds(agent.spot))
+                        self.assertEqual(agent.spot[2] == plane, paths.holds((*agent.at, plane)))
+                bridges += 1
+        self.assertTrue(bridges)
 
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():

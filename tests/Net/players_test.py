@@ -5,10 +5,12 @@ import math
 import random
 import re
 import tempfile
+import time
 import unittest
 import unittest.mock
 import warnings
 from pathlib import Path
+from types import SimpleNamespace
 
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
@@ -25,15 +27,16 @@ from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
-from game_mission import FOES, Missions
+from game_mission import FOES, SECONDS, Missions
 from game_looks import FIRST_MERCENARY, SEX, TITLES
+from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
 from match import TEAMS, Match
 from motion import distance
-from place import FOE, Agent, Place
+from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
@@ -210,6 +213,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(amounts, [80, 2, 10])
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
+
+    async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
+        hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
+        while hero.inventory.room:
+            hero.own("blade")
+        Trade(hero, friend)
+        await friend.offer_item(blade.id, 1)
+        await friend.submit_offer(0), await hero.submit_offer(0)
+        await friend.accept_trade()
+        hero.told.clear()
+        await carry_out(hero, hero.accept_trade())
+        self.assertEqual(friend.take("TradePartnerLacksRoom"), [()])
+        self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
+        self.assertIn(blade, friend.inventory.items)
 
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
@@ -428,7 +445,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
-        self.assertIn("travel to Lamplight Quay", read(hero.take("ObjectiveTextAdd")[-1][0]))
+        how, where = [read(text) for text, _ in hero.take("ObjectiveTextAdd")][-2:]
+        self.assertIn("Heroes come along", how)
+        self.assertIn("travel to Lamplight Quay", where)
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -647,6 +666,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.dismiss(next(ally for ally in hero.heroes if ally.agent is keeper))
         self.assertEqual((hero.take("AgentGone"), hero.pets), ([(pet.id,)], []))
 
+    async def test_who_fights_steps_out_of_the_others_place(self):
+        hero, place = self.hero, self.place
+        hero.add(1)
+        ally, = hero.heroes
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (60.0, 0.0), "Wolf", FOE, most_health=100))
+        ally.agent.motion.stop(place.clock)
+        ally.agent.motion.place, ally.victim = hero.agent.at, foe       # it has moved between them
+        ally.fight()
+        self.assertGreater(distance(ally.agent.end, hero.agent.at), ELBOW_ROOM)
+        self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
+        ally.agent.motion.place, ally.agent.motion.arrival = hero.agent.at, 0
+        for _ in range(2):
+            ally.fight()
+        self.assertTrue(ally.is_fighting, "where there is no room it strikes all the same")
+
+    async def test_what_lies_on_a_bridge_is_taken_there(self):
+        """And not below it."""
+        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+            start[0] + way[0], start[1] + way[1], start[2]))
+        self.friend.agent.motion.plane = 1
+        self.friend.inventory.add_gold(5)
+        await self.friend.drop_gold(5)
+        lying = next(agent for agent in self.place.agents.values() if agent.item)
+        self.assertTrue(await self.hero.go_to(lying))
+        self.assertEqual(self.hero.agent.goal_plane, 1)
+
     async def test_people_do_favours(self):
         """Each is a command that there is."""
         hero, commands = self.hero, []
@@ -809,6 +854,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
 
+    async def test_newcomers_hear_of_missions_later_and_once(self):
+        class Traveller(Client, Maps):
+            async def explore(self):
+                pass
+
+        traveller, heard = Traveller(self.realm, self.place, "Traveller"), []
+        for town in 730, 730, 377, 2:
+            traveller.place = Place(self.realm.world.maps[town])
+            traveller.ticket.map = traveller.place.map
+            traveller.show_map()
+            heard.append(sorted(map for map, _ in traveller.take("MapReached")))
+            await asyncio.sleep(0)
+            for timer in traveller.timers:
+                timer.cancel()
+        self.assertEqual(heard, [[], [], sorted(traveller.find_missions()), []])
+        self.assertTrue(heard[2])
+
     async def test_parties_go_on_missions(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
@@ -829,6 +891,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_who_comes_back_goes_on_with_the_mission(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for player in hero, friend:
+            player.ticket.on_mission = True
+            player.show_mission()
+        friend.win()
+        await hero.leave()
+        friend.win()
+        back = Client(self.realm, self.place, "Hero")
+        back.ticket = hero.ticket
+        friend.party.absorb(back.party)
+        with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
+            back.show_mission()
+        self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
+        for _ in range(FOES - 2):
+            friend.win()
+        self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
+        back.show_mission()                         # the reward is had once
+        self.assertEqual(back.take("CountdownCreate"), [])
+        await asyncio.sleep(0)
+        for player in hero, friend, back:
+            player.timers[0].cancel()
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
         hero, blade = self.hero, self.hero.own("blade")

@@ -451,6 +451,30 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
     }
 }
 
+// Else nobody would find them behind a game that fills the display.
+TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
+{
+    constexpr int ABOVE = 7;
+    ChildProcess program(
+        []
+        {
+            unsetenv("KY_UNATTENDED");
+            OpenWindow();
+            std::thread(
+                []
+                {
+                    for (int i = 0; i < 500; ++i)
+                        if (std::system("xprop -id $(xdotool getactivewindow) WM_TRANSIENT_FOR 2>&1 |"
+                                        " grep -q $(printf 0x%x $(xdotool search --name '^Scene$'))") == 0)
+                            _exit(ABOVE);
+                    _exit(1);
+                })
+                .detach();
+            return MessageBoxW(0, u"Text", u"Alert", MB_OK | MB_SYSTEMMODAL);
+        });
+    EXPECT_EQ(program.Wait(), ABOVE);
+}
+
 // There another program shows them, after the host has tried the other way.
 TEST(Display, MessageBoxesNeedNoX11)
 {

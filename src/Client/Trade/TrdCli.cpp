@@ -158,7 +158,7 @@ struct Receiver
         s_trade->partner.gold = in.gold;
         GamePost(TradePartnerSubmitted{in.gold});
     }
-    static void On(const In::TradePartnerSubmitted&) { GamePost(TradePartnerNotice{}); }
+    static void On(const In::TradePartnerLacksRoom&) { GamePost(TradePartnerNotice{}); }
     static void On(const In::TradePartnerRetracted&)
     {
         s_trade->flags &= ~TRADE_ACCEPTED;

@@ -4,12 +4,12 @@
 #include "Base/rtl/Str.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsStr.h"
+#include "Win/Ghost.h"
 
 namespace
 {
 constexpr DWORD STEP_MS = 250;
 constexpr DWORD PATIENCE_MS = 60000;
-constexpr DWORD GHOST_MS = 5000;     // a killed program may take so long to end, with its window still there
 constexpr size_t NAME_SIZE = 256;
 
 // Owned by this process to its end, so that later ones find it.
@@ -48,7 +48,7 @@ OsInstance OsSingleInstanceCheck(const char* windowTitle)
     {
         const bool isShown = !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle));
         // When the other one has ended, in order or not, the mutex is ours.
-        const DWORD result = WaitForSingleObject(mutex, isShown ? GHOST_MS : STEP_MS);
+        const DWORD result = WaitForSingleObject(mutex, STEP_MS);
         if (result == WAIT_OBJECT_0 || result == WAIT_ABANDONED)
             return OsInstance::ONLY;
         if (isShown)
@@ -68,7 +68,7 @@ BOOL OsSingleInstanceEnumProc(HWND window, LPARAM title)
     char narrow[NAME_SIZE];
     OsAnsiGetWindowText(window, windowTitle, NAME_SIZE);
     OsStrToAnsi(narrow, windowTitle, NAME_SIZE);
-    if (StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) != 0)
+    if (StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) != 0 || !WinAnswers(window))
         return TRUE;
 
     if (IsIconic(window))

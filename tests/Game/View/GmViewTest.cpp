@@ -8,6 +8,7 @@
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
+#include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
@@ -16,6 +17,8 @@
 #include "Ui/BareControls/CtlEdit.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Menu/GmStartMenu.h"
+#include "Ui/Game/Menu/GmStartMenuIcon.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
@@ -520,9 +523,13 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     for (int i = 0; i < 4; ++i)
         ShowFrame(0.6f);
     EXPECT_GT(FrGetAlpha(notice), 0.9f);
-    const float bottom = FrMapPoint(queue, FrGetMetrics(notice).position, view).y;
-    EXPECT_TRUE(bottom >= usual.position.y + usual.size.height ||
-                bottom + FrGetSize(notice).height <= usual.position.y);
+    const auto top = [&] { return FrMapPoint(queue, FrGetMetrics(notice).position, view).y; };
+    EXPECT_TRUE(top() >= usual.position.y + usual.size.height || top() + FrGetSize(notice).height <= usual.position.y);
+
+    const float before = top(), height = FrGetSize(notice).height;
+    cover({0, before - 1, all.width, before + height + 1});
+    ShowFrame(0.6f);
+    EXPECT_TRUE(top() >= before + height || top() + height <= before) << "a window that opens over it";
     FrDestroy(notice);
 
     cover({0, 0, all.width, all.height});
@@ -580,6 +587,39 @@ TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)
     {
         m_server.Say(In::ItemAssign{.item = item, .agent = owner, .seconds = 60});
         EXPECT_EQ(isGrey(), owner == PERSON);
+    }
+}
+
+TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
+{
+    const FrameId view = OpenView();
+    constexpr uint32_t ID = 4000;
+    for (const uint32_t entry : {GM_START_INVENTORY, GM_START_WORLD_MAP})
+    {
+        const FrameId icon = GmStartMenuCreateShortcut(entry, view, ID);
+        FrSetPlacement(icon, {0, 0, GM_START_ICON_SIZE.width, GM_START_ICON_SIZE.height});
+        // The corners that it is drawn with: each look is another place in the picture of all signs.
+        const auto look = [&]
+        {
+            for (int i = 0; i < 3; ++i)
+                ShowFrame(0.6f);     // what closes may fade out first
+            std::vector<uint8_t> corners;
+            for (const auto& layer : FrFind(icon)->layers)
+                for (const Owned<HGrModel>& model : layer)
+                    for (const GrModelPart& part : GrIdFromHandle(GR_ID_MODEL, model.get())->parts)
+                    {
+                        const std::span<const uint8_t> bytes = part.Static().vertices.bytes.Span();
+                        corners.insert(corners.end(), bytes.begin(), bytes.end());
+                    }
+            return corners;
+        };
+        const auto press = [&] { FrSendMessage(view, FrKeyDownMsg{{GmStartMenuGetKey(entry).action}}); };
+        const std::vector<uint8_t> before = look();
+        EXPECT_FALSE(before.empty());
+        press();
+        EXPECT_NE(look(), before) << "entry " << entry;
+        press();
+        EXPECT_EQ(look(), before) << "entry " << entry;
     }
 }
 

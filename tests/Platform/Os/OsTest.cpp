@@ -7,6 +7,7 @@
 #include "Win/Window.h"
 
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -127,22 +128,53 @@ TEST(OsSingleInstance, TakesOverFromAnInstanceThatLetsGo)
     CloseHandle(mutex);
 }
 
+// A killed client may keep its window and the mutex for a while, and a stopped one is as silent.
 TEST_ON_DISPLAY(OsSingleInstance, TakesOverThoughTheOthersWindowIsStillThere)
 {
     const std::string title = Title();
-    const HANDLE mutex = CreateMutexA(nullptr, TRUE, ("DH-Mutex-Window-" + title).c_str());
+    setenv("KY_TEST_TITLE", title.c_str(), 1);
+    FILE* other = popen(("echo $$; exec " + Self("ShowsAWindow")).c_str(), "r");
+    char line[256] = "";
+    ASSERT_TRUE(fgets(line, sizeof line, other));
+    const pid_t process = std::atoi(line);
+    while (fgets(line, sizeof line, other) && std::string(line) != "shown\n")
+        ;
+    const auto isFound = [&]
+    { return !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(title.c_str())); };
+    for (int turn = 0; turn < 1000 && !isFound(); ++turn)
+        Sleep(10);
+    EXPECT_TRUE(isFound());
+    kill(process, SIGSTOP);
+    std::atomic<bool> hasAnswer = false;
+    std::thread second(
+        [&]
+        {
+            EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY);
+            hasAnswer = true;
+        });
+    Sleep(700);
+    EXPECT_FALSE(hasAnswer);
+    kill(process, SIGKILL);
+    second.join();
+    pclose(other);
+    unsetenv("KY_TEST_TITLE");
+}
+TEST(DISABLED_Instance, ShowsAWindow)
+{
+    const std::string title = Title();
+    ASSERT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY);
     const WNDCLASSW windowClass = {.lpfnWndProc = DefWindowProcW, .lpszClassName = u"Dramhold_Dx_Window_Class"};
     RegisterClassW(&windowClass);
-    const HWND window =
-        CreateWindowExW(0, windowClass.lpszClassName, std::u16string(title.begin(), title.end()).c_str(),
-                        WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, 0, nullptr, nullptr, nullptr);
-    ASSERT_FALSE(EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(title.c_str())));
-    std::thread second([&] { EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY); });
-    Sleep(300);
-    EXPECT_TRUE(ReleaseMutex(mutex));
-    second.join();
-    DestroyWindow(window);
-    CloseHandle(mutex);
+    CreateWindowExW(0, windowClass.lpszClassName, std::u16string(title.begin(), title.end()).c_str(),
+                    WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, 0, nullptr, nullptr, nullptr);
+    puts("shown");
+    fflush(stdout);
+    for (int turn = 0; turn < 12000; ++turn)
+    {
+        for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
+            DispatchMessage(&message);
+        Sleep(5);
+    }
 }
 
 TEST_ON_DISPLAY(OsSingleInstance, ShowsTheWindowOfTheOther)

@@ -240,6 +240,7 @@ struct Dx9Window
     RECT margins = {};               // from the client area to the window's edges
     D3DDISPLAYMODE desktop = {};
     RECT workArea = {};
+    bool isMinimized = false;     // until a message tells its next size: it may be moved before
     struct StickyKeys
     {
         uint32_t size = 0;

@@ -186,13 +186,14 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (!g_dx9ApplyingSettings && !IsIconic(device.window.handle))
+        if (!g_dx9ApplyingSettings && !IsIconic(device.window.handle) && !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
         }
         return {};
     case WM_SIZE:
+        device.window.isMinimized = first == SIZE_MINIMIZED;
         if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && !g_dx9ApplyingSettings)
         {
             Store(device, GR_SET_WIDTH, x, true);

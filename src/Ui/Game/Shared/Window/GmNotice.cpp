@@ -97,7 +97,7 @@ enum Timer : uint32_t
     HURRY,
     FADED,
     ROOM,
-    MEASURED
+    LOOK
 };
 
 class Notice : public CtlInstance
@@ -187,8 +187,11 @@ public:
             FadeOut(true);
         else if (in.timer == ROOM)
             Show();
-        else if (in.timer == MEASURED)
+        else if (in.timer == LOOK)
+        {
+            FrTimerSet(Frame(), LOOK, ROOM_SECONDS);
             Placed();
+        }
         else if (in.timer == FADED)
             FrNotifyParent(Frame(), CtlTurnHidden{});
         else if (in.timer == HURRY)
@@ -204,7 +207,7 @@ private:
     void StopTimers()
     {
         m_waitsForRoom = false;
-        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, MEASURED})
+        for (const uint32_t timer : {STAY, HURRY, FADED, ROOM, LOOK})
             FrTimerKill(Frame(), timer);
     }
 
@@ -223,7 +226,7 @@ private:
         m_hasStayed = false;
         FrFade(Frame(), 0, 0, 1, FADE_SECONDS);
         FrTimerSet(Frame(), STAY, m_seconds + FADE_SECONDS);
-        FrTimerSet(Frame(), MEASURED, ROOM_SECONDS);     // texts that came together with it have their size by then
+        FrTimerSet(Frame(), LOOK, ROOM_SECONDS);     // its texts may get their size now, and windows open over it
         if (Has(GM_NOTICE_HURRY))
             FrTimerSet(Frame(), HURRY, HURRY_SECONDS);
         if (Has(GM_NOTICE_FRONT))
