@@ -35,7 +35,7 @@ protected:
     {
         s_told.clear();
         const FrameId window = FrCreate(FR_ROOT, {.proc = &UiOptionsProc, .style = style | FR_STYLE_WINDOW});
-        FrSetPlacement(window, {100, 100, 500, 500});
+        FrSetPlacement(window, {100, 100, 600, 640});
         Show();
         return window;
     }

@@ -8,6 +8,8 @@
 #include "Ui/BareControls/CtlText.h"
 #include "Ui/GameControls/UiCtlList.h"
 
+#include <algorithm>
+
 namespace
 {
 enum : uint32_t
@@ -114,6 +116,9 @@ void Options::RestorePlace() const
         return;
     FrPlacementRecord record;
     PrWindowPlacementToFrame(placement, &record);
+    const FrArea least = FrGetMinSize(Frame());
+    record.right = std::max(record.right, record.left + least.width);
+    record.bottom = std::max(record.bottom, record.top + least.height);
     FrSetPlacementRecord(Frame(), record);
 }
 
