@@ -480,7 +480,8 @@ class Place(Fights):
             return self.walk(agent, agent.spot, target=other)
         away = min(max(distance(at, there), agent.arm(other)), reach)
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
-        ways = [(away * math.cos(angle + part * turn), away * math.sin(angle + part * turn)) for part in (0, 1, -1, 2, -2, 3, -3)]
+        angles = [*(angle + part * turn for part in (0, 1, -1, 2, -2, 3, -3)), angle + math.pi]     # behind them, as on bridges
+        ways = [(away * math.cos(angle), away * math.sin(angle)) for angle in angles]
         spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
         self.walk(agent, next(filter(is_free, spots), spots[0]), target=other)
 
