@@ -17,8 +17,7 @@ struct WinDisplayAdapter
     DWORD vendorId;
     DWORD deviceId;
     ULONGLONG localMemory;     // bytes
-    bool
-        unpacksEachTexel;     // of compressed textures, as the processor does that draws: better that they are unpacked
+    bool unpacksEachTexel;     // of compressed textures, as a processor does that draws: they should be unpacked before
 };
 WinDisplayAdapter WinGetDisplayAdapter();
 
