@@ -9,10 +9,9 @@ from person import Person
 from place import count_health
 from shared import read_table
 from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
-from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind
+from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
-SHOWS_NEXT = 2
 NAMED, NEXT = 30909, 33146
 # Each track with its points, and those that its ranks take. All ranks have numbers, which are those of their tiers.
 TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
@@ -79,7 +78,7 @@ class Looks(Person):
             first, reached = FIRST_TIERS[title], count_reached(title)
             for rank in range(len(ranks)):
                 self.send('TitleTier', first + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
-            self.send('Title', title, SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
+            self.send('Title', title, TitleFlags.SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
                       first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first, coded.text(NAMED),
                       coded.text(NEXT))
 

@@ -1,12 +1,11 @@
 #include "Client/Character/ChCliInt.h"
 
 #include "Messages/PlayerFlags.h"
+#include "Messages/TitleFlags.h"
 #include "Text/TextNames.h"
 
 namespace
 {
-constexpr uint32_t RANK_IN_TENTHS = 0x1;
-
 void SetName(CharPlayer& player, const char16_t* name)
 {
     player.plainName = name;
@@ -254,7 +253,7 @@ CodedText CharCliTitleTierGetName(uint32_t tier, uint32_t sex, bool isFormatted)
 
 CodedText CharCliTitleFormatRank(uint32_t flags, uint32_t rank)
 {
-    if (flags & RANK_IN_TENTHS)
+    if (flags & TITLE_IN_TENTHS)
         return {TEXT_DECIMAL, Num1(rank / 10), Num2(rank % 10)};
     return {TEXT_NUMBER, Num1(rank)};
 }

@@ -118,13 +118,18 @@ TEST_F(GmNoticesTest, LaterGoalsAreHeardToo)
     for (const bool isFirst : {true, false})
     {
         SndStopAll();
-        SndUpdate();
-        const uint32_t before = count();
+        ASSERT_TRUE(sounds.Until([&] { return count() == 0; }));
         GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
-        Settle();
-        m_user.Wait(2);
-        EXPECT_TRUE(sounds.Until([&] { return count() > before; })) << isFirst;
-        m_user.Wait(30);     // until it has gone
+        const auto isHeard = [&]     // it may be over soon
+        {
+            constexpr float FRAME = 0.02f;
+            m_user.Wait(FRAME);
+            return count() > 0;
+        };
+        EXPECT_TRUE(sounds.Until(isHeard)) << isFirst;
+        constexpr uint32_t SECONDS = 30;     // until it has gone
+        m_user.Wait(SECONDS);
+        sounds.Step(SECONDS * 1000);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Messages/TitleFlags.h"
 #include "Text/Const/ConstTitle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Character/AttribEntry.h"
@@ -9,8 +10,7 @@
 
 namespace
 {
-constexpr uint32_t IN_TENTHS = 0x1, WITH_NEXT = 0x2;     // of a title's flags
-constexpr uint32_t HIGHEST_REACHED = UINT32_MAX;         // instead of the points for the next rank
+constexpr uint32_t HIGHEST_REACHED = UINT32_MAX;     // instead of the points for the next rank
 
 bool IsComplete(const CharCliTitle& title)
 {
@@ -25,7 +25,7 @@ struct Progress
 Progress GetProgress(const CharCliTitle& title)
 {
     constexpr uint32_t MOST_TENTHS = 1000;
-    if (title.flags & IN_TENTHS)
+    if (title.flags & TITLE_IN_TENTHS)
         return {std::min(title.points, MOST_TENTHS), MOST_TENTHS};
     if (IsComplete(title) || title.nextPoints <= title.tierPoints)
         return {1, 1};
@@ -39,7 +39,8 @@ bool StandsBehind(FrameId a, FrameId b)
                        *second = CharCliTitleGet(TitleId{FrGetChildId(b)});
     if (!first || !second)
         return !first;
-    const auto rankOf = [](const CharCliTitle& title) { return title.tierPoints == 0 ? 2 : title.flags & IN_TENTHS; };
+    const auto rankOf = [](const CharCliTitle& title)
+    { return title.tierPoints == 0 ? 2 : title.flags & TITLE_IN_TENTHS; };
     if (IsComplete(*first) != IsComplete(*second))
         return IsComplete(*second);
     if (rankOf(*first) != rankOf(*second))
@@ -131,7 +132,7 @@ void TitleEntry::Refresh()
     CtlTextSetText(Child(ATTRIB_NAME), title->tierPoints != 0 ? TierName(title->tier, true)
                                                               : CodedText{TEXT_TITLE_NAMED, Str1(TrackName(m_title))});
 
-    const bool withNext = title->flags & WITH_NEXT && !(title->flags & IN_TENTHS);
+    const bool withNext = title->flags & TITLE_SHOWS_NEXT && !(title->flags & TITLE_IN_TENTHS);
     const CodedText points = withNext ? CodedText{TEXT_PROGRESS_2, Num1(title->points),
                                                   Num2(IsComplete(*title) ? title->tierPoints : title->nextPoints)}
                                       : CharCliTitleFormatRank(title->flags, title->points);
