@@ -681,6 +681,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ally.fight()
         self.assertTrue(ally.is_fighting, "where there is no room it strikes all the same")
 
+    async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
+        hero, place = self.hero, self.place
+        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+            (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
+        place.remove(self.friend.agent)
+        hero.agent.motion.place = (0.0, 0.0)
+        hero.add(1)
+        ally, = hero.heroes
+        wolf = lambda at: place.add(Agent(place, AgentType.CHARACTER, place.define(420100), at, "Wolf", FOE, 200.0, 16.0, 100))
+        foe, _ = wolf((80.0, 0.0)), wolf((160.0, 0.0))
+        ally.agent.motion.stop(place.clock)
+        ally.agent.motion.place = (5.0, 5.0)
+        place.approach(ally.agent, foe)
+        waits = ally.agent.end
+        self.assertGreater(distance(waits, hero.agent.at), ELBOW_ROOM)
+        self.assertLess(waits[0], 0)
+        place.remove(hero.agent)
+        place.approach(ally.agent, foe)
+        self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
+
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
         self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
