@@ -22,7 +22,7 @@ PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side, at least;
 ASIDE = 60                      # so far one goes to have it,
-QUEUE = 16                      # and half of it so often, to wait behind others
+QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -484,7 +484,7 @@ class Place(Fights):
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
         places = [*((away, angle + part * turn) for part in (0, 1, -1, 2, -2, 3, -3)), (away, angle + math.pi)]
         if not agent.connection:
-            places += [(away + step * ASIDE / 2, angle) for step in range(1, QUEUE)]
+            places += [(away + further, angle) for further in QUEUE]
         ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
         spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
