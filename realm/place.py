@@ -13,7 +13,7 @@ import time
 import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
-from motion import Motion, distance
+from motion import Motion, distance, single
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
@@ -529,6 +529,13 @@ class Place(Fights):
         """Where it is; a message to stop would throw back whoever is ahead."""
         if agent.is_walking:
             self.set_out(agent, [agent.spot], None, agent.pace, agent.manner)
+
+    def put(self, agent, spot):
+        """Elsewhere at once, without a way there."""
+        agent.corners, agent.goal_plane = [], spot[2] if len(spot) > 2 else PLANE
+        agent.motion.stop(self.clock)
+        agent.motion.place, agent.motion.plane = tuple(map(single, spot[:2])), agent.goal_plane
+        self.tell(('AgentPlace', agent.id, agent.spot))
 
     def change_speed(self, agent):
         """As skills have it, also on the way."""
