@@ -23,6 +23,7 @@ from game_match import Matches
 from game_mission import Missions
 from game_quests import Quests
 from game_trade import Merchants, Trades
+from motion import distance
 from place import FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
@@ -37,6 +38,7 @@ FALLEN_HINT = 2
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 TURN = 2 * math.pi / 3      # how far one turns in a second at most
+SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
 
 
@@ -249,10 +251,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     # ---------------------------------------------------------------------------------------------- moving
 
-    def walk(self, goal, manner=FORWARD):
+    def walk(self, goal, factor=1.0, manner=FORWARD):
         self.stop_acting()
         if self.can_act():
-            self.place.walk(self.agent, goal, manner=manner)
+            self.place.walk(self.agent, goal, factor=factor, manner=manner)
 
     @answers('MoveToward')
     async def walk_toward(self, place):
@@ -275,7 +277,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.place.tick()
         agent = self.agent
         is_past = sum((there - here) * way for there, here, way in zip(place, agent.at, agent.motion.facing)) < 0
-        self.walk(place[:3], LOOKS_ON if is_past else agent.manner)
+        pace = distance(agent.at, place) / (agent.speed * SETTLES) if agent.speed else 1
+        self.walk(place[:3], min(max(pace, SLOWEST_STEP), 1), LOOKS_ON if is_past else agent.manner)
 
     @answers('Turn')
     async def turn(self, angle, part):

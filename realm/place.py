@@ -77,7 +77,7 @@ class Agent:
         self.motion = Motion(at[:2], self.goal_plane)
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
-        self.turns = None                           # where to and how fast, as soon as it stands
+        self.turns, self.spins = None, False        # where to and how fast, as soon as it stands; on and on
         self.most_health, self.health = most_health, 1.0
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
@@ -513,6 +513,9 @@ class Place(Fights):
 
     def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
         agent.pace, agent.heading, agent.turns = pace, heading, None
+        if agent.spins:
+            agent.spins = False
+            self.tell(('AgentTurnEnd', agent.id))       # one that gets nowhere would turn on
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
         self.turn_corner(agent, manner, EASE, start)
 
@@ -565,7 +568,8 @@ class Place(Fights):
         agent.turns = (angle, rate) if agent.is_walking else None
         if agent.turns:
             return
-        if math.isfinite(angle):
+        agent.spins = math.isinf(angle)
+        if not agent.spins:
             agent.motion.facing = math.cos(angle), math.sin(angle)
         self.tell(('AgentTurn', agent.id, angle, rate))
 

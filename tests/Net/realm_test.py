@@ -97,6 +97,10 @@ class Places(PlaceTest):
         self.assertEqual(viewer.take("AgentTurn"), [(agent.id, math.pi / 2, 1)])
         self.assertAlmostEqual(agent.motion.facing[1], 1)       # as those who come later see it
 
+        self.place.turn(agent, math.inf, 1)
+        self.place.slide(agent, agent.spot, (0.0, 0.0))         # before a wall
+        self.assertEqual(viewer.take("AgentTurnEnd"), [(agent.id,)])
+
     def test_who_is_behind_a_corner_goes_round_it(self):
         """The client is ahead: a straight way to where it is led next would cross the wall."""
         self.place.paths = SimpleNamespace(slide=lambda start, way: [(200.0, 200.0, 0)], step=lambda start, way: None,
