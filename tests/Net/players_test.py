@@ -917,6 +917,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.ticket.on_mission = True
             player.show_mission()
         friend.win()
+        hero.fall(20)
         await hero.leave()
         friend.win()
         back = Client(self.realm, self.place, "Hero")
@@ -924,6 +925,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.party.absorb(back.party)
         with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
             back.show_mission()
+        for player in back, friend:
+            self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
+        self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
         self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
