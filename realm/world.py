@@ -211,7 +211,9 @@ class Ticket:
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
-    beaten: int = 0                  # enemies on that mission
+    beaten: int = 0                  # enemies on that mission, by the party,
+    felled: int = 0                  # and by oneself
+    morale: int = 100                # there
 
 
 class World:

@@ -619,6 +619,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             self.assertEqual((viewer.take("MatchStatus"), match.points), ([expected], [0, 0]))
 
+    async def test_the_fallen_of_a_match_begin_again_with_their_team(self):
+        """Else whoever rose among those who had won fell again, and the first fight decided the match."""
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-900.0, 0.0)}, {"team": 2, "at": (900.0, 0.0)}]))
+        arena.match = match = Match(arena)
+        first, second = (Client(self.realm, arena, name) for name in ("First", "Second"))
+        second.agent.tag = TEAMS[1]
+        arena.hurt(first.agent, second.agent, 10000)
+        second.take("AgentPlace")
+        second.life.lie()
+        second.life.goes = arena.clock
+        second.life.lie()
+        self.assertEqual((second.agent.health, second.agent.at), (1, (900, 0)))
+        self.assertEqual(second.take("AgentPlace"), [(second.agent.id, (900, 0, 0))])
+
+        match.points = [10, 3]              # the next match begins for all of them
+        match.live()
+        self.assertEqual([one.agent.at[0] for one in (first, second)], [-900, 900])
+
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
         hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
@@ -919,6 +937,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.ticket.on_mission = True
             player.show_mission()
         friend.win()
+        hero.fall(20)
         await hero.leave()
         friend.win()
         back = Client(self.realm, self.place, "Hero")
@@ -926,6 +945,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.party.absorb(back.party)
         with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
             back.show_mission()
+        for player in back, friend:
+            self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
+        self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
         self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
