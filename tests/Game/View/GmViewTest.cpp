@@ -3,6 +3,8 @@
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
+#include "Engine/Map/MapFormat.h"
+#include "Engine/Terrain/TrnInt.h"
 #include "Events/ChatEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
@@ -11,10 +13,12 @@
 #include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
+#include "Map/Terrain/TerrainFixture.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEdit.h"
+#include "Ui/Frame/FrInt.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
@@ -104,6 +108,33 @@ public:
 };
 constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>};
 constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+// Enemies ahead are chosen by themselves; their names would stand on empty ground.
+TEST_F(GmViewTest, NoNameShowsThroughAHillUnlessItIsAskedFor)
+{
+    constexpr uint32_t NAMES = 0x3000000;
+    const std::u16string foe{CodedText(TEXT_CANCEL)};
+    m_server.Say(In::AgentName{.agent = FOE, .name = foe.c_str()});
+    OpenView();
+    for (const bool on : {false, true})     // the view knows the tags that come while it is open
+        AvSelectSetAutoTarget(on);
+    Move(1, 1);     // the mouse asks for names, too
+    const auto opacity = [&]
+    {
+        for (int i = 0; i < 5; ++i)
+            ShowFrame(0.1f);
+        const FrameId name = FrGetChild(GmViewGetFrame(), NAMES + IdNumber(FOE));
+        return FrIsValid(name) ? FrFind(name)->alpha : -1;
+    };
+    EXPECT_EQ(opacity(), 1);
+    EXPECT_EQ(AvSelectGetSecondary(), FOE);
+    Terrain& terrain = *MapGetCurrent()->terrain;
+    const auto ridge = static_cast<uint32_t>((PLACE.x + 150 - terrain.rect.x0) / MAP_CELL);
+    Shape(terrain, [&](uint32_t column, uint32_t) { return column == ridge ? -600.0f : 0.0f; });
+    EXPECT_EQ(opacity(), 0);
+    AvSelectSetTarget(FOE);
+    EXPECT_EQ(opacity(), 1);
 }
 
 TEST_F(GmViewTest, OnePressOneDeed)

@@ -2,6 +2,8 @@
 #include "Ui/Game/Tag/AtTag.h"
 
 #include "AgentView/AvApi.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Sight/Sight.h"
 #include "Events/PrefEvents.h"
 #include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
@@ -14,6 +16,17 @@
 namespace
 {
 constexpr float WIDEST = 400, GAP = 5, MARGIN = 1;
+
+// Enemies ahead are chosen by themselves, also behind hills and houses: a name there would stand on empty ground.
+bool IsOutOfSight(AgentId agent)
+{
+    const bool isOnlyAhead =
+        agent == AvSelectGetSecondary() && agent != AvSelectGetTarget() && agent != AvSelectGetHover();
+    if (!isOnlyAhead || AvCharGetAllegiance(agent) != Allegiance::ENEMY)
+        return false;
+    const Vec3 head = AvAgentGetPosition(agent) - Vec3{0, 0, AvAgentGetHeight(agent)};
+    return MapQueryLineOfSight(GmCamGetView().eye, head, uint32_t{ST_BLOCKS_A} | MAP_SIGHT_TERRAIN).isBlocked;
+}
 
 class AtName : public AtTag
 {
@@ -86,21 +99,24 @@ public:
             FrContentAddModel(Frame(), FrModelColorMaterial(m_isDark ? DARK : LIGHT), in.rect, 0);
     }
 
-    // Far ones are paler.
     bool Step(float) override
     {
-        constexpr float NEAR = 1000, FAR = 3000, PALEST = 0.55f, STEPS = 64;
-        if (!m_fades)
-            return true;
-        const float distance = Vec3LengthSquared(GmCamGetView().eye - AvAgentGetPosition(m_agent));
-        const float part = std::clamp((distance - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
-        const float alpha = std::round((1 - part * (1 - PALEST)) * STEPS) / STEPS;
+        const float alpha = IsOutOfSight(m_agent) ? 0 : m_fades ? Fade() : 1;
         if (std::exchange(m_alpha, alpha) != alpha)
             FrSetAlpha(Frame(), alpha);
         return true;
     }
 
 private:
+    // Far ones are paler.
+    float Fade() const
+    {
+        constexpr float NEAR = 1000, FAR = 3000, PALEST = 0.55f, STEPS = 64;
+        const float distance = Vec3LengthSquared(GmCamGetView().eye - AvAgentGetPosition(m_agent));
+        const float part = std::clamp((distance - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
+        return std::round((1 - part * (1 - PALEST)) * STEPS) / STEPS;
+    }
+
     void ReadPreference()
     {
         m_fades = !PrGetFlag(PR_FLAG_NAME_TAGS_STAY);
