@@ -33,8 +33,8 @@ SCENE = Path(__file__).with_name('valley.scene')
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
-FALLEN_HINT = 2
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
+FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 TURN = 2 * math.pi / 3      # how far one turns in a second at most
@@ -328,6 +328,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
         self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
+        character = self.ticket.character
+        if not character.is_advised and len(self.agent.company) == 1:
+            character.is_advised = True
+            self.send('Hint', ADVICE, coded.text(HAS_RISEN), ADVICE_SECONDS, 0, 0)
 
     # ---------------------------------------------------------------------------------------------- commands
 

@@ -21,7 +21,8 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side, at least;
-ASIDE = 60                      # so far one goes to have it
+ASIDE = 60                      # so far one goes to have it,
+QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -474,21 +475,27 @@ class Place(Fights):
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other, fights=True):
-        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs."""
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs. Where there
+        is no room, as on bridges, whoever isn't a player waits behind the others."""
         at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
 
-        def is_free(spot):
-            return all(distance(spot, end) > ELBOW_ROOM for end in ends)
+        def find_room(spot):
+            return min((distance(spot, end) for end in ends), default=math.inf)
 
-        if distance(at, there) <= reach and is_free(at):
+        if distance(at, there) <= reach and find_room(at) > ELBOW_ROOM:
             return self.walk(agent, agent.spot, target=other)
         away = min(max(distance(at, there), agent.arm(other)), reach)
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
-        angles = [*(angle + part * turn for part in (0, 1, -1, 2, -2, 3, -3)), angle + math.pi]     # behind them, as on bridges
-        ways = [(away * math.cos(angle), away * math.sin(angle)) for angle in angles]
+        places = [*((away, angle + part * turn) for part in (0, 1, -1, 2, -2, 3, -3)), (away, angle + math.pi)]
+        if not agent.connection:
+            places += [(away + further, angle) for further in QUEUE]
+        ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
         spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
-        self.walk(agent, next(filter(is_free, spots), spots[0]), target=other)
+        free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
+        spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
+        if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
+            self.walk(agent, spot, target=other)
 
     def step(self, start, way):
         """The end of a straight way, if no wall is between: perhaps on a bridge, and not below it."""
