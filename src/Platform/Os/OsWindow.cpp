@@ -41,6 +41,7 @@ struct State
     Array<WindowRecord> windows = Array<WindowRecord>(ArrayStep{5});
     Array<uint32_t> free = Array<uint32_t>(ArrayStep{64});
     HWND current = 0;
+    Array<OsWindow*> asking;     // the last one gets the answer
 };
 State s_state;
 
@@ -116,8 +117,24 @@ void Paint(HWND window)
     EndPaint(window, &paint);
 }
 
+// True when it was meant for a window that waits.
+bool LeadsToAsking(HWND window, UINT message)
+{
+    const bool isMeantForOne =
+        message == WM_LBUTTONDOWN || message == WM_KEYDOWN || message == WM_CHAR || message == WM_CLOSE;
+    const WindowRecord* record = isMeantForOne ? RecordOf(window) : nullptr;
+    const Array<OsWindow*>& asking = s_state.asking;
+    if (!record || asking.IsEmpty() || asking.Last() == record->owner ||
+        std::ranges::find(asking, record->owner) == asking.end())
+        return false;
+    SetForegroundWindow(RecordOf(asking.Last())->window);
+    return true;
+}
+
 LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
 {
+    if (LeadsToAsking(window, message))
+        return 0;
     bool handled = false;
     switch (message)
     {
@@ -259,6 +276,15 @@ bool OsWindowIsOpen(const OsWindow* object)
 {
     const WindowRecord* record = RecordOf(object);
     return record && record->window;
+}
+
+OsWindowAsks::OsWindowAsks(OsWindow* object)
+{
+    s_state.asking.Add(object);
+}
+OsWindowAsks::~OsWindowAsks()
+{
+    s_state.asking.Pop();
 }
 
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline)
