@@ -34,6 +34,7 @@ struct WindowRecord
     int width;
     int height;
     HWND window;
+    uint32_t number;     // the later it was created, the higher
 };
 
 struct State
@@ -41,6 +42,7 @@ struct State
     Array<WindowRecord> windows = Array<WindowRecord>(ArrayStep{5});
     Array<uint32_t> free = Array<uint32_t>(ArrayStep{64});
     HWND current = 0;
+    uint32_t lastNumber = 0;
     Array<OsWindow*> asking;     // the last one gets the answer
 };
 State s_state;
@@ -122,12 +124,12 @@ bool LeadsToAsking(HWND window, UINT message)
 {
     const bool isMeantForOne =
         message == WM_LBUTTONDOWN || message == WM_KEYDOWN || message == WM_CHAR || message == WM_CLOSE;
-    const WindowRecord* record = isMeantForOne ? RecordOf(window) : nullptr;
-    const Array<OsWindow*>& asking = s_state.asking;
-    if (!record || asking.IsEmpty() || asking.Last() == record->owner ||
-        std::ranges::find(asking, record->owner) == asking.end())
+    const WindowRecord* waiting = isMeantForOne ? RecordOf(window) : nullptr;
+    const WindowRecord* asking = s_state.asking.IsEmpty() ? nullptr : RecordOf(s_state.asking.Last());
+    if (!waiting || !asking || !asking->window || waiting->number >= asking->number)
         return false;
-    SetForegroundWindow(RecordOf(asking.Last())->window);
+    SetWindowPos(asking->window, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
+    SetForegroundWindow(asking->window);
     return true;
 }
 
@@ -227,6 +229,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     WindowRecord& record = s_state.windows[object->index];
     record = {};
     record.owner = object;
+    record.number = ++s_state.lastNumber;
     record.width = (width + 3) & ~3;
     record.height = (height + 3) & ~3;
 

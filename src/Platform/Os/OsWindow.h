@@ -35,7 +35,7 @@ void OsWindowDestroy(OsWindow* object);     // not while it paints
 bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy
 bool OsWindowIsOpen(const OsWindow* object);
 
-// While it lives, a window wants an answer, and those that wanted one before wait: whoever clicks them is led to it.
+// While it lives, a window wants an answer, and those that were there before wait: whoever clicks them is led to it.
 class OsWindowAsks
 {
 public:
