@@ -33,7 +33,8 @@ set_source_files_properties(src/Windows/Ky.rc PROPERTIES
     COMPILE_DEFINITIONS KY_BUILD=${build} INCLUDE_DIRECTORIES ${CMAKE_BINARY_DIR}/generated
     OBJECT_DEPENDS "${CMAKE_BINARY_DIR}/generated/Ky.ico;${CMAKE_SOURCE_DIR}/src/Windows/Ky.manifest")
 target_sources(Ky PRIVATE src/Windows/Ky.rc ${CMAKE_BINARY_DIR}/generated/Ky.ico)
-target_link_options(Ky PRIVATE -mwindows)
+# Parts that begin with a page of the file are mapped as they are; Wine reads all others into memory at each start.
+target_link_options(Ky PRIVATE -mwindows -Wl,--file-alignment=4096)
 
 # The mixing kit isn't there: who asks for it gets the device of the system.
 get_target_property(sources Sound SOURCES)

@@ -53,7 +53,13 @@ class Equipment(Items):
             if row not in FOUND_OUT or row in account.improvements:
                 self.send('UnlockedPvpItem', row, [])
         self.send('UnlockedPvpItemsEnd')
-        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED | account.skills))
+        self.send('UnlockedSkills', pack_bits(self.unlocked))
+
+    @property
+    def unlocked(self):
+        """Skills that heroes and tomes can have: also those that heroes bring along."""
+        heroes = self.realm.world.heroes.values()
+        return SKILLS_UNLOCKED.union(self.ticket.account.skills, *(hero.skills for hero in heroes))
 
     def identify(self, item):
         """Each weapon or piece of armour tells about one more way to improve such things for matches."""
@@ -66,7 +72,7 @@ class Equipment(Items):
     @answers('SkillTomeUse')
     async def learn_from_tome(self, tome, skill):
         tome, character = self.inventory.find(tome), self.ticket.character
-        expect(tome.kind.teaches and skill in SKILLS_UNLOCKED and skill not in character.skills and
+        expect(tome.kind.teaches and skill in self.unlocked and skill not in character.skills and
                SKILLS[skill].profession == character.profession, f'{tome.kind.name} does not teach skill {skill}')
         self.inventory.change_quantity(tome, tome.quantity - 1)
         self.learn_and_place(skill)

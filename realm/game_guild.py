@@ -56,6 +56,14 @@ class Guilds(Person):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
 
+    @answers('TextLanguageSet')
+    async def change_language(self, language):
+        """What is said of the guild doesn't travel as numbers, as most texts do."""
+        client = self.realm.world.find_client(self.name)
+        if client:
+            client.language = language
+        self.show_guild()
+
     def show_holders(self):
         """Who holds which map."""
         for guild in self.realm.world.guilds:

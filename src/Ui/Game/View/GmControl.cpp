@@ -231,10 +231,8 @@ private:
     void Cycle(Group group, bool isForward);
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
-    static uint32_t NotChosen(Group group)
-    {
-        return group == Group::THINGS ? 0 : uint32_t{FILTER_THINGS};
-    }     // only named
+    // Gadgets and items are only named, unless they are meant.
+    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : uint32_t{FILTER_THINGS}; }
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
