@@ -58,6 +58,9 @@ item "blue dye" 250
 hero 1
 hero 1
 hero 4
+hero 5
+hero 6
+hero 7
 pet wolf
 pet bear
 quest 1
@@ -370,7 +373,12 @@ std::string Wishes::Play()
     }
     const uint32_t what = Any(100);
     if (what < 12)
-        return UseWindow();
+    {
+        const std::string deed = UseWindow();
+        if (constexpr std::string_view OPEN = "open "; deed.starts_with(OPEN))
+            m_plan.insert(m_plan.end(), 2, "click [" + deed.substr(OPEN.size()) + ".]");
+        return deed;
+    }
     if (what < 34)
     {
         Drag(sight.things);
