@@ -100,10 +100,9 @@ travel 377
 // left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot worn]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
-    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.1]; \
-    press 13
-open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; click [SALVAGE]; \
-    click [SALVAGE]; press 13
+    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.1]; press 13
+open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
+    click [SALVAGE]; click [SALVAGE]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
     take [InvSlot upgrade]; drop [ITEM_UPGRADE]; click [ITEM_UPGRADE]
 open INVENTORY; realm lose 9; realm item tome 2; twice [InvSlot usable]; click [SkEntry]; click [SKILL_TOME.0]; \
@@ -120,16 +119,19 @@ open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|Vi
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; \
     drop [Tab]; click [Tab]; take [InvSlot material]; drop [InvElementSlot|InvSlot]; take [InvElementSlot]; \
     drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
-realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; press 13; \
-    take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; take [Coin]; \
-    drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE]; click [TRADE]
+realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; \
+    press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
+    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE]; \
+    click [TRADE]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
-    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; click [VENDOR|MERCHANT]
+    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; \
+    click [VENDOR|MERCHANT]
 realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|MERCHANT]; press 13
 realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceIcon]; click [SKILL_PLACE]
 open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; drop [SkBarSlot]; click [DeckTab]; \
     twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; press 40; press 13
-open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; open ATTRIBUTES; click [AttribRow]; click [AttribRow]; click [ATTRIBUTES]
+open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; open ATTRIBUTES; click [AttribRow]; \
+    click [AttribRow]; click [ATTRIBUTES]
 open INVENTORY; click [VisibilitySign]; click [Tip]; click [INVENTORY.9]; take [InvSlot gear]; drop [AgentDoll]; \
     take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; \
     hold 16; click [SkBarSlot]; free 16
@@ -143,21 +145,22 @@ realm hero 1; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; dr
 realm party Mira; open PARTY_SEARCH; click [PARTY_SEARCH]; click [PARTY_SEARCH]; press 13; open PARTY_MINIONS
 realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION]; click [Btn#3 in PtTown]; \
     click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION.0]; rest 4000; press 67; press 32; press 49
-realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0] 0.4 0.93; click [PARTY_BATTLE.3]; press 13; \
-    rest 3000; click [Btn#3 in PtTown]
+realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0] 0.4 0.93; click [PARTY_BATTLE.3]; \
+    press 13; rest 3000; click [Btn#3 in PtTown]
 realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Mira; press 13; click [Btn#2 in PtTown]; \
     click [Btn#4 in PtTown]; click [Selector]; press 40; press 13
 realm party Mira; click [Invitation]; click [Member]; click [UiSkinOf#1 in Member]; press 13
 realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Member]; click [UiSkinOf#2 in Member]; \
-    click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; take [FlagButton]; \
-    drop [View]
-realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; \
-    click [PARTY_SEARCH.0.1] 0.4 0.93; click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; \
-    click [PARTY_SEARCH.0.2] 0.4 0.93; click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
+    click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; \
+    take [FlagButton]; drop [View]
+realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1] 0.4 0.93; \
+    click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2] 0.4 0.93; \
+    click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0] 0.4 0.93; click [PARTY_SEARCH.1]; rest 1000; \
     click [Invitation]; click [Btn#4 in PtTown]
-realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.88; click [OBSERVE_SELECT.1]; \
-    rest 3000; press 79; click [SCORE_CHART]; click [SCORE_CHART]; press 13; type hello; press 13; press 66
+realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.88; \
+    click [OBSERVE_SELECT.1]; rest 3000; press 79; click [SCORE_CHART]; click [SCORE_CHART]; press 13; type hello; \
+    press 13; press 66
 realm travel 1; rest 1000; realm lose 40; realm item key; press 186; press 32; rest 2000; open INVENTORY; \
     twice [InvSlot thing]; press 186; press 32; rest 2000; press 13
 press 13; type /report Mira; press 13; click [Dlg]; press 13; press 27
@@ -165,23 +168,25 @@ realm send VoteAsked Mira 0; click [VOTE]; click [VOTE]; press 13
 open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIENDS]; open GUILD; click [GUILD]; \
     click [GUILD]
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
-click [Bar]; rest 300; take [Entry]; drop [World]; click [Icon]; click [Bar]; click [Entry]; open QUEST; click [QUEST]; click [QUEST]
-press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; press 27; \
-    press 69; press 87
+click [Bar]; rest 300; take [Entry]; drop [World]; click [Icon]; click [Bar]; click [Entry]; open QUEST; \
+    click [QUEST]; click [QUEST]
+press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; \
+    press 27; press 69; press 87
 press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 87
 press 27; press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; \
     drop [AgentDoll]; press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
-press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; \
-    press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
+press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; \
+    drop [World]; press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; \
+    press 27
 press 122; click [screen.0.0.1.4294967292]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 73; \
-    click [screen.0.0.1.3.]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 71; click [screen.0.0.1.3.]; press 27
+    click [screen.0.0.1.3.]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 71; click [screen.0.0.1.3.]; \
+    press 27
 press 122; click [screen.0.0.1.4294967293]; click [Slider]; click [Slider]; click [screen.0.0.1.4294967294]; \
-    click [Choice in Page|Choice#]; press 40; press 13; press 13; click [screen.0.0.1.4294967291]; click [screen.0.0.1.4.5]; \
-    press 27
-open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; \
-    rest 400; drop [AgentDoll|InvSlot]
-open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Tip]; \
-    press 27
+    click [Choice in Page|Choice#]; press 40; press 13; press 13; click [screen.0.0.1.4294967291]; \
+    click [screen.0.0.1.4.5]; press 27
+open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; \
+    realm lose 40; rest 400; drop [AgentDoll|InvSlot]
+open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Tip]; press 27
 realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; \
     realm pet wolf; click [PET_COMMANDER]
 realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; \
@@ -195,16 +200,14 @@ realm guild ""; realm travel 1; rest 1000; realm gold 5000; realm talk Registrar
     click [EditBox#6 in Dlg]; type Mira; press 13; click [GUILD.3]; press 13
 open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person]; click [FRIENDS]; twice [Person]; \
     right [Person]; click [Tip]; press 27
-press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; press 120; \
-    press 27
-realm talk Tailor; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; \
-    press 13
-realm talk Trainer; click [VENDOR.0.6.1]; twice [SkEntry]; click [VENDOR.0.6.0]; click [VENDOR|MERCHANT]; press 13; open DECK_BUILDER; \
-    take [SkEntry|SkCard]; drop [SkBarSlot]
-realm talk Trader; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; \
-    click [VENDOR|MERCHANT]; press 13; click [VENDOR.0.42949672]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
-realm talk Crafter; click [VnItem]; realm item iron 20; realm item timber 20; \
-    click [VENDOR|MERCHANT]; press 13
+press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
+    press 120; press 27
+realm talk Tailor; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; press 13
+realm talk Trainer; click [VENDOR.0.6.1]; twice [SkEntry]; click [VENDOR.0.6.0]; click [VENDOR|MERCHANT]; press 13; \
+    open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]
+realm talk Trader; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; click [VENDOR|MERCHANT]; press 13; \
+    click [VENDOR.0.42949672]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
+realm talk Crafter; click [VnItem]; realm item iron 20; realm item timber 20; click [VENDOR|MERCHANT]; press 13
 realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
 realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
 realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; \
@@ -228,8 +231,8 @@ constexpr const char* PLANS_OUTSIDE = R"(
 click [Btn#10 in UiChSelect]; rest 1500; press 13; rest 2500; press 13; rest 500; click [UiCardSelect]; press 13; \
     rest 500; click [UiCardSelect]; press 13; rest 500; click [Cell]; press 13; rest 500; click [Swatch]; press 13; \
     rest 500; type NAME; press 13; rest 3000
-click [Btn#10 in UiChSelect]; rest 1500; press 39; press 13; rest 2500; press 13; rest 500; press 39; press 13; rest 500; \
-    press 13; rest 500; press 13; rest 500; press 13; rest 500; type NAME; press 13; rest 3000
+click [Btn#10 in UiChSelect]; rest 1500; press 39; press 13; rest 2500; press 13; rest 500; press 39; press 13; \
+    rest 500; press 13; rest 500; press 13; rest 500; press 13; rest 500; type NAME; press 13; rest 3000
 click [Btn#10 in UiChSelect]; rest 1500; press 13; rest 2500; click [StateStep]; click [Btn#12 in CharCreate]; \
     click [Btn#13 in CharCreate]; click [StateStep]; press 27
 click [UiCardSelect]; click [Btn#12 in UiChSelect]; rest 500; type Second Hero; press 13; rest 1000; press 27
