@@ -254,6 +254,8 @@ class Player(Creature):
 
     def return_anew(self):
         self.place.raise_up(self.agent, self.agent)
+        if self.place.match:
+            self.place.match.bring_back(self)
 
 
 class Walker(Creature):

@@ -650,6 +650,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             self.assertEqual((viewer.take("MatchStatus"), match.points), ([expected], [0, 0]))
 
+    async def test_the_fallen_of_a_match_begin_again_with_their_team(self):
+        """Else whoever rose among those who had won fell again, and the first fight decided the match."""
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-900.0, 0.0)}, {"team": 2, "at": (900.0, 0.0)}]))
+        arena.match = match = Match(arena)
+        first, second = (Client(self.realm, arena, name) for name in ("First", "Second"))
+        second.agent.tag = TEAMS[1]
+        arena.hurt(first.agent, second.agent, 10000)
+        second.take("AgentPlace")
+        second.life.lie()
+        second.life.goes = arena.clock
+        second.life.lie()
+        self.assertEqual((second.agent.health, second.agent.at), (1, (900, 0)))
+        self.assertEqual(second.take("AgentPlace"), [(second.agent.id, (900, 0, 0))])
+
+        match.points = [10, 3]              # the next match begins for all of them
+        match.live()
+        self.assertEqual([one.agent.at[0] for one in (first, second)], [-900, 900])
+
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
         hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
@@ -711,6 +729,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(2):
             ally.fight()
         self.assertTrue(ally.is_fighting, "where there is no room it strikes all the same")
+
+    async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
+        hero, place = self.hero, self.place
+        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+            (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
+        place.remove(self.friend.agent)
+        hero.agent.motion.place = (0.0, 0.0)
+        hero.add(1)
+        ally, = hero.heroes
+        wolf = lambda at: place.add(Agent(place, AgentType.CHARACTER, place.define(420100), at, "Wolf", FOE, 200.0, 16.0, 100))
+        foe, _ = wolf((80.0, 0.0)), wolf((160.0, 0.0))
+        ally.agent.motion.stop(place.clock)
+        ally.agent.motion.place = (5.0, 5.0)
+        place.approach(ally.agent, foe)
+        waits = ally.agent.end
+        self.assertGreater(distance(waits, hero.agent.at), ELBOW_ROOM)
+        self.assertLess(waits[0], 0)
+        place.remove(hero.agent)
+        place.approach(ally.agent, foe)
+        self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
@@ -939,6 +977,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.ticket.on_mission = True
             player.show_mission()
         friend.win()
+        hero.fall(20)
         await hero.leave()
         friend.win()
         back = Client(self.realm, self.place, "Hero")
@@ -946,6 +985,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.party.absorb(back.party)
         with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
             back.show_mission()
+        for player in back, friend:
+            self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
+        self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
         self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()

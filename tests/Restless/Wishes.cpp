@@ -5,6 +5,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <sstream>
 
 namespace
@@ -234,7 +235,8 @@ constexpr uint32_t CURIOUS = 60;                         // deeds
 constexpr const char* SIZES[] = {"1280 960", "1280 960", "800 600", "1024 768", "1920 1080", "640 480"};
 }
 
-Wishes::Wishes(uint32_t seed) : m_random(seed), m_curiosity(Any(4) ? 0 : CURIOUS)
+Wishes::Wishes(uint32_t seed, std::string word)
+    : m_random(seed), m_word(std::move(word)), m_curiosity(Any(4) || !m_word.empty() ? 0 : CURIOUS)
 {
     constexpr uint32_t LIKED = 8;
     for (uint32_t i = 0; i < LIKED; ++i)
@@ -254,14 +256,22 @@ std::string Wishes::Next()
         m_plan.pop_front();
         if (wish.starts_with("realm"))
             m_patience = Any(4) ? PATIENCE : 0;
-        if (const std::string deed = Resolve(wish); !deed.empty())
-            return deed;
-        if (m_patience && !wish.starts_with("drop"))
+        const std::string deed = Resolve(wish);
+        if (deed.empty() && m_patience && !wish.starts_with("drop"))
         {
             --m_patience;
             m_plan.push_front(wish);
             return "rest 200";
         }
+        if (const Sight sight = SightNow(); deed.empty() && sight.isAsked && Any(4))
+        {
+            m_plan.push_front(wish);     // for afterwards
+            return Answer(sight.things);
+        }
+        if (wish.find('[') != wish.npos)
+            std::fprintf(stderr, "Wish %s: %s\n", deed.empty() ? "in vain" : "come true", wish.c_str());
+        if (!deed.empty())
+            return deed;
     }
     return Play();
 }
@@ -289,7 +299,7 @@ std::string Wishes::Play()
     const Sight sight = SightNow();
     if (sight.isAsked && Any(10))
         return Answer(sight.things);
-    if (Any(2))
+    if (Any(2) || !m_word.empty())
     {
         Plan();
         return {};
@@ -333,7 +343,12 @@ std::string Wishes::Play()
 // Now and then he does two things at once.
 void Wishes::Plan()
 {
-    static const std::vector<std::string> CHOICES = LinesOf(PLANS);
+    static const std::vector<std::string> CHOICES = [&]
+    {
+        std::vector<std::string> plans = LinesOf(PLANS);
+        std::erase_if(plans, [&](const std::string& plan) { return plan.find(m_word) == plan.npos; });
+        return plans;
+    }();
     std::istringstream plans[] = {std::istringstream(AnyOf(CHOICES)), std::istringstream(Any(2) ? "" : AnyOf(CHOICES))};
     for (std::string wish; plans[0] || plans[1];)
     {
@@ -437,7 +452,7 @@ std::string Wishes::Resolve(const std::string& wish)
     const Sight sight = SightNow();
     const std::string deed = Choose(sight.things, verb, patterns);
     if (verb != "drop")
-        return deed.empty() && sight.isAsked ? Answer(sight.things) : deed;
+        return deed;
     m_held.clear();
     return deed.empty() ? "drop nowhere" : deed;
 }

@@ -11,7 +11,8 @@
 class Wishes
 {
 public:
-    explicit Wishes(uint32_t seed);
+    // With a word, only plans that have it are followed.
+    Wishes(uint32_t seed, std::string word);
 
     std::string Next();     // a deed, as Hands does it
 
@@ -41,6 +42,7 @@ private:
     std::string Choose(const std::vector<Thing>& things, const std::string& verb, const std::string& patterns = "");
 
     std::mt19937 m_random;
+    std::string m_word;
     std::deque<std::string> m_plan;             // wishes, whose places are chosen when it is their turn
     std::map<std::string, uint32_t> m_done;     // by kind
     std::vector<uint32_t> m_windows;            // that he likes today

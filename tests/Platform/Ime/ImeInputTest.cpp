@@ -607,3 +607,20 @@ TEST_F(ImeOfSystem, ClausesEndWhereTheMethodErrs)
         EXPECT_EQ(ends, each.ends);
     }
 }
+
+// While a frame takes long, much is typed: the field has to hear of a space before the next word is composed behind it.
+TEST_F(ImeOfSystem, WhatIsTypedIsInTheFieldBeforeTheNextComposition)
+{
+    Choose(0xE0010412, "some.ime", 0);
+    Enter(u"one", 3);
+    heard.clear();
+    PostMessage(window, WM_CHAR, u' ', 1);
+    PostMessage(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR);
+    Hear();
+    EXPECT_EQ(Typed(), u" ");
+    EXPECT_FALSE(Last(IME_COMPOSITION));
+    Enter(u"one ", 4);
+    Hear();
+    ASSERT_TRUE(Last(IME_COMPOSITION));
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"one abcd");
+}
