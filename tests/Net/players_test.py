@@ -28,7 +28,7 @@ from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import FIRST_MERCENARY, SEX, TITLES
+from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -513,6 +513,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(self.hero, self.hero.choose_answer(152))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
 
+    async def test_keepers_say_what_is_missing(self):
+        await self.friend.found_guild(0, "Rope Makers", "Rope")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper.goods = [Item(KINDS["blade"])]
+        self.place.add(keeper)
+        for _ in range(20):
+            self.hero.own("blade")
+        self.hero.inventory.gold = 40
+        self.hero.speak_from_afar("keeper")
+        for request, said in ((self.hero.found_guild(0, "rope makers", "Ro"), "Another guild has that name."),
+                              (self.hero.deal(DealKind.BUY, 40, [], 0, [keeper.goods[0].id]), "Your bags are full.")):
+            with self.assertRaises(Refused):
+                await request
+            self.assertEqual(read("".join(text for text, in self.hero.take("ChatPiece"))), said)
+
     async def test_traders_sell_materials_by_the_ten(self):
         self.place.map = Map(1, 410000, keeper=[{"name": "Trader", "model": 420030, "at": (0.0, 0.0), "trade": "trader", "sells": ["iron"]}])
         populate(self.place)
@@ -802,7 +817,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.make_for_matches(hero.agent.id, row, improved, 4, WEAPON, 0)
         await hero.sum_up_equipment(hero.agent.id)
         self.assertEqual(hero.take("EquipmentSummary"), [(hero.agent.id, [(WEAPON, BLADE, 1, HILT, 0, 0, 4)])])
-        self.assertEqual(len(hero.inventory.items), 1)
+        [blade] = hero.inventory.items
+        *_, price, _, _, title, modifiers = blade.description
+        self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
+        self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    def test_clothes_for_matches_look_like_clothes(self):
+        for kind in ITEMS.values():
+            if FIRST_PIECE <= kind.body_slot < FIRST_PIECE + PIECES:
+                self.assertTrue(kind.flags & ItemFlags.COMPOSITE, kind.name)
+                self.assertEqual(kind.type, armour(kind.file).type, kind.name)
 
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()
