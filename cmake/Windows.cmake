@@ -33,7 +33,8 @@ set_source_files_properties(src/Windows/Ky.rc PROPERTIES
     COMPILE_DEFINITIONS KY_BUILD=${build} INCLUDE_DIRECTORIES ${CMAKE_BINARY_DIR}/generated
     OBJECT_DEPENDS "${CMAKE_BINARY_DIR}/generated/Ky.ico;${CMAKE_SOURCE_DIR}/src/Windows/Ky.manifest")
 target_sources(Ky PRIVATE src/Windows/Ky.rc ${CMAKE_BINARY_DIR}/generated/Ky.ico)
-target_link_options(Ky PRIVATE -mwindows)
+# Parts that begin with a page of the file are mapped as they are; Wine reads all others into memory at each start.
+target_link_options(Ky PRIVATE -mwindows -Wl,--file-alignment=4096)
 
 # The mixing kit isn't there: who asks for it gets the device of the system.
 get_target_property(sources Sound SOURCES)
@@ -120,7 +121,7 @@ add_dependencies(host-tests host-tools)
 add_dependencies(tests Ky host-tests)
 function(ky_client_test name test)
     add_test(NAME ${name} COMMAND ${host}/bin/ProgramTest --gtest_filter=${test})
-    set_tests_properties(${name} PROPERTIES ENVIRONMENT "${ARGN}" TIMEOUT 900 LABELS Program)
+    set_tests_properties(${name} PROPERTIES ENVIRONMENT "${ARGN}" TIMEOUT 900 LABELS Program COST 500 PROCESSORS 2)
 endfunction()
 ky_client_test(Valley.IsWalkedOnWindows ValleyOnDisplay.IsWalked KY_PLAYS=windows)
 ky_client_test(Tour.OnWindowsPlaysBackHere TourOnDisplay.LogsInPlaysQuitsAndPlaysBack KY_PLAYS=windows)

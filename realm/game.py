@@ -1,6 +1,7 @@
 """The game server: one map, in which a client's character stands and walks."""
 
 import asyncio
+import math
 import random
 import re
 import struct
@@ -22,7 +23,8 @@ from game_match import Matches
 from game_mission import Missions
 from game_quests import Quests
 from game_trade import Merchants, Trades
-from place import FORWARD
+from motion import distance
+from place import FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
 from words import AgentEventKind as Event, AgentType, ItemType, ServerResult
@@ -31,11 +33,12 @@ SCENE = Path(__file__).with_name('valley.scene')
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-FALLEN, FOUND_GOLD, IS_EMPTY = 45297, 45298, 45299      # texts
-FALLEN_HINT = 2
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
+FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
-OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
+TURN = 2 * math.pi / 3      # how far one turns in a second at most
+SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
 
 
@@ -248,10 +251,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     # ---------------------------------------------------------------------------------------------- moving
 
-    def walk(self, goal, direction=FORWARD):
+    def walk(self, goal, factor=1.0, manner=FORWARD):
         self.stop_acting()
         if self.can_act():
-            self.place.walk(self.agent, goal, factor=FACTORS.get(direction, 1.0), manner=direction)
+            self.place.walk(self.agent, goal, factor=factor, manner=manner)
 
     @answers('MoveToward')
     async def walk_toward(self, place):
@@ -271,14 +274,17 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('PositionReport')
     async def end_walk(self, place):
         """Whoever let go of a key stands there already; to stop would throw them back. They don't turn round for it."""
+        self.place.tick()
         agent = self.agent
         is_past = sum((there - here) * way for there, here, way in zip(place, agent.at, agent.motion.facing)) < 0
-        self.walk(place[:2], OPPOSITE[agent.manner] if is_past else agent.manner)
+        pace = distance(agent.at, place) / (agent.speed * SETTLES) if agent.speed else 1
+        self.walk(place[:3], min(max(pace, SLOWEST_STEP), 1), LOOKS_ON if is_past else agent.manner)
 
     @answers('Turn')
-    async def turn(self, angle, rate):
-        if rate:
-            self.place.turn(self.agent, angle, rate)
+    async def turn(self, angle, part):
+        """So fast, as a part of how fast one can."""
+        if part:
+            self.place.turn(self.agent, angle, part * TURN)
         else:
             self.place.tell(('AgentTurnEnd', self.agent.id))
 
@@ -322,6 +328,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
         self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
+        character = self.ticket.character
+        if not character.is_advised and len(self.agent.company) == 1:
+            character.is_advised = True
+            self.send('Hint', ADVICE, coded.text(HAS_RISEN), ADVICE_SECONDS, 0, 0)
 
     # ---------------------------------------------------------------------------------------------- commands
 

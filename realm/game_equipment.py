@@ -24,10 +24,15 @@ class MatchKind(Kind):
     def modifiers(self):
         return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
+    @property
+    def renewed(self):
+        return ITEMS[self.row].improve(self.improved) if self.row in ITEMS else self
+
     def improve(self, unlocks):
         return replace(self, improved=tuple(unlocks),
                        flags=self.flags | sum(UNLOCKS[unlock].flags & UPGRADE_FLAGS for unlock in unlocks),
-                       words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
+                       words=(*self.words, *(word for unlock in unlocks for word in UNLOCKS[unlock].modifiers
+                                             if word >> 20 != Modifier.UPGRADES)))      # as the improvement is no more by itself
 
 
 def find_power(type):
@@ -36,7 +41,7 @@ def find_power(type):
     return {'damage': like.damage, 'armor': like.armor} if like else {}
 
 
-ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
+ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, called=row.name, flags=row.flags, row=number,
                            words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
@@ -53,7 +58,13 @@ class Equipment(Items):
             if row not in FOUND_OUT or row in account.improvements:
                 self.send('UnlockedPvpItem', row, [])
         self.send('UnlockedPvpItemsEnd')
-        self.send('UnlockedSkills', pack_bits(SKILLS_UNLOCKED | account.skills))
+        self.send('UnlockedSkills', pack_bits(self.unlocked))
+
+    @property
+    def unlocked(self):
+        """Skills that heroes and tomes can have: also those that heroes bring along."""
+        heroes = self.realm.world.heroes.values()
+        return SKILLS_UNLOCKED.union(self.ticket.account.skills, *(hero.skills for hero in heroes))
 
     def identify(self, item):
         """Each weapon or piece of armour tells about one more way to improve such things for matches."""
@@ -66,7 +77,7 @@ class Equipment(Items):
     @answers('SkillTomeUse')
     async def learn_from_tome(self, tome, skill):
         tome, character = self.inventory.find(tome), self.ticket.character
-        expect(tome.kind.teaches and skill in SKILLS_UNLOCKED and skill not in character.skills and
+        expect(tome.kind.teaches and skill in self.unlocked and skill not in character.skills and
                SKILLS[skill].profession == character.profession, f'{tome.kind.name} does not teach skill {skill}')
         self.inventory.change_quantity(tome, tome.quantity - 1)
         self.learn_and_place(skill)

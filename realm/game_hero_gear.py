@@ -1,9 +1,8 @@
 """What heroes have: weapons and armour from their player's bags, and a bar of skills that the account has unlocked."""
 
 from connection import answers, expect
-from game_equipment import SKILLS_UNLOCKED
 from game_heroes import Heroes
-from game_skills import SKILLS, Skills, make_ranks
+from game_skills import PROFESSIONS, Skills, leave_fitting, make_ranks
 from inventory import NOWHERE
 from words import ItCliContainerKind
 
@@ -20,8 +19,11 @@ class HeroGear(Heroes, Skills):
         for item in worn.items:
             self.show_hero_item(ally, item)
         super().bring_hero(ally)
+        self.show_hero_ranks(ally)
+
+    def show_hero_ranks(self, ally):
         ranks = ally.agent.ranks = make_ranks(ally.hero.level, *ally.agent.professions)
-        self.send('AttributeRanks', agent, [*ranks, *[0] * len(ranks), *ranks.values()])        # they cost no points
+        self.send('AttributeRanks', ally.agent.id, [*ranks, *[0] * len(ranks), *ranks.values()])        # they cost no points
 
     def dismiss(self, ally):
         super().dismiss(ally)
@@ -78,9 +80,8 @@ class HeroGear(Heroes, Skills):
         """The client shows a change at once, and sees the bar as it is when that can't be."""
         ally = self.find_hero_ally(agent)
         chosen = [skill for skill in skills if skill]
-        own = 0, ally.hero.profession, ally.hero.secondary_profession
-        if (len(set(chosen)) == len(chosen) and SKILLS_UNLOCKED.issuperset(chosen)
-                and all(SKILLS[skill].profession in own for skill in chosen)):
+        if (len(set(chosen)) == len(chosen) and self.unlocked.issuperset(chosen)
+                and chosen == leave_fitting(chosen, *ally.agent.professions)):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
         else:
             self.show_hero_bar(ally)
@@ -91,6 +92,19 @@ class HeroGear(Heroes, Skills):
             other = bar.index(skill)
             bar[slot], bar[other] = bar[other], bar[slot]
         self.change_hero_bar(agent, bar)
+
+    @answers('ProfessionSet')
+    async def choose_profession(self, agent, profession):
+        if agent == self.agent.id:
+            return await super().choose_profession(agent, profession)
+        ally, character = self.find_hero_ally(agent), self.ticket.character
+        expect(profession in PROFESSIONS and profession != ally.hero.profession, f'{profession} is no second profession')
+        character.hero_professions[ally.hero.id] = profession
+        ally.hero = self.find_hero(ally.hero.id)
+        self.show_hero_professions(ally)
+        self.show_hero_ranks(ally)
+        ally.agent.skills = character.hero_bars[ally.hero.id] = leave_fitting(ally.agent.skills, *ally.agent.professions)
+        return self.show_hero_bar(ally)
 
     @answers('SkillBarSetSlot')
     async def put_skill(self, agent, slot, skill, copy):

@@ -166,7 +166,8 @@ class Heroes(Combat, Looks):
         if not hero or hero.character is character or not self.knows_hero(hero):
             return None
         gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
-        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills))
+        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills),
+                       secondary_profession=character.hero_professions.get(number, hero.secondary_profession))
 
     def add(self, number):
         later = self.realm.world.heroes.get(number)
@@ -186,12 +187,15 @@ class Heroes(Combat, Looks):
         """Tells the player what is known of it."""
         agent, hero = ally.agent.id, ally.hero
         self.send('AttributePoints', agent, 0, 0)
-        self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
-        ally.agent.professions = hero.profession, hero.secondary_profession
-        self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
+        self.show_hero_professions(ally)
         self.show_hero_bar(ally, is_new=1)
         self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
+
+    def show_hero_professions(self, ally):
+        ally.agent.professions = ally.hero.profession, ally.hero.secondary_profession
+        self.send('ProfessionSet', ally.agent.id, *ally.agent.professions, 0)
+        self.place.tell(('AgentProfessions', ally.agent.id, *ally.agent.professions))
 
     def show_hero_bar(self, ally, is_new=0):
         copies = [0] * len(ally.agent.skills)

@@ -6,7 +6,7 @@ import time
 import coded
 from connection import carry_out
 from fights import Effect
-from person import Person
+from person import USUAL_MORALE, Person
 from shared import read_table
 
 FOES, SECONDS = 5, 600
@@ -35,6 +35,12 @@ class Missions(Person):
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, next(Effect.numbers))
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        self.felled, self.morale = ticket.felled, ticket.morale
+        for player in self.party.players:
+            if player.felled:
+                self.party.tell('AgentPair', player.agent.id, player.felled)
+            if player.morale != USUAL_MORALE:
+                self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
     async def run_out(self, seconds):
@@ -50,7 +56,7 @@ class Missions(Person):
     def win(self):
         """All see who has beaten how many."""
         if self.is_on_mission:
-            self.felled += 1
+            self.felled = self.ticket.felled = self.felled + 1
             self.party.tell('AgentPair', self.agent.id, self.felled)
 
     def count_foe(self):
@@ -75,7 +81,7 @@ class Missions(Person):
 
     def change_morale(self, by):
         """On missions, who falls loses some of it. The whole party sees that."""
-        self.morale = max(self.morale + by, LEAST_MORALE)
+        self.morale = self.ticket.morale = max(self.morale + by, LEAST_MORALE)
         self.party.tell('Morale', self.agent.id, self.morale)
 
     def fall(self, seconds):

@@ -34,6 +34,11 @@ def make_ranks(level, profession, secondary):
             if attribute.profession == profession or attribute.profession == secondary and not attribute.isPrimary}
 
 
+def leave_fitting(skills, *professions):
+    """The places of others, which these professions can't use, are empty."""
+    return [skill if SKILLS[skill].profession in (0, *professions) else 0 for skill in skills]
+
+
 class Skills(Person):
     captured = ()           # skills of which the player may learn one
     unplaced = 0            # the skill that has no room in the bar, until the player says where to put it
@@ -106,7 +111,7 @@ class Skills(Person):
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
-        """Ranks that only the former one had are given back."""
+        """Ranks that only the former one had are given back, and its skills leave the bar."""
         character = self.ticket.character
         expect(agent == self.agent.id and profession in PROFESSIONS and profession != character.profession,
                f'{profession} is no second profession')
@@ -115,6 +120,9 @@ class Skills(Person):
         self.show_professions()
         self.send('AttributeFreePoints', self.agent.id, self.free_points)
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
+        fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, profession)
+        character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]
+        self.show_bar()
 
     # ---------------------------------------------------------------------------------------------- new skills
 

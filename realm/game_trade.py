@@ -226,8 +226,9 @@ class Merchants(Quests):
             self.send('VendorOpen', SERVICES[other.trade], 0)
         if other.goods or other.teaches:
             self.merchant = other
+            is_sold = TRADES[other.trade] == DealKind.BUY       # else their value isn't the price
             for item in other.goods:
-                self.send(*item.describe(item.kind.value))
+                self.send(*item.describe(item.kind.value if is_sold else item.worth))
             self.send('VendorAgent', other.id)
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
@@ -289,7 +290,7 @@ class Merchants(Quests):
         goods = {item.id: item for item in expect(self.merchant, 'one must speak to a merchant first').goods}
         expect(all(id in goods for id in wanted) and len(set(wanted)) == len(wanted), 'the merchant does not have that')
         expect(all(0 < quantity <= STACK for quantity in quantities), 'nobody sells so many')
-        return list(zip((goods[id].kind for id in wanted), quantities or [1] * len(wanted)))
+        return list(zip((goods[id].kind for id in wanted), quantities or [goods[id].quantity for id in wanted]))
 
     def find_given(self, given, quantities):
         items = [self.inventory.find(id) for id in given]
@@ -302,10 +303,15 @@ class Merchants(Quests):
         expect(parts and price == sum(kind.value * quantity for kind, quantity in parts), f'{price} gold is not the price')
         made = [item for kind, quantity in parts for item in (
             [Item(kind, quantity)] if kind.stacks else [Item(kind) for _ in range(quantity)])]
-        self.inventory.check_room(*made)
+        self.need_room(self.inventory.has_room(*made))
         self.inventory.add_gold(-price)
         for item in made:
             self.inventory.receive(item)
+
+    def need_room(self, is_there):
+        if not is_there:
+            self.tell_why_not(BAGS_ARE_FULL)
+            raise Refused('the bags are full')
 
     def sell(self, price, parts):
         worth = sum(item.worth * quantity for item, quantity in parts)
@@ -327,7 +333,7 @@ class Merchants(Quests):
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
         leaving = sum(quantity == item.quantity for item, quantity in given)
-        expect(self.inventory.room + leaving > 0, 'the bags are full')
+        self.need_room(self.inventory.room + leaving > 0)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)
@@ -349,12 +355,12 @@ class Merchants(Quests):
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
         try:
-            goods = [good for good, _ in self.find_goods(wanted, b'')]
+            price = sum(kind.value * quantity for kind, quantity in self.find_goods(wanted, b''))
             worth = sum(item.worth * quantity for item, quantity in self.find_given(given, b''))
         except Refused:
             self.send('VendorRefused', 0)
             raise
-        self.send('VendorPrice', kind, worth + sum(good.value for good in goods))
+        self.send('VendorPrice', kind, worth + price)
 
     @answers('MerchantCancel')
     async def end_deals(self, kind):

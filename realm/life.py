@@ -9,7 +9,7 @@ from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
 from use import Use
-from words import AgentType, SkillTarget
+from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
 RESTS = 2000, 8000              # milliseconds
@@ -22,6 +22,7 @@ AWAY = 40000                    # and then, until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
+OF_MATERIALS = 10               # that traders sell at once, as crafters need many
 IS_BACK = 45335                 # of data/texts: what a healer says
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
@@ -253,6 +254,8 @@ class Player(Creature):
 
     def return_anew(self):
         self.place.raise_up(self.agent, self.agent)
+        if self.place.match:
+            self.place.match.bring_back(self)
 
 
 class Walker(Creature):
@@ -302,9 +305,10 @@ def populate(place):
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:
         agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)
-        agent.goods = [Item(KINDS[good]) for good in entry.get('sells', [])]
         agent.keeps_storage = entry.get('storage', False)
         agent.trade, agent.wants = entry.get('trade', agent.trade), entry.get('wants')
+        agent.goods = [Item(KINDS[good], OF_MATERIALS if agent.trade == 'trader' and KINDS[good].type == ItemType.MATERIAL else 1)
+                       for good in entry.get('sells', [])]
         agent.teaches, agent.says = entry.get('teaches', []), entry.get('says', '')
         agent.motion.face(entry.get('faces', place.map.start))
         place.add(agent)

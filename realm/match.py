@@ -47,6 +47,9 @@ class Match:
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
             self.show(viewer)
+        for life in self.place.lives:
+            if isinstance(life, Player) and life.agent.tag in TEAMS:
+                self.bring_back(life)
 
     @property
     def parties(self):
@@ -60,7 +63,17 @@ class Match:
         players = [person for person in self.place.people if not isinstance(person.life, Fighter)]
         mates = (person.agent.tag for person in players if player.ticket.party and person.ticket.party == player.ticket.party)
         side = next(mates, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
-        return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side), side
+        return self.find_start(side), side
+
+    def find_start(self, side):
+        return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side)
+
+    def bring_back(self, life):
+        """Whole, to where the team begins: whoever rose among those who have won would fall again and again."""
+        place, agent = self.place, life.agent
+        life.stop_fight()
+        place.tell(*place.revive(agent, agent), *place.heal(agent, agent, agent.most_health))
+        place.put(agent, place.find_room(self.find_start(agent.tag), who=agent))
 
     @staticmethod
     def find_team(agent):

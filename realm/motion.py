@@ -45,7 +45,8 @@ class Motion:
         self.place, self.base = self.at(time), time
         self.velocity, self.arrival, self.goal = (0.0, 0.0), 0, NOWHERE
 
-    def walk(self, time, goal, speed, factor=1.0):
+    def walk(self, time, goal, speed, factor=1.0, turns=True):
+        """It turns where it goes, or goes on looking where it looks."""
         self.rebase(time)
         goal, speed = tuple(map(single, goal)), single(single(speed) * single(factor))
         way = tuple(single(to - at) for to, at in zip(goal, self.place))
@@ -55,8 +56,9 @@ class Motion:
             self.place, self.arrival = goal, time + 1
             return
         length = single(math.sqrt(squared))
-        self.facing = tuple(single(part / length) for part in way)
-        self.velocity = tuple(single(part * speed) for part in self.facing)
+        direction = tuple(single(part / length) for part in way)
+        self.facing = direction if turns else self.facing
+        self.velocity = tuple(single(part * speed) for part in direction)
         self.arrival = time + min(int(single(single(length * 1000) / speed)), LONG_AWAY)
 
     def face(self, point):

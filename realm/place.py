@@ -13,7 +13,7 @@ import time
 import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
-from motion import Motion, distance
+from motion import Motion, distance, single
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
@@ -21,7 +21,8 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side, at least;
-ASIDE = 60                      # so far one goes to have it
+ASIDE = 60                      # so far one goes to have it,
+QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -32,7 +33,9 @@ SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
 SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
-FORWARD = 1                     # faces where it walks
+LOOKS_ON, FORWARD = 0, 1        # who walks looks where they did before, or where they go
+# Of those whom keys lead, by the direction's code: how much of where they go, and of what is to the left of it, they face.
+FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1), 7: (0, -1), 8: (0, 1)}
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
@@ -69,12 +72,13 @@ class Agent:
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
         self.usual_speed, self.speed, self.radius = speed, speed, radius
-        self.factor, self.manner = 1.0, FORWARD     # of the speed now; how it looks while it walks
+        self.factor, self.manner = 1.0, FORWARD     # of the speed now; where it looks while it walks
         self.pace, self.heading = 1.0, None         # the factor where nothing is in the way; where keys lead
         self.goal_plane = at[2] if len(at) > 2 else PLANE
         self.motion = Motion(at[:2], self.goal_plane)
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
+        self.turns, self.spins = None, False        # where to and how fast, as soon as it stands; on and on
         self.most_health, self.health = most_health, 1.0
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
@@ -297,6 +301,8 @@ class Place(Fights):
             for agent in self.agents.values():
                 if agent.corners and agent.motion.arrival <= self.clock:
                     self.turn_corner(agent)
+                elif agent.turns and not agent.is_walking:
+                    self.turn(agent, *agent.turns)
 
     def wake(self):
         """From then on it lives, also while nobody looks."""
@@ -469,36 +475,54 @@ class Place(Fights):
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other, fights=True):
-        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs."""
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs. Where there
+        is no room, as on bridges, whoever isn't a player waits behind the others."""
         at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
 
-        def is_free(spot):
-            return all(distance(spot, end) > ELBOW_ROOM for end in ends)
+        def find_room(spot):
+            return min((distance(spot, end) for end in ends), default=math.inf)
 
-        if distance(at, there) <= reach and is_free(at):
+        if distance(at, there) <= reach and find_room(at) > ELBOW_ROOM:
             return self.walk(agent, agent.spot, target=other)
         away = min(max(distance(at, there), agent.arm(other)), reach)
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
-        angles = [*(angle + part * turn for part in (0, 1, -1, 2, -2, 3, -3)), angle + math.pi]     # behind them, as on bridges
-        ways = [(away * math.cos(angle), away * math.sin(angle)) for angle in angles]
+        places = [*((away, angle + part * turn) for part in (0, 1, -1, 2, -2, 3, -3)), (away, angle + math.pi)]
+        if not agent.connection:
+            places += [(away + further, angle) for further in QUEUE]
+        ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
         spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
-        self.walk(agent, next(filter(is_free, spots), spots[0]), target=other)
+        free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
+        spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
+        if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
+            self.walk(agent, spot, target=other)
 
     def step(self, start, way):
         """The end of a straight way, if no wall is between: perhaps on a bridge, and not below it."""
         x, y, plane = start if len(start) > 2 else (*start, PLANE)
         return self.paths.step((x, y, plane), way) if self.paths else (x + way[0], y + way[1], plane)
 
-    def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
-        """Straight on, and along walls, as keys lead somebody who says to be at the start."""
+    def slide(self, agent, start, way, factor=1.0, direction=FORWARD):
+        """Straight on, and along walls, as keys lead somebody who says to be at the start. They look where the keys say, also
+        along walls."""
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
+        if corners and not self.step(agent.spot, [to - at for at, to in zip(agent.at, corners[0])]):
+            corners, start = self.paths.find(agent.spot, start) + corners, None      # still on the way there, before a corner
         length = math.hypot(*way)
-        self.set_out(agent, corners, None, factor, manner, (way[0] / length, way[1] / length) if length else None, start)
+        heading = (way[0] / length, way[1] / length) if length else None
+        if heading and direction in FACINGS:
+            ahead, aside = FACINGS[direction]
+            agent.motion.face((agent.motion.place[0] + heading[0] * ahead - heading[1] * aside,
+                               agent.motion.place[1] + heading[1] * ahead + heading[0] * aside))
+            self.tell(('AgentFacing', agent.id, agent.motion.facing, FORWARD))
+        self.set_out(agent, corners, None, factor, LOOKS_ON, heading, start)
 
     def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
-        agent.pace, agent.heading = pace, heading
+        agent.pace, agent.heading, agent.turns = pace, heading, None
+        if agent.spins:
+            agent.spins = False
+            self.tell(('AgentTurnEnd', agent.id))       # one that gets nowhere would turn on
         agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
         self.turn_corner(agent, manner, EASE, start)
 
@@ -517,9 +541,9 @@ class Place(Fights):
         if motion.arrival and motion.arrival <= self.clock:
             motion.plane = agent.goal_plane
         *goal, agent.goal_plane = agent.corners.pop(0)
-        agent.factor, agent.manner = self.find_factor(agent, goal, ease, start), manner or agent.manner
+        agent.factor, agent.manner = self.find_factor(agent, goal, ease, start), agent.manner if manner is None else manner
         messages = [('AgentPace', agent.id, agent.factor, agent.manner)] if (agent.factor, agent.manner) != former else []
-        motion.walk(self.clock, goal, agent.speed, agent.factor)
+        motion.walk(self.clock, goal, agent.speed, agent.factor, agent.manner == FORWARD)
         where = agent.id, (*goal, agent.goal_plane), motion.plane
         move = ('AgentFollow', *where, agent.target) if agent.target else ('AgentMove', *where)
         for viewer in self.viewers:
@@ -530,6 +554,13 @@ class Place(Fights):
         if agent.is_walking:
             self.set_out(agent, [agent.spot], None, agent.pace, agent.manner)
 
+    def put(self, agent, spot):
+        """Elsewhere at once, without a way there."""
+        agent.corners, agent.goal_plane = [], spot[2] if len(spot) > 2 else PLANE
+        agent.motion.stop(self.clock)
+        agent.motion.place, agent.motion.plane = tuple(map(single, spot[:2])), agent.goal_plane
+        self.tell(('AgentPlace', agent.id, agent.spot))
+
     def change_speed(self, agent):
         """As skills have it, also on the way."""
         agent.speed = agent.usual_speed * min(max(1 + agent.total('speed') / 100, SLOWEST), FASTEST)
@@ -539,6 +570,14 @@ class Place(Fights):
             self.set_out(agent, corners, self.agents.get(agent.target), agent.pace, agent.manner, agent.heading)
 
     def turn(self, agent, angle, rate):
+        """Once it stands: clients have no turns before."""
+        self.tick()
+        agent.turns = (angle, rate) if agent.is_walking else None
+        if agent.turns:
+            return
+        agent.spins = math.isinf(angle)
+        if not agent.spins:
+            agent.motion.facing = math.cos(angle), math.sin(angle)
         self.tell(('AgentTurn', agent.id, angle, rate))
 
     def turn_to(self, agent, other):

@@ -29,7 +29,7 @@ def count_levels(points):
 
 @dataclass
 class Character(Kept):
-    NEW, FRESH = ('name',), ('is_greeted',)
+    NEW, FRESH = ('name',), ('is_greeted', 'is_advised')
 
     name: str
     map: int = 1
@@ -57,13 +57,13 @@ class Character(Kept):
         self.experience = experience(self.level - 1)
         self.skill_points = self.earned_points = 2      # those that trainers haven't had yet, and all
         self.quests = {}             # True once they are done
-        self.is_greeted = False      # in this session
+        self.is_greeted = self.is_advised = False       # in this session
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
-        self.hero_gear, self.hero_bars = {}, {}     # inventories and skills, by their numbers
+        self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
         self.inventory = Inventory()
@@ -211,7 +211,9 @@ class Ticket:
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
-    beaten: int = 0                  # enemies on that mission
+    beaten: int = 0                  # enemies on that mission, by the party,
+    felled: int = 0                  # and by oneself
+    morale: int = 100                # there
 
 
 class World:

@@ -19,7 +19,8 @@
 class ReadingLayer
 {
 public:
-    explicit ReadingLayer(DdiSize screen) : m_screen(screen)
+    // Without a size it is a window, which gets the one that the client asks for.
+    explicit ReadingLayer(DdiSize screen = {}) : m_screen(screen)
     {
         m_layer.keepsPackets = false;
         m_layer.answer = [this](uint32_t device, const DdiPacket& packet) { return Answer(device, packet); };
@@ -131,6 +132,11 @@ private:
         uint32_t bank = 0, rate = 0;
         if (!Core().deviceGetBank(device, &bank))
             return;
+        if (!m_screen.width)
+        {
+            Core().deviceGetSetting(device, GR_SET_WIDTH, &m_screen.width);
+            Core().deviceGetSetting(device, GR_SET_HEIGHT, &m_screen.height);
+        }
         Core().deviceSetSetting(device, bank, GR_SET_WIDTH, m_screen.width, false);
         Core().deviceSetSetting(device, bank, GR_SET_HEIGHT, m_screen.height, false);
         Core().deviceSetSetting(device, bank, GR_SET_CAPS, CAPS, false);

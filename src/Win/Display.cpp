@@ -512,6 +512,17 @@ std::optional<XWindow> XWindowOf(SDL_Window* host)
     return XWindow{info.info.x11.display, info.info.x11.window};
 }
 
+}     // namespace
+
+unsigned long WinHostNumber(HWND window)
+{
+    SDL_Window* const host = WinHostWindow(window);
+    const std::optional<XWindow> known = host ? XWindowOf(host) : std::nullopt;
+    return known ? known->id : 0;
+}
+
+namespace
+{
 // The class name tells other programs what the window is.
 void NameClass(SDL_Window* host, const std::u16string& className)
 {
@@ -580,15 +591,15 @@ bool WinIsDisplayNamed()
 
 namespace
 {
-// The host would ask the input method too, and each would have half of what is typed: so it is sent to one that isn't
+// The host would ask the input method too, and each would have half of what is typed: so it is sent to ones that aren't
 // there while it starts. Programs that are started later must not see that.
 class WithoutHostMethod
 {
 public:
     WithoutHostMethod()
     {
-        if (WinMethodHasBus())
-            for (Variable& variable : m_variables)
+        for (Variable& variable : m_variables)
+            if (!variable.isOfBus || WinMethodHasBus())
                 variable.Set();
     }
     ~WithoutHostMethod()
@@ -602,6 +613,7 @@ private:
     {
         const char* name;
         const char* value;
+        bool isOfBus;
         bool isSet = false;
         std::optional<std::string> before = {};
 
@@ -619,7 +631,9 @@ private:
                 unsetenv(name);
         }
     };
-    Variable m_variables[2] = {{"SDL_IM_MODULE", "ibus"}, {"IBUS_ADDRESS", "unix:path=/dev/null/none"}};
+    Variable m_variables[3] = {{"XMODIFIERS", "@im=none", false},
+                               {"SDL_IM_MODULE", "ibus", true},
+                               {"IBUS_ADDRESS", "unix:path=/dev/null/none", true}};
 };
 
 // For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the

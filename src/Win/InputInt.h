@@ -49,6 +49,7 @@ void WinHostShow(SDL_Window* host, int command);
 POINT WinHostPlace(SDL_Window* host, const RECT& client);     // answers where the window manager has put its corner
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
 void WinHostDestroy(SDL_Window* host);
+unsigned long WinHostNumber(HWND window);     // as other programs know it; 0 for none
 SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const std::u16string& title, const RECT& client,
                           DWORD style, bool topmost);
 void WinHostTitle(SDL_Window* host, const std::u16string& title);

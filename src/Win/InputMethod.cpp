@@ -1,5 +1,6 @@
 #include "Win/InputMethod.h"
 
+#include "Win/DisplayMethod.h"
 #include "Win/File.h"
 #include "Win/System.h"
 
@@ -131,6 +132,7 @@ struct Mark
 {
     uint32_t type, start, end;     // in whole characters
 };
+constexpr uint32_t MARK_BACKGROUND = 3;
 struct MarkedText
 {
     std::u16string text;
@@ -308,7 +310,7 @@ thread_local bool t_serves = false;
 class Method
 {
 public:
-    bool Start();     // whether there is a bus
+    bool Start();     // whether there may be one
     void Serve(HWND window, WinService service);
     void Focus(HWND window, bool focused);
     bool TakesKey(HWND window, const WinKeyAct& key, bool down);
@@ -332,9 +334,13 @@ public:
     void SetTaken(const WinComposing& shown) { m_taken = shown; }
 
 private:
+    void OpenBus(const std::string& address);
+    void StartDisplay();
     bool IsActive() const { return m_serves && !m_isSilent; }
     bool ShowsAll() const { return m_language && m_service == WinService::ALL; }
+    bool HasService() const { return m_isOnDisplay || !m_context.empty(); }
     void UpdateFocus();
+    void TellFocus(HWND window);     // 0: it is lost
 
     template <typename... Args>
     uint32_t Call(const char* service, const char* path, const char* interface, const char* method, bool answers,
@@ -348,20 +354,28 @@ private:
     void Ask(Answer answer, uint32_t serial) { m_answers[serial] = answer; }
     void AskEngine() { Ask(Answer::ENGINE, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true)); }
     void Settle();
+    void Reset() { m_isOnDisplay ? DisplayMethodReset() : Tell("Reset"); }
 
     void AskContext()
     {
         Ask(Answer::CONTEXT, Call(SERVICE, SERVICE_PATH, PORTAL, "CreateInputContext", true, "Kyrovan"));
     }
+    void PumpBus();
+    void PumpDisplay();
+    void TakeFromDisplay(const DisplaySaying& saying);
+    void OnKeyAnswer(uint32_t serial, bool isEaten);
+    void OnSettled(uint32_t serial);
     void Take(DBusMessage* message);
     void TakeAnswer(DBusMessage* message, bool isError, bool* failed);
     void TakeSignal(DBusMessage* message, bool* failed);
     void TakeEngine(DBusMessage* message, bool isError);
+    void SetEngine(const std::string& name, LANGID language);
     void TellLanguage();
     void LoseContext();
     void LeaveComposition();
 
     void SendKeys();
+    uint32_t SendKey(bool down, uint32_t symbol, uint32_t code, uint32_t modifiers);
     void PressKey(uint32_t symbol, uint32_t code);
     void GiveKeys();
     void GiveAllAsTyped();
@@ -378,6 +392,8 @@ private:
     DBusConnection* m_bus = nullptr;
     std::map<uint32_t, Answer> m_answers;     // by the number of the question
     std::string m_context;                    // its path on the bus; empty for none
+    bool m_isOnDisplay = false;               // the display leads to the method, and not the bus
+    bool m_startedDisplay = false;
     std::string m_engine;
     LANGID m_language = 0;
     std::tuple<HWND, std::string, LANGID> m_told;     // which window knows the last two
@@ -432,22 +448,40 @@ uint32_t Method::Call(const char* service, const char* path, const char* interfa
     return serial;
 }
 
+void Method::StartDisplay()
+{
+    const char* const modifiers = std::getenv("XMODIFIERS");
+    if (!std::exchange(m_startedDisplay, true) && WinHasDisplay() && modifiers && *modifiers)
+        DisplayMethodStart();
+}
+
 bool Method::Start()
 {
+    if (DisplayMethodIsNamed())
+    {
+        StartDisplay();
+        return true;
+    }
     Pump();     // the last bus may have gone
     const std::string address = BusAddress();
-    if (m_bus || address.empty())
-        return m_bus != nullptr;
+    if (!m_bus && !address.empty())
+        OpenBus(address);
+    if (!m_bus)
+        StartDisplay();
+    return m_bus || m_startedDisplay;
+}
+
+void Method::OpenBus(const std::string& address)
+{
     m_bus = dbus_connection_open_private(address.c_str(), nullptr);
     if (!m_bus)
-        return false;
+        return;
     dbus_connection_set_exit_on_disconnect(m_bus, FALSE);
     Ask(Answer::HELLO, Call(BUS, BUS_PATH, BUS, "Hello", true));
     Call(BUS, BUS_PATH, BUS, "AddMatch", false, "type='signal',interface='org.freedesktop.IBus.InputContext'");
     Call(BUS, BUS_PATH, BUS, "AddMatch", false,
          "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='org.freedesktop.portal.IBus'");
     AskContext();
-    return true;
 }
 
 void Method::Serve(HWND window, WinService service)
@@ -469,14 +503,14 @@ void Method::Focus(HWND window, bool focused)
 
 void Method::UpdateFocus()
 {
-    const HWND wanted = m_windows.contains(m_focus) && !m_context.empty() ? m_focus : 0;
+    const HWND wanted = m_windows.contains(m_focus) && HasService() ? m_focus : 0;
     if (wanted == m_served)
         return;
     GiveAllAsTyped();
     if (m_served)
     {
         EndComposition(true);
-        Tell("FocusOut");
+        TellFocus(0);
         PostMessage(m_served, WM_IME_SETCONTEXT, FALSE, 0);
     }
     m_served = wanted;
@@ -484,12 +518,21 @@ void Method::UpdateFocus()
     if (m_serves)
     {
         m_service = m_windows[wanted];
-        Tell("FocusIn");
+        TellFocus(m_served);
         PostMessage(m_served, WM_IME_SETCONTEXT, TRUE, 0);
         Settle();
         TellLanguage();
-        AskEngine();     // it may have changed elsewhere
+        if (!m_isOnDisplay)
+            AskEngine();     // it may have changed elsewhere
     }
+}
+
+void Method::TellFocus(HWND window)
+{
+    if (m_isOnDisplay)
+        DisplayMethodFocus(window ? WinHostNumber(window) : 0, m_service == WinService::ALL);
+    else
+        Tell(window ? "FocusIn" : "FocusOut");
 }
 
 // ---------------------------------------------------------------------------------------- keys
@@ -542,17 +585,26 @@ void Method::SendKeys()
         if (!symbol || isAccent)
             continue;
         // Programs must hear of every release, so nobody waits for what becomes of one.
-        const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", waiting.down, symbol,
-                                     CodeOf(waiting.key.scanCode), waiting.modifiers);
+        const uint32_t serial = SendKey(waiting.down, symbol, CodeOf(waiting.key.scanCode), waiting.modifiers);
         if (!waiting.down)
             continue;
-        Ask(Answer::KEY, serial);
         waiting.state = WaitingKey::SENT;
         waiting.serial = serial;
         waiting.sent = Clock::now();
         if (!m_settled.empty() && !m_settledUntil)
             m_settledUntil = serial;
     }
+}
+
+uint32_t Method::SendKey(bool down, uint32_t symbol, uint32_t code, uint32_t modifiers)
+{
+    constexpr uint32_t FIRST_CODE_OF_DISPLAY = 8, ALL_MODIFIERS = 0xFF;
+    if (m_isOnDisplay)
+        return DisplayMethodKey(down, code + FIRST_CODE_OF_DISPLAY, modifiers & ALL_MODIFIERS);
+    const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", down, symbol, code, modifiers);
+    if (down)
+        Ask(Answer::KEY, serial);
+    return serial;
 }
 
 void Method::PressKey(uint32_t symbol, uint32_t code)
@@ -599,6 +651,11 @@ void Method::GiveAllAsTyped()
 void Method::Settle()
 {
     constexpr uint32_t NO_SYMBOL = 0xFFFFFF;
+    if (m_isOnDisplay)
+    {
+        m_settles = DisplayMethodSettle();
+        return;
+    }
     m_settles =
         Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", true, NO_SYMBOL, uint32_t{0}, RELEASED_BIT);
     Ask(Answer::SETTLED, m_settles);
@@ -609,7 +666,7 @@ void Method::FallSilent()
     m_isSilent = true;
     GiveAllAsTyped();
     LeaveComposition();
-    Tell("Reset");
+    Reset();
     Settle();
 }
 
@@ -617,7 +674,7 @@ void Method::FallSilent()
 
 void Method::Pump()
 {
-    if (!m_bus)
+    if (!m_bus && !m_startedDisplay)
         return;
     if (const auto chosen = std::exchange(m_chosen, {}); chosen && *chosen < m_shown.candidates.size())
     {
@@ -628,7 +685,18 @@ void Method::Pump()
             PressKey('0' + (place + 1) % DIGITS, CODE_OF_1 + place);
     }
     SendKeys();
+    if (m_bus)
+        PumpBus();
+    if (m_startedDisplay)
+        PumpDisplay();
+    if (!m_keys.empty() && m_keys[0].state == WaitingKey::SENT &&
+        Clock::now() - m_keys[0].sent > std::chrono::milliseconds(s_patienceMs))
+        FallSilent();
+    GiveKeys();
+}
 
+void Method::PumpBus()
+{
     do
     {
         const bool isConnected = dbus_connection_read_write(m_bus, 0);
@@ -636,15 +704,77 @@ void Method::Pump()
             Take(message.get());
         if (!isConnected)
         {
-            LoseContext();
+            if (!m_isOnDisplay)
+                LoseContext();
             dbus_connection_close(m_bus);
             dbus_connection_unref(std::exchange(m_bus, nullptr));
         }
     } while (m_bus && HasInput(m_bus));
-    if (!m_keys.empty() && m_keys[0].state == WaitingKey::SENT &&
-        Clock::now() - m_keys[0].sent > std::chrono::milliseconds(s_patienceMs))
-        FallSilent();
-    GiveKeys();
+}
+
+void Method::PumpDisplay()
+{
+    for (const DisplaySaying& saying : DisplayMethodTake())
+        TakeFromDisplay(saying);
+}
+
+void Method::TakeFromDisplay(const DisplaySaying& saying)
+{
+    const bool counts = m_isOnDisplay && m_serves && !m_settles;
+    switch (saying.what)
+    {
+    case DisplaySays::READY:
+        if (!m_context.empty())
+            return;
+        m_isOnDisplay = true;
+        SetEngine("method", LanguageOfUser());
+        return UpdateFocus();
+    case DisplaySays::GONE:
+        if (m_isOnDisplay)
+            LoseContext();
+        return;
+    case DisplaySays::KEY:
+        return OnKeyAnswer(saying.number, saying.isEaten);
+    case DisplaySays::SETTLED:
+        return OnSettled(saying.number);
+    case DisplaySays::COMMIT:
+        if (counts)
+            Commit(WinTextFromHost(saying.text));
+        return;
+    case DisplaySays::COMPOSING:
+        if (counts)
+        {
+            MarkedText text = {WinTextFromHost(saying.text), {}};
+            for (const auto& [start, end] : saying.targets)
+                text.marks.push_back({MARK_BACKGROUND, start, end});
+            ShowComposition(text, saying.caret, true);
+        }
+        return;
+    }
+}
+
+void Method::OnKeyAnswer(uint32_t serial, bool isEaten)
+{
+    for (WaitingKey& key : m_keys)
+        if (key.serial == serial && key.state == WaitingKey::SENT)
+            key.state = isEaten ? WaitingKey::EATEN : WaitingKey::TYPED;
+    GiveKeys();     // before whatever the next message brings
+    if (serial == m_settledUntil)
+    {
+        m_settled.clear();
+        m_settledUntil = 0;
+    }
+}
+
+void Method::OnSettled(uint32_t serial)
+{
+    if (serial != m_settles)
+        return;
+    m_settles = 0;
+    m_settled.clear();
+    m_settledUntil = 0;
+    if (std::exchange(m_isSilent, false) && !m_isOnDisplay)
+        AskEngine();
 }
 
 void Method::Take(DBusMessage* message)
@@ -679,7 +809,12 @@ void Method::TakeAnswer(DBusMessage* message, bool isError, bool* failed)
         break;
     case Answer::CONTEXT:
         if (isError)
+        {
+            StartDisplay();
             break;
+        }
+        if (m_isOnDisplay)
+            LoseContext();
         m_context = in.Path();
         Tell("SetCapabilities", SHOWS_ALL);
         UpdateFocus();
@@ -688,28 +823,11 @@ void Method::TakeAnswer(DBusMessage* message, bool isError, bool* failed)
         TakeEngine(message, isError);
         break;
     case Answer::SETTLED:
-        if (serial != m_settles)
-            break;
-        m_settles = 0;
-        m_settled.clear();
-        m_settledUntil = 0;
-        if (std::exchange(m_isSilent, false))
-            AskEngine();
+        OnSettled(serial);
         break;
     case Answer::KEY:
-    {
-        const bool isEaten = !isError && in.Flag();
-        for (WaitingKey& key : m_keys)
-            if (key.serial == serial && key.state == WaitingKey::SENT)
-                key.state = isEaten ? WaitingKey::EATEN : WaitingKey::TYPED;
-        GiveKeys();     // before whatever the next message brings
-        if (serial == m_settledUntil)
-        {
-            m_settled.clear();
-            m_settledUntil = 0;
-        }
+        OnKeyAnswer(serial, !isError && in.Flag());
         break;
-    }
     }
 }
 
@@ -726,8 +844,13 @@ void Method::TakeEngine(DBusMessage* message, bool isError)
         language = engine.Text();
     }
     const bool isKnown = !failed && !language.empty();
-    m_engine = isKnown ? name : "method";
-    m_language = isKnown ? LanguageOf(language) : LanguageOfUser();
+    SetEngine(isKnown ? name : "method", isKnown ? LanguageOf(language) : LanguageOfUser());
+}
+
+void Method::SetEngine(const std::string& name, LANGID language)
+{
+    m_engine = name;
+    m_language = language;
     s_layout = m_language ? reinterpret_cast<HKL>(METHOD_LAYOUT | m_language) : nullptr;
     TellLanguage();
 }
@@ -759,6 +882,8 @@ void Method::LoseContext()
     GiveAllAsTyped();
     LeaveComposition();
     m_context.clear();
+    if (std::exchange(m_isOnDisplay, false))
+        DisplayMethodFocus(0, false);
     m_answers.clear();
     m_engine.clear();
     m_settled.clear();
@@ -783,7 +908,7 @@ void Method::TakeSignal(DBusMessage* message, bool* failed)
     {
         in.Text();
         const bool hadOwner = !in.Text().empty();
-        if (hadOwner)
+        if (hadOwner && !m_isOnDisplay)
             LoseContext();
         const bool isAsked =
             std::ranges::any_of(m_answers, [](const auto& answer) { return answer.second == Answer::CONTEXT; });
@@ -885,7 +1010,6 @@ void Method::Follow(const MSG& message)
 
 void Method::ShowComposition(const MarkedText& text, uint32_t caret, bool visible)
 {
-    constexpr uint32_t BACKGROUND = 3;
     m_shown.text = visible ? text.text : u"";
     const uint32_t length = static_cast<uint32_t>(m_shown.text.size());
     m_shown.caret = UnitOf(m_shown.text, caret);
@@ -894,7 +1018,7 @@ void Method::ShowComposition(const MarkedText& text, uint32_t caret, bool visibl
     for (const Mark& mark : text.marks)
     {
         const uint32_t start = UnitOf(m_shown.text, mark.start), end = UnitOf(m_shown.text, mark.end);
-        if (mark.type != BACKGROUND || start >= end)
+        if (mark.type != MARK_BACKGROUND || start >= end)
             continue;
         std::ranges::replace(m_shown.attributes, ATTR_INPUT, ATTR_CONVERTED);
         std::fill(m_shown.attributes.begin() + start, m_shown.attributes.begin() + end, ATTR_TARGET_CONVERTED);
@@ -1006,11 +1130,13 @@ void Method::EndComposition(bool keepsText)
     }
     ShowCandidates(false);
     ShowReading(u"");
-    Tell("Reset");
+    Reset();
 }
 
 void Method::Place(const RECT& onScreen)
 {
+    if (m_isOnDisplay)
+        return DisplayMethodPlace(onScreen.left, onScreen.bottom);
     Tell("SetCursorLocation", onScreen.left, onScreen.top, onScreen.right - onScreen.left,
          onScreen.bottom - onScreen.top);
 }

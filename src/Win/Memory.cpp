@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <malloc.h>
+#include <mutex>
 #include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
@@ -21,6 +22,10 @@ constexpr int LARGEST_BLOCK = 16 << 20;     // larger ones lie by themselves, an
 
 [[maybe_unused]] const bool s_isHeapSet = mallopt(M_ARENA_MAX, 1) && mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) &&
                                           mallopt(M_TRIM_THRESHOLD, 2 * ROOM) && mallopt(M_TOP_PAD, ROOM);
+
+// The heap may shrink before it is warm, and what it gave back can't be touched.
+constinit std::mutex s_warmLock;
+constinit bool s_isWarming = false;
 
 // The value of a line such as "MemTotal:  16303428 kB", in bytes; 0 when the text lacks it.
 ULONGLONG FindKilobytes(const char* text, const char* label)
@@ -45,6 +50,10 @@ bool ReadText(const char* path, char* text, size_t size)
 
 int _heapmin()
 {
+    {
+        const std::lock_guard guard(s_warmLock);
+        s_isWarming = false;
+    }
     malloc_trim(0);
     return 0;
 }
@@ -64,15 +73,19 @@ void WinWarmHeap()
     const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
     if (end < start + WARM || madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE) != 0)
         return;
-    // Page by page, for others wait to change the address space meanwhile. The heap may shrink before this is done: what it
-    // gave back can't be had, and isn't touched.
+    s_isWarming = true;
+    // Touching a page leaves the address space to others, which MADV_POPULATE_WRITE would lock: the program starts its
+    // threads meanwhile. Whoever has the page already keeps what is in it.
     std::thread(
         [start]
         {
-            const auto take = [](uintptr_t page)
-            { return madvise(reinterpret_cast<void*>(page), PAGE, MADV_POPULATE_WRITE) == 0; };
-            for (uintptr_t page = start; page < start + WARM && take(page);)
-                page += PAGE;
+            for (uintptr_t page = start; page < start + WARM; page += PAGE)
+            {
+                const std::lock_guard guard(s_warmLock);
+                if (!s_isWarming)
+                    return;
+                asm volatile("lock orl $0, (%0)" : : "r"(page) : "memory");
+            }
         })
         .detach();
 }

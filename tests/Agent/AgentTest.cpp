@@ -308,6 +308,18 @@ TEST_F(AgentTest, TurnsAfterTheWalkThatIsStillSeen)
 }
 
 // The history is as long as ever after the clock went back, for those who stay as well as on the next map.
+TEST_F(AgentTest, StandsWhereTheServerHasItAfterStepsThatNoFrameShowed)
+{
+    Receive(Standing(AGENT, {1000, 1000}));
+    Pass(1000);
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{985, 1000}});
+    Receive(In::ClockStep{.milliseconds = 400});
+    AgAdvanceTime(400);
+    Pass(1000);
+    EXPECT_EQ(AgGetAgentPoint(AGENT), (Vec2{985, 1000}));
+    EXPECT_NEAR(AgGetAgentDirection(AGENT).x, -1, 0.001);
+}
+
 TEST_F(AgentTest, RemembersNoMoreWhenTheClockGoesBack)
 {
     const auto roam = [&](int legs)

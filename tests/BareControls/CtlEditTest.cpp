@@ -365,6 +365,34 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
     EXPECT_EQ(CtlEditGetText(edit), u"axyzb") << "what was composed stays";
 }
 
+// A list that the screen pushed up from its lower edge would cover what one is writing.
+TEST_F(CtlEditTest, CandidatesNeverCoverTheText)
+{
+    const struct
+    {
+        uint32_t style;
+        float bottom;
+        bool standAbove;
+    } CASES[] = {{CTL_EDIT_IME, 300, false}, {CTL_EDIT_IME, 10, true}, {CTL_EDIT_IME | CTL_EDIT_LINES, 10, true}};
+    for (const auto& [style, bottom, standAbove] : CASES)
+    {
+        const FrameId edit = AddEdit(style, 200, 30, u"ab");
+        FrSetPlacement(edit, {0, bottom, 200, bottom + 30});
+        FrSendMessage(edit, FrReadingMsg{false, 1, 0, u"xyz"});
+        FrSendMessage(edit, FrCandidatesOpenMsg{{true, 3, 1, 0, 0, 9, 3, u"a\0b\0c"}});
+        Show();
+        const float lineBottom = FrMapPoint(edit, {0, 0}).y, lineTop = lineBottom + FrGetFontHeight(edit);
+        for (const uint32_t id : {1u, 2u})
+        {
+            const FrameId window = FrGetChild(edit, id);
+            const float low = FrMapPoint(window, {0, 0}).y - FrGetMargins(window).y0,
+                        high = low + FrMeasure(window).height;
+            EXPECT_TRUE(standAbove ? low >= lineTop : high <= lineBottom + 1) << id << ' ' << low << ' ' << high;
+        }
+        FrDestroy(edit);
+    }
+}
+
 // The input method says only later that it is over, with the text as it was.
 TEST_F(CtlEditTest, ACompositionEndsBeforeTheTextIsChanged)
 {

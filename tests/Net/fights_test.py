@@ -4,19 +4,20 @@ import unittest
 from types import SimpleNamespace
 from unittest import mock
 
-from stage import PlaceTest, Told     # it finds the realm, too
+from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 import coded
 from connection import Refused
 from deeds import find_skill
 from game_fights import Combat
+from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
-from life import Creature
+from life import Creature, populate
 from motion import distance
-from place import FOE, Agent
+from place import FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
 from words import AgentEventKind as Event, AgentType
-from world import Character, Ticket
+from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
 WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
@@ -322,6 +323,18 @@ class Fights(PlaceTest):
         self.assertTrue(self.hero.agent.is_dead)
         self.live(15)
         self.assertFalse(self.hero.agent.is_dead)
+
+
+class Newcomer(PlaceTest):
+    def test_one_can_win_alone_what_the_first_quests_ask_for(self):
+        quest = next(quest for quest in QUESTS.values() if quest.wants == "pelt")
+        self.place = Place(World(PROJECT / "realm/world.toml").maps[quest.map])
+        populate(self.place)
+        hero = Hero(self.place, "New", [value - 500 for value in quest.at])
+        hero.agent.inventory.wear_or_carry(Item(KINDS["blade"]))
+        hero.life.victim = prey = self.place.near(quest.at, 600, hero.agent.harms)
+        self.live(30)
+        self.assertEqual((hero.agent.is_dead, prey.is_dead), (False, True))
 
 
 if __name__ == "__main__":

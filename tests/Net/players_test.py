@@ -28,17 +28,18 @@ from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import FIRST_MERCENARY, SEX, TITLES
+from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, STACK, Inventory, Item, armour
 from keep import Keeper
+from life import populate
 from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -468,7 +469,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
         self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
 
-    def test_everybody_reads_of_the_guild_in_their_language(self):
+    async def test_everybody_reads_of_the_guild_in_their_language(self):
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
         guild = Guild("Ropes", "Rope", [self.hero.name], "Whoever is new asks Mira")
         self.realm.world.guilds.append(guild)
@@ -477,6 +478,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
         self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
         self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
+        await self.hero.change_language(0)
+        self.assertEqual(self.hero.take("GuildMessage"), [("Whoever is new asks Mira", "Hero")])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -509,6 +512,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.hero.earn_skill_points(1)
         await carry_out(self.hero, self.hero.choose_answer(152))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
+
+    async def test_keepers_say_what_is_missing(self):
+        await self.friend.found_guild(0, "Rope Makers", "Rope")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper.goods = [Item(KINDS["blade"])]
+        self.place.add(keeper)
+        for _ in range(20):
+            self.hero.own("blade")
+        self.hero.inventory.gold = 40
+        self.hero.speak_from_afar("keeper")
+        for request, said in ((self.hero.found_guild(0, "rope makers", "Ro"), "Another guild has that name."),
+                              (self.hero.deal(DealKind.BUY, 40, [], 0, [keeper.goods[0].id]), "Your bags are full.")):
+            with self.assertRaises(Refused):
+                await request
+            self.assertEqual(read("".join(text for text, in self.hero.take("ChatPiece"))), said)
+
+    async def test_traders_sell_materials_by_the_ten(self):
+        self.place.map = Map(1, 410000, keeper=[{"name": "Trader", "model": 420030, "at": (0.0, 0.0), "trade": "trader", "sells": ["iron"]}])
+        populate(self.place)
+        iron = next(agent for agent in self.place.agents.values() if agent.name == "Trader").goods[0].id
+        self.hero.inventory.gold = 25
+        self.hero.speak_from_afar("trader")
+        await self.hero.ask_price(DealKind.TRADE_BUY, 0, 0, [], 0, [iron])
+        [(_, price)] = self.hero.take("VendorPrice")
+        for _ in range(2):                          # the second one costs too much
+            await carry_out(self.hero, self.hero.deal(DealKind.TRADE_BUY, price, [], 0, [iron]))
+        self.assertEqual(([(item.kind.name, item.quantity) for item in self.hero.inventory.items], self.hero.inventory.gold),
+                         ([("iron", 10)], 5))
 
     async def test_companions_come_along_and_go_home(self):
         home, away = self.place, Place(Map(2, 410000))
@@ -619,6 +650,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             self.assertEqual((viewer.take("MatchStatus"), match.points), ([expected], [0, 0]))
 
+    async def test_the_fallen_of_a_match_begin_again_with_their_team(self):
+        """Else whoever rose among those who had won fell again, and the first fight decided the match."""
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-900.0, 0.0)}, {"team": 2, "at": (900.0, 0.0)}]))
+        arena.match = match = Match(arena)
+        first, second = (Client(self.realm, arena, name) for name in ("First", "Second"))
+        second.agent.tag = TEAMS[1]
+        arena.hurt(first.agent, second.agent, 10000)
+        second.take("AgentPlace")
+        second.life.lie()
+        second.life.goes = arena.clock
+        second.life.lie()
+        self.assertEqual((second.agent.health, second.agent.at), (1, (900, 0)))
+        self.assertEqual(second.take("AgentPlace"), [(second.agent.id, (900, 0, 0))])
+
+        match.points = [10, 3]              # the next match begins for all of them
+        match.live()
+        self.assertEqual([one.agent.at[0] for one in (first, second)], [-900, 900])
+
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
         hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
@@ -680,6 +729,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(2):
             ally.fight()
         self.assertTrue(ally.is_fighting, "where there is no room it strikes all the same")
+
+    async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
+        hero, place = self.hero, self.place
+        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+            (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
+        place.remove(self.friend.agent)
+        hero.agent.motion.place = (0.0, 0.0)
+        hero.add(1)
+        ally, = hero.heroes
+        wolf = lambda at: place.add(Agent(place, AgentType.CHARACTER, place.define(420100), at, "Wolf", FOE, 200.0, 16.0, 100))
+        foe, _ = wolf((80.0, 0.0)), wolf((160.0, 0.0))
+        ally.agent.motion.stop(place.clock)
+        ally.agent.motion.place = (5.0, 5.0)
+        place.approach(ally.agent, foe)
+        waits = ally.agent.end
+        self.assertGreater(distance(waits, hero.agent.at), ELBOW_ROOM)
+        self.assertLess(waits[0], 0)
+        place.remove(hero.agent)
+        place.approach(ally.agent, foe)
+        self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
@@ -748,7 +817,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.make_for_matches(hero.agent.id, row, improved, 4, WEAPON, 0)
         await hero.sum_up_equipment(hero.agent.id)
         self.assertEqual(hero.take("EquipmentSummary"), [(hero.agent.id, [(WEAPON, BLADE, 1, HILT, 0, 0, 4)])])
-        self.assertEqual(len(hero.inventory.items), 1)
+        [blade] = hero.inventory.items
+        *_, price, _, _, title, modifiers = blade.description
+        self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
+        self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    def test_clothes_for_matches_look_like_clothes(self):
+        for kind in ITEMS.values():
+            if FIRST_PIECE <= kind.body_slot < FIRST_PIECE + PIECES:
+                self.assertTrue(kind.flags & ItemFlags.COMPOSITE, kind.name)
+                self.assertEqual(kind.type, armour(kind.file).type, kind.name)
 
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()
@@ -899,6 +977,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.ticket.on_mission = True
             player.show_mission()
         friend.win()
+        hero.fall(20)
         await hero.leave()
         friend.win()
         back = Client(self.realm, self.place, "Hero")
@@ -906,6 +985,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.party.absorb(back.party)
         with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
             back.show_mission()
+        for player in back, friend:
+            self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
+        self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
         self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
@@ -934,13 +1016,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_allies_forget_a_target_that_has_fallen(self):
         hero, (target, other) = self.hero, (self.place.add(Agent(
             self.place, AgentType.CHARACTER, self.place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100)) for _ in range(2))
-        hero.add(4)
-        liv, = hero.heroes
-        await hero.set_target(liv.agent.id, target.id)
-        self.assertIs(liv.choose(), target)
-        target.health, hero.life.victim, liv.mode = 0, other, FIGHTS
-        self.assertIs(liv.choose(), other)
-        self.assertEqual(hero.take("CommanderTarget"), [(liv.agent.id, target.id), (liv.agent.id, 0)])
+        hero.add(6)
+        ysolde, = hero.heroes
+        await hero.set_target(ysolde.agent.id, target.id)
+        self.assertIs(ysolde.choose(), target)
+        target.health, hero.life.victim, ysolde.mode = 0, other, FIGHTS
+        self.assertIs(ysolde.choose(), other)
+        self.assertEqual(hero.take("CommanderTarget"), [(ysolde.agent.id, target.id), (ysolde.agent.id, 0)])
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
@@ -965,48 +1047,71 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     hero.inventory.destroy(blade)
 
     async def test_heroes_keep_what_they_are_given(self):
-        hero, LIV, STAFF, HERO_CONTAINER = self.hero, 4, 0, 1004
+        hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
         blade, rod = hero.own("blade"), hero.own("rod")
-        hero.add(LIV)
-        liv = hero.heroes[0].agent
-        staff = liv.inventory.equipment.slots[STAFF]
-        self.assertEqual(hero.take("ItemPlace")[-1], (liv.id, staff.id, HERO_CONTAINER, STAFF))
-        await hero.equip_hero(liv.id, blade.id)
-        self.assertEqual((hero.take("ItemPlace")[-1], liv.weapon), ((liv.id, blade.id, HERO_CONTAINER, STAFF), blade))
-        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (liv.id, blade.id))
+        hero.add(YSOLDE)
+        ysolde = hero.heroes[0].agent
+        staff = ysolde.inventory.equipment.slots[STAFF]
+        self.assertEqual(hero.take("ItemPlace")[-1], (ysolde.id, staff.id, HERO_CONTAINER, STAFF))
+        await hero.equip_hero(ysolde.id, blade.id)
+        self.assertEqual((hero.take("ItemPlace")[-1], ysolde.weapon), ((ysolde.id, blade.id, HERO_CONTAINER, STAFF), blade))
+        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (ysolde.id, blade.id))
         self.assertEqual(hero.inventory.items, [staff, rod])
-        await hero.unequip_hero(liv.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
-        self.assertEqual((liv.weapon, hero.inventory.items), (rod, [staff, blade]))
-        await hero.unequip_hero(liv.id, STAFF, 0, 255)
-        self.assertEqual((liv.weapon, len(hero.inventory.items)), (None, 3))
+        await hero.unequip_hero(ysolde.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
+        self.assertEqual((ysolde.weapon, hero.inventory.items), (rod, [staff, blade]))
+        await hero.unequip_hero(ysolde.id, STAFF, 0, 255)
+        self.assertEqual((ysolde.weapon, len(hero.inventory.items)), (None, 3))
         with self.assertRaises(Refused):
-            await hero.unequip_hero(liv.id, STAFF, 0, 255)
-        await hero.equip_hero(liv.id, rod.id)
+            await hero.unequip_hero(ysolde.id, STAFF, 0, 255)
+        await hero.equip_hero(ysolde.id, rod.id)
 
         other = self.friend
-        other.add(LIV)
+        other.add(YSOLDE)
         self.assertEqual(other.heroes[0].agent.weapon.kind.name, "quarterstaff", "each player has an own one")
-        for change, bar in ((lambda: hero.put_skill(liv.id, 4, 900, 0), [902, 901, 903, 3, 900]),
-                            (lambda: hero.put_skill(liv.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
-                            (lambda: hero.put_skill(liv.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
-                            (lambda: hero.swap_skills(liv.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
-                            (lambda: hero.move_skill(liv.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
-                            (lambda: hero.put_skills(liv.id, [3, 904]), [3, 904])):
+        for change, bar in ((lambda: hero.put_skill(ysolde.id, 4, 900, 0), [902, 901, 903, 3, 900]),
+                            (lambda: hero.put_skill(ysolde.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
+                            (lambda: hero.put_skill(ysolde.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
+                            (lambda: hero.swap_skills(ysolde.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
+                            (lambda: hero.move_skill(ysolde.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
+                            (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
-            self.assertEqual(liv.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [liv.id] * 3)
+            self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
         hero.dismiss(hero.heroes[0])
-        hero.add(LIV)
+        hero.add(YSOLDE)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_every_hero_learns_another_profession_and_its_skills(self):
+        hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
+        hero.ticket.character.quests = dict.fromkeys(QUESTS, True)      # some join after one
+        for number in self.realm.world.heroes:
+            with self.subTest(number):
+                hero.add(number)
+                ally = hero.heroes[0].agent
+                bar = list(ally.skills)
+                await hero.choose_profession(ally.id, BARD if ally.professions[0] == ALCHEMIST else ALCHEMIST)
+                await hero.put_skill(ally.id, 7, POWDER, 0)
+                if ally.professions[0] != ALCHEMIST:
+                    self.assertEqual((ally.skills[7], ally.skills[:4]), (POWDER, bar[:4]))
+                    await hero.choose_profession(ally.id, 8)
+                    self.assertEqual(ally.skills[7], 0)
+                hero.dismiss(hero.heroes[0])
+                hero.add(number)
+                self.assertNotEqual(hero.heroes[0].agent.professions[1], 0)
+                hero.dismiss(hero.heroes[0])
+        character = hero.ticket.character
+        character.secondary_profession, character.bar = ALCHEMIST, [(POWDER, 0), (150, 0), (3, 0)]
+        await hero.choose_profession(hero.agent.id, BARD)
+        self.assertEqual(character.bar, [(0, 0), (150, 0), (3, 0)])
+
     async def test_skills_of_heroes_count_by_the_ranks_that_are_told(self):
-        LIV, BURST = 4, find_skill(902)
-        self.hero.add(LIV)
-        liv, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
+        YSOLDE, BURST = 6, find_skill(902)
+        self.hero.add(YSOLDE)
+        ysolde, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
         count = len(lists) // 3
         ranks = dict(zip(lists[:count], lists[2 * count:]))
-        self.assertEqual((agent, ranks[BURST.attribute], liv.rank(BURST)), (liv.id, 5, 5))
+        self.assertEqual((agent, ranks[BURST.attribute], ysolde.rank(BURST)), (ysolde.id, 5, 5))
 
     async def test_stylists_count_their_changes(self):
         hero, hair = self.hero, 1 << 15
@@ -1199,7 +1304,7 @@ class Kept(unittest.TestCase):
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
                 followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
-                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, inventory=inventory)),
+                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),

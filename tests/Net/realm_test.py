@@ -1,6 +1,7 @@
 """The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
 import asyncio
 import itertools
+import math
 import unittest
 from types import SimpleNamespace
 
@@ -9,7 +10,7 @@ from authentication import AuthenticationConnection
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
-from place import FOE, OWN_SIDE, PLAYER, Agent
+from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from words import AgentType, CharStateFlags, ServerResult, TransferKind
 from world import World
 
@@ -68,7 +69,7 @@ class Places(PlaceTest):
     def test_walls_slow_down_whoever_keys_lead_along_them(self):
         """As the client does: by how much of the way it gets on, and never to less than a third."""
         wall = [(30.0, 40.0, 0), (30.0, 140.0, 0), (130.0, 140.0, 0)]
-        self.place.paths = SimpleNamespace(slide=lambda start, way: list(wall))
+        self.place.paths = SimpleNamespace(slide=lambda start, way: list(wall), step=lambda start, way: way)
         viewer, agent = self.enter()
         self.place.slide(agent, agent.spot, (500.0, 0.0), 0.66, 4)
         self.live(3)
@@ -76,9 +77,38 @@ class Places(PlaceTest):
         self.assertEqual(factors, [round(0.66 * part, 4) for part in (0.61, 0.33, 1)])
         self.assertEqual(agent.at, (130.0, 140.0))
 
-        self.place.paths = SimpleNamespace(slide=lambda start, way: [(130.0, 540.0, 0)])
+        self.place.paths.slide = lambda start, way: [(130.0, 540.0, 0)]
         self.place.slide(agent, (30.0, 540.0, 0), (500.0, 0.0))     # the client is ahead, and no wall leads it aside
         self.assertEqual(agent.factor, 1)
+
+    def test_keys_say_where_one_looks(self):
+        """Also along a wall, and until one stands: a turn that comes before then would be lost."""
+        self.place.paths = SimpleNamespace(slide=lambda start, way: [(0.0, 50.0, 0)], step=lambda start, way: way)
+        viewer, agent = self.enter()
+        viewer.told.clear()
+        for direction, expected in (4, (-1, 0)), (7, (0, -1)), (3, (0.894, 0.447)):
+            self.place.slide(agent, agent.spot, (500.0, 0.0), 1, direction)
+            (who, facing, _), = viewer.take("AgentFacing")
+            self.assertEqual((who, *(round(part, 3) for part in facing)), (agent.id, *expected))
+        self.assertEqual({manner for *_, manner in viewer.take("AgentPace")}, {LOOKS_ON})
+        self.place.turn(agent, math.pi / 2, 1)
+        self.assertEqual(viewer.take("AgentTurn"), [])
+        self.live(1)
+        self.assertEqual(viewer.take("AgentTurn"), [(agent.id, math.pi / 2, 1)])
+        self.assertAlmostEqual(agent.motion.facing[1], 1)       # as those who come later see it
+
+        self.place.turn(agent, math.inf, 1)
+        self.place.slide(agent, agent.spot, (0.0, 0.0))         # before a wall
+        self.assertEqual(viewer.take("AgentTurnEnd"), [(agent.id,)])
+
+    def test_who_is_behind_a_corner_goes_round_it(self):
+        """The client is ahead: a straight way to where it is led next would cross the wall."""
+        self.place.paths = SimpleNamespace(slide=lambda start, way: [(200.0, 200.0, 0)], step=lambda start, way: None,
+                                           find=lambda start, goal: [(100.0, 0.0, 0), goal])
+        viewer, agent = self.enter()
+        self.place.slide(agent, (100.0, 100.0, 0), (100.0, 100.0))
+        self.live(3)
+        self.assertEqual([goal[:2] for _, goal, _ in viewer.take("AgentMove")], [(100, 0), (100, 100), (200, 200)])
 
     def test_gates_stay_shut_for_whoever_comes_later(self):
         viewer, _ = self.enter()
@@ -208,7 +238,7 @@ class Places(PlaceTest):
         viewer, hero = self.enter()
         viewer.told.clear()
         self.now += 0.05
-        self.place.walk(hero, (100.0, 0.0), factor=0.66, manner=4)
+        self.place.walk(hero, (100.0, 0.0), factor=0.66, manner=LOOKS_ON)
         self.assertEqual([message[0] for message in viewer.told], ["ClockStep", "AgentPace", "AgentMove", "AgentChecksum"])
 
     def test_who_leaves_is_gone_for_the_others(self):

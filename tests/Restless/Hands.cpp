@@ -59,12 +59,12 @@ void Hands::Begin(const std::string& deed)
     {
         const char* name;
         void (Hands::*act)(Words& words);
-    } VERBS[] = {{"open", &Hands::Open},        {"close", &Hands::Close},   {"take", &Hands::Take},
-                 {"drop", &Hands::Drop},        {"click", &Hands::Click},   {"twice", &Hands::ClickTwice},
-                 {"right", &Hands::ClickRight}, {"roll", &Hands::Roll},     {"type", &Hands::TypeLetters},
-                 {"press", &Hands::PressKey},   {"hold", &Hands::HoldKey},  {"free", &Hands::FreeKey},
-                 {"size", &Hands::Resize},      {"look", &Hands::LookAway}, {"realm", &Hands::Command},
-                 {"point", &Hands::Point},      {"turn", &Hands::Turn},     {"rest", &Hands::Rest},
+    } VERBS[] = {{"open", &Hands::Open},        {"close", &Hands::Close},  {"take", &Hands::Take},
+                 {"drop", &Hands::Drop},        {"click", &Hands::Click},  {"twice", &Hands::ClickTwice},
+                 {"right", &Hands::ClickRight}, {"roll", &Hands::Roll},    {"type", &Hands::TypeLetters},
+                 {"press", &Hands::PressKey},   {"hold", &Hands::HoldKey}, {"free", &Hands::FreeKey},
+                 {"size", &Hands::Resize},      {"look", &Hands::Look},    {"realm", &Hands::Command},
+                 {"point", &Hands::Point},      {"turn", &Hands::Turn},    {"rest", &Hands::Rest},
                  {"see", &Hands::WaitFor}};
     Words words(deed.substr(0, deed.find(" #")));
     std::string name;
@@ -108,8 +108,15 @@ void Hands::Resize(Words& words)
     if (m_resize)
         m_resize({width, height});
 }
-void Hands::LookAway(Words&)
+void Hands::Look(Words& words)
 {
+    std::string where;
+    if (words >> where && where == "around")
+    {
+        for (const Thing& thing : SightNow().things)
+            std::fprintf(stderr, "He sees %s: %s\n", thing.place.c_str(), thing.kind.c_str());
+        return;
+    }
     OsInputPostEntry({0, WM_KILLFOCUS, 0, 0, nullptr});
     Then([] { OsInputPostEntry({0, WM_SETFOCUS, 0, 0, nullptr}); });
 }

@@ -12,6 +12,7 @@
 //     press 13                             a key, by its number; also "hold" and "free"
 //     size 800 600                         the window gets
 //     look away                            to another program, and back
+//     look around                          writes all that he can reach, for who writes such a list
 //     realm lose 2                         a command of the realm, which changes things by itself
 //     rest 500                             milliseconds
 //     see GAME                             goes on until that screen is there
@@ -68,7 +69,7 @@ private:
     void HoldKey(Words& words);
     void FreeKey(Words& words);
     void Resize(Words& words);
-    void LookAway(Words& words);
+    void Look(Words& words);
     void Command(Words& words);
     void Rest(Words& words);
     void WaitFor(Words& words);

@@ -2,7 +2,8 @@
 // nothing, and so it is quicker. tests/Restless/play and tests/Program/provoke start it, and say by variables:
 //
 //     KY_SECONDS, KY_SEED     for how long, and with which random numbers
-//     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them that he does instead
+//     KY_PLAN                 a word: he follows only plans that have it
+//     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them, or of wishes, that he does instead
 //     KY_POSSESSIONS          a file for all that he has at the end
 //     KY_DOOR                 where the realm takes commands
 
@@ -32,7 +33,6 @@
 
 namespace
 {
-constexpr DdiSize SCREEN = {1280, 960};
 constexpr time_t MOST_SECONDS = 5;     // of the processor, that one frame may take: the longest so far took 0.6
 constexpr double TOLD_SECONDS = 0.5;
 
@@ -110,7 +110,7 @@ private:
         {
             std::string deed;
             if (std::getline(m_list, deed))
-                return deed;
+                return deed.find('[') == deed.npos ? deed : m_wishes.Resolve(deed);
         }
         else if (Clock::now() < m_end)
             return m_wishes.Next();
@@ -136,7 +136,7 @@ private:
     UiScreen m_screen = UiScreen::NONE;
     Hands m_hands{Text("KY_DOOR"), s_layer ? [](ImgSize size) { s_layer->Resize({size.width, size.height}); }
                                            : std::function<void(ImgSize)>()};
-    Wishes m_wishes{Variable("KY_SEED")};
+    Wishes m_wishes{Variable("KY_SEED"), Text("KY_PLAN")};
     std::ifstream m_list{Text("KY_DO")};         // deeds that he does instead of his own
     std::ofstream m_deeds{Text("KY_DEEDS")};     // that he has done
     bool m_isDone = false;
@@ -168,7 +168,7 @@ int main()
         SndInit(0);
     };
     if (!std::getenv("DISPLAY"))
-        s_layer.emplace(SCREEN);
+        s_layer.emplace();
     s_createRootFrame =
         std::exchange(g_mainServices.createRootFrame,
                       []

@@ -1,5 +1,7 @@
 #include "Ui/Screens/UiDevice.h"
 
+#include "GameControls/SkinsFixture.h"
+
 #include <gtest/gtest.h>
 
 TEST(UiDevice, ChoosesTheWantedModeOrThatOfTheDisplay)
@@ -18,4 +20,17 @@ TEST(UiDevice, ChoosesTheWantedModeOrThatOfTheDisplay)
                              {ABSENT, ABSENT, false, {800, 600, 24, 0}},
                              {WIDE, WIDE, true, {800, 600, 24, 0}}})
         EXPECT_EQ(UiDeviceChooseMode(MODES, test.wanted, test.display, test.isSafe), test.answer);
+}
+
+struct UiDeviceChosen : SkinsTest
+{
+};
+
+// Also when it is the size that stands there as long as nobody has chosen one.
+TEST_F(UiDeviceChosen, StaysTheNextTime)
+{
+    constexpr GrDisplayMode WIDE = {1920, 1080, 24, 60};
+    EXPECT_EQ(UiDeviceGetWantedMode(WIDE), WIDE);
+    PrStoreFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1, PrSave::NO);
+    EXPECT_EQ(UiDeviceGetWantedMode(WIDE), (GrDisplayMode{1024, 768, 24, 0}));
 }

@@ -86,7 +86,9 @@ constexpr bool IsKept(AgentEventKind kind)
         events.agent = agent;
 }
 
-void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId target, uint32_t value)
+// This and ShowValue are parts of those who take the messages: see TakeEvent.
+[[gnu::always_inline]] inline void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId target,
+                                        uint32_t value)
 {
     using enum AgentEventKind;
     constexpr float STAGGER_SECONDS = 0.4f;
@@ -197,7 +199,8 @@ void Show(CharCliAgentData& data, AgentEventKind kind, AgentId agent, AgentId ta
     }
 }
 
-void ShowValue(uint32_t& cause, AgentEventKind kind, AgentId agent, AgentId source, float value)
+[[gnu::always_inline]] inline void ShowValue(uint32_t& cause, AgentEventKind kind, AgentId agent, AgentId source,
+                                             float value)
 {
     using enum AgentEventKind;
     constexpr uint32_t CRITICAL = 0x1, UNSEEN = 0x2;     // wounds

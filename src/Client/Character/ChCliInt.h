@@ -379,7 +379,7 @@ constexpr bool VitalsTakeNumber(AgentEventKind kind)
 }
 void VitalsApplyKindA(CharVitals& vitals, AgentEventKind kind, uint32_t value);
 inline constexpr auto& VitalsApplyNumber = VitalsApplyKindA;
-void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value);
+void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value);     // a finite one
 inline constexpr auto& VitalsApplyShare = VitalsApplyKindB;
 void VitalsSetPool1(CharVitals& vitals, float fraction, float rate);
 inline constexpr auto& VitalsSetForeseenEnergy = VitalsSetPool1;

@@ -82,8 +82,6 @@ void VitalsApplyKindA(CharVitals& vitals, AgentEventKind kind, uint32_t value)
 void VitalsApplyKindB(CharVitals& vitals, AgentEventKind kind, float value)
 {
     using enum AgentEventKind;
-    if (!std::isfinite(value))
-        return;
     const TimeMs now = AgGetServerTime();
     CharPool& energy = vitals.energy[0];
     CharPool& health = vitals.health;

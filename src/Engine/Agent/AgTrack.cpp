@@ -329,6 +329,12 @@ void AgTrackCorrect(AgAgent& shown)
     const bool isOff = !IsNear(state.position, place, NEAR);
     if (isOff)
         shown.PlaceAt(AgClampToMap(shown.context, state.position));
+    else if (!state.sample && !shown.IsMoving() && !AgIsSamePlace(state.position, place))
+    {
+        // Its last steps began and ended between two frames.
+        shown.SetPace(1, AG_FACING_KEPT);
+        return shown.MoveTo(state.position, AgentId{});
+    }
     if (!state.aim || AgIsSamePlace(*state.aim, isOff ? state.position : place) ||
         (!isOff && AgIsSamePlace(*state.aim, shown.goal)))
         return;

@@ -651,6 +651,13 @@ bool ImeGetMessage(MSG* message, bool* suppress)
     return goesOn;
 }
 
+bool ImeEditsField(const MSG& message)
+{
+    if (g_ime.usesFramework)
+        return message.message == WM_KEYDOWN && ImeKindFromLayout(ImeLayoutWord(GetKeyboardLayout(0))) != ImeKind::NONE;
+    return message.message >= WM_IME_STARTCOMPOSITION && message.message <= WM_IME_COMPOSITION;
+}
+
 bool ImeTranslate(const OsInputEntry& entry, OsInputRecord* record)
 {
     if (entry.message == WM_INPUTLANGCHANGE)

@@ -18,6 +18,7 @@ void ImeShutdown(HWND window);
 LRESULT ImeWndProcHook(OsInputEntry* entry);
 bool ImePeekMessage(MSG* message);
 bool ImeGetMessage(MSG* message, bool* suppress);     // false for the quit message
+bool ImeEditsField(const MSG& message);               // once it is taken, without asking the field
 bool ImeTranslate(const OsInputEntry& entry, OsInputRecord* record);
 bool ImeTranslatePrivate(const OsInputEntry& entry, OsInputRecord* record);
 void ImeOnSetFocus(HWND window);

@@ -157,6 +157,17 @@ struct OsInputQueue
         return true;
     }
 
+    // Whether anything waits that may change a text field, once somebody hears of it.
+    bool HoldsEdits() const
+    {
+        return std::ranges::any_of(std::span(entries).subspan(read),
+                                   [](const OsInputEntry& entry)
+                                   {
+                                       return entry.message == WM_CHAR || entry.message == WM_LBUTTONDOWN ||
+                                              (entry.message == WM_KEYDOWN && entry.first != VK_PROCESSKEY);
+                                   });
+    }
+
     void Reset()
     {
         entries.Clear();
@@ -320,7 +331,8 @@ bool OsInputPostEntry(const OsInputEntry& entry)
 bool OsInputPumpMessage(bool* quit)
 {
     MSG message;
-    if (!ImePeekMessage(&message))
+    // An input method composes into the field as it is now.
+    if (!ImePeekMessage(&message) || (ImeEditsField(message) && s_queue->HoldsEdits()))
         return false;
     bool suppress;
     *quit = !ImeGetMessage(&message, &suppress);

@@ -561,10 +561,17 @@ void CtlEditBox::ShowReading(const FrReadingMsg& in)
                   CtlImeReadingMsg{{in.isHorizontal, in.count, in.selected, in.strings}});
 }
 
-// Both hang below the text, one beside the other, or below it where there is no room.
+// Both hang below the text, one beside the other, or below it where there is no room. At the screen's lower edge, where they
+// would cover the text, they stand above it instead.
 void CtlEditBox::PlaceImeWindows()
 {
     const FrArea area = GetArea();
+    struct Placed
+    {
+        FrameId child;
+        float x, top, height;
+    };
+    Array<Placed> placed;
     float next = m_imeAnchor.x, top = m_imeAnchor.y, bottom = top;
     for (const uint32_t id : {CTL_EDIT_READING, CTL_EDIT_CANDIDATES})
         if (const FrameId child = Child(id); child != FrameId{})
@@ -573,10 +580,14 @@ void CtlEditBox::PlaceImeWindows()
             const float x = std::max(std::min(next, area.width - size.width), 0.0f);
             if (x < next)
                 top = bottom;
-            FrSetPosition(child, {x, top - size.height});
+            placed.Append({child, x, top, size.height});
             next = x + size.width;
             bottom = top - size.height;
         }
+    const bool standAbove = FrMapPoint(Frame(), {0, bottom}).y < 0;
+    const float above = 2 * m_imeAnchor.y + m_imeLineHeight;
+    for (const Placed& window : placed)
+        FrSetPosition(window.child, {window.x, standAbove ? above - window.top : window.top - window.height});
     if (!TakesIme())
         return;
 
@@ -764,6 +775,7 @@ void EditLine::Draw(const FrBuildMsg& in, const Highlight& highlight)
         PaintCaret(from, 0, area.height);
     PaintSign(in.outer.x0 + 1, (area.height + GetSignSide()) / 2);
     m_imeAnchor = {from, 0};
+    m_imeLineHeight = area.height;
 }
 
 // Of a long text only the characters that are seen: a model of all would cost far more.

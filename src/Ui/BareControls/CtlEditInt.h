@@ -118,7 +118,8 @@ protected:
     void ShowCaret();     // it was moved
 
     CtlEditText m_text;
-    Vec2 m_imeAnchor;     // where the windows of input methods begin
+    Vec2 m_imeAnchor;              // where the windows of input methods begin
+    float m_imeLineHeight = 0;     // of the text above that, which they never cover
 
 private:
     static Same Compare(std::u16string_view a, std::u16string_view b);

@@ -197,6 +197,7 @@ void EditLines::Draw(const FrBuildMsg& in, const Highlight& highlight)
         PaintCaret(x, bottom, top);
     PaintSign(in.outer.x0, room.y1);
     m_imeAnchor = {x, IsSeen(line) ? bottom : room.y0};
+    m_imeLineHeight = top - bottom;
 }
 
 void EditLines::PaintBehind(uint32_t part, uint32_t layer, uint32_t start, uint32_t end, const Rect& border)

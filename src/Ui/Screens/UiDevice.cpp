@@ -72,20 +72,10 @@ GrDisplayMode DisplayMode()
 
 UiFullScreenSize s_startSize;
 
-// The display's own size where the player has chosen none: any other would be stretched.
-GrDisplayMode WantedMode()
-{
-    const GrDisplayMode stored = {PrGetNumber(PR_NUMBER_SCREEN_SIZE_X), PrGetNumber(PR_NUMBER_SCREEN_SIZE_Y),
-                                  COLOR_BITS, PrGetNumber(PR_NUMBER_REFRESH)};
-    const bool isChosen = stored.width != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_X)->byDefault ||
-                          stored.height != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_Y)->byDefault;
-    return isChosen ? stored : DisplayMode();
-}
-
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode =
-        UiDeviceChooseMode(ListModes(api), WantedMode(), DisplayMode(), UiGetStartRecord()->safeDisplayMode);
+        UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(), UiGetStartRecord()->safeDisplayMode);
     s_startSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
@@ -129,6 +119,16 @@ bool ApplyAnything(HGrDevice device)
                                    return Apply(device, GrBank::FULL_SCREEN);
                                });
 }
+}
+
+GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display)
+{
+    const GrDisplayMode stored = {PrGetNumber(PR_NUMBER_SCREEN_SIZE_X), PrGetNumber(PR_NUMBER_SCREEN_SIZE_Y),
+                                  COLOR_BITS, PrGetNumber(PR_NUMBER_REFRESH)};
+    const bool isChosen = PrGetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN) ||
+                          stored.width != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_X)->byDefault ||
+                          stored.height != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_Y)->byDefault;
+    return isChosen ? stored : display;
 }
 
 GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,

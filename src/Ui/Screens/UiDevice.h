@@ -25,6 +25,9 @@ UiFullScreenSize UiDeviceGetStartSize();
 
 // --- The rules, without a device ---
 
+// What the player has chosen, else the display's own: any other would be stretched.
+GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display);
+
 // The wanted mode as far as the display has it, else the one that it is in. A safe one is wanted when nothing was seen the
 // last time.
 GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,

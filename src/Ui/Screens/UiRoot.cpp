@@ -377,6 +377,8 @@ void Root::Arrange()
                                    GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
     if (isFull && size == std::exchange(m_fullSize, size))
         return;     // nobody has chosen it: another display may need another one
+    if (isFull)
+        PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
     PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
     PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
 }

@@ -138,10 +138,16 @@ TEST_F(ChCliVitals, TheDeadHaveNone)
 
     // Servers may say anything.
     VitalsApplyNumber(vitals, MOST_ENERGY, 0);
+    const CharVitals& known = s_client->agents.Get(TARGET)->vitals;
     for (const AgentEventKind kind :
          {WOUND, ENERGY_FRACTION, HEALTH_FRACTION, ENERGY_RATE, HEALTH_RATE, ENERGY_CHANGE, ENERGY_FORESEEN})
         for (const float value : {NAN, INFINITY, -INFINITY})
-            VitalsApplyShare(vitals, kind, value);
+            Receive(In::AgentValue{.eventKind = kind, .agent = TARGET, .value = value});
+    for (const CharPool& pool : {known.health, known.energy[0]})
+    {
+        EXPECT_EQ(pool.current, 1);
+        EXPECT_EQ(pool.rate, 0);
+    }
     VitalsApplyShare(vitals, ENERGY_FRACTION, 2);
     VitalsSetForeseenEnergy(vitals, NAN, 1);
     EXPECT_EQ(Energy(), 0);

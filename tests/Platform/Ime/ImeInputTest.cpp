@@ -3,6 +3,7 @@
 #include "Platform/Ime/ImeChinese.h"
 #include "Platform/Ime/ImeWindow.h"
 #include "Platform/Ime/InputService.h"
+#include "Support/OnDisplay.h"
 #include "Win/InputMethod.h"
 
 namespace
@@ -405,6 +406,17 @@ TEST_F(ImeWindow, WithoutABusKeysGoOnAtOnce)
     unsetenv("DBUS_SESSION_BUS_ADDRESS");
 }
 
+TEST_F_ON_DISPLAY(ImeWindow, KeysGoOnWhereAMethodIsOnlyNamed, "export XMODIFIERS=@im=nobody")
+{
+    Open();
+    ShowWindow(window, SW_SHOW);
+    Enter(u"", 0);
+    std::thread user([] { std::system("xdotool search --sync --name ^$ sleep 0.5 type --delay 50 ab"); });
+    EXPECT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == 'b'; }));
+    EXPECT_EQ(Typed(), u"ab");
+    user.join();
+}
+
 // ---------------------------------------------------------------------------------------- methods as Windows has them
 
 namespace
@@ -606,4 +618,21 @@ TEST_F(ImeOfSystem, ClausesEndWhereTheMethodErrs)
             ends.push_back(clause.end);
         EXPECT_EQ(ends, each.ends);
     }
+}
+
+// While a frame takes long, much is typed: the field has to hear of a space before the next word is composed behind it.
+TEST_F(ImeOfSystem, WhatIsTypedIsInTheFieldBeforeTheNextComposition)
+{
+    Choose(0xE0010412, "some.ime", 0);
+    Enter(u"one", 3);
+    heard.clear();
+    PostMessage(window, WM_CHAR, u' ', 1);
+    PostMessage(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR);
+    Hear();
+    EXPECT_EQ(Typed(), u" ");
+    EXPECT_FALSE(Last(IME_COMPOSITION));
+    Enter(u"one ", 4);
+    Hear();
+    ASSERT_TRUE(Last(IME_COMPOSITION));
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"one abcd");
 }

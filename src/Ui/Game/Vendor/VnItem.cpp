@@ -5,6 +5,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
+#include "Ui/Game/Shared/Window/GmSide.h"
 #include "Ui/GameControls/UiControls.h"
 
 namespace
@@ -23,7 +24,7 @@ public:
         FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
         for (const uint32_t child : {IMAGE, NAME, PRICE})     // whoever clicks on one means the row
             FrIgnoreMouse(Child(child));
-        FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{m_item});
+        FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{m_item}, GM_TIP_ITEM_FOR_OWNER);
         Name();
     }
     void Name() const { CtlTextMlSetText(Child(NAME), ItCliItemGetName(ItemId{m_item}, ITEM_NAME_COLORED)); }
@@ -56,6 +57,13 @@ public:
             in.needed.height = std::max(in.needed.height, PICTURE.height + 2 * EDGE);
     }
     void Press() { FrNotifyParent(Frame(), CtlItemWanted{}); }
+    void Hover(const FrHoverMsg& in)
+    {
+        constexpr float TO_WINDOWS_EDGE = 32;
+        if (in.isOver)
+            GmSideOnScreen(Frame()).SetTipBeside(Frame(), TO_WINDOWS_EDGE);
+        Redraw();
+    }
     void Select() { Choose(true); }
     void Deselect() { Choose(false); }
     void Redraw() { FrInvalidate(Frame()); }
@@ -79,7 +87,7 @@ private:
 constexpr FrRow<VnItem> ROWS[] = {
     FrOn<FrCreateMsg, &VnItem::Create>,      FrOn<FrBuildMsg, &VnItem::Build>,
     FrOn<FrLayoutMsg, &VnItem::Arrange>,     FrOn<FrMeasureMsg, &VnItem::Arrange>,
-    FrOn<FrPressMsg, &VnItem::Press>,        FrOn<FrHoverMsg, &VnItem::Redraw>,
+    FrOn<FrPressMsg, &VnItem::Press>,        FrOn<FrHoverMsg, &VnItem::Hover>,
     FrOn<CtlSelectMsg, &VnItem::Select>,     FrOn<CtlDeselectMsg, &VnItem::Deselect>,
     FrOn<VnItemPriceMsg, &VnItem::SetPrice>, FrHear<ItemChanged, &VnItem::Change>,
 };

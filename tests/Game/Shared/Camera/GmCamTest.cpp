@@ -201,6 +201,21 @@ TEST(GmCam, SolvesWhatIsWanted)
         EXPECT_EQ(camera.PitchFor(700), 0.75f);
         EXPECT_GT(camera.PitchFor(400), 0.5f);
     }
+    {     // Whoever rises looks as before the camera went round them.
+        GmCamState camera;
+        camera.RestoreOwnView();
+        camera.Pitch(0.1f);
+        const float own = camera.PitchWanted();
+        camera.SetPitchCurve(0.25f, 0.75f, 150, 700);
+        camera.SetView(0, 700);
+        camera.Solve(1, GM_CAM_RATE, target, {0, 1});
+        camera.SetFreePitch();
+        camera.Pitch(0.2f);
+        EXPECT_GT(camera.PitchWanted(), 0.75f);
+        camera.RestoreOwnView();
+        camera.Solve(1, GM_CAM_RATE, target, {0, 1});
+        EXPECT_EQ(camera.PitchWanted(), own);
+    }
 }
 
 TEST(GmCam, PointsJumpWhenTheirGoalDoes)

@@ -296,6 +296,7 @@ void GmCamOrbit::Wheel(GmCamera& camera, int32_t steps)
 
 void GmCamOrbit::Leave(GmCamera& camera)
 {
+    camera.state.SetHeight(0);
     camera.state.SetLimits(NEAREST, FARTHEST);
 }
 

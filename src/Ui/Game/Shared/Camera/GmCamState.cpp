@@ -131,6 +131,8 @@ void GmCamState::Pitch(float angle, GmCamSnap snap)
 {
     m_isPitchFree = true;
     m_pitch.wanted = std::clamp(m_pitch.wanted + angle, -MOST_PITCH, MOST_PITCH);
+    if (m_isOwnView)
+        m_ownPitch = m_pitch.wanted;
     if (snap == GmCamSnap::YES)
         m_pitch.now = m_pitch.wanted;
 }
@@ -174,7 +176,8 @@ void GmCamState::SetView(float yaw, float distance)
 void GmCamState::RestoreOwnView()
 {
     m_distance.wanted = m_ownDistance;
-    m_isOwnView = true;
+    m_pitch.wanted = m_ownPitch;
+    m_isPitchFree = m_isOwnView = true;
     SetYaw(m_ownYaw);
 }
 

@@ -55,7 +55,7 @@ public:
     void SetFreePitch() { m_isPitchFree = true; }
     float PitchFor(float distance) const;
 
-    // Where the camera leads by itself, the player's own yaw and distance are kept for later.
+    // Where the camera leads by itself, the player's own yaw, pitch and distance are kept for later.
     void SetView(float yaw, float distance);
     void RestoreOwnView();
     bool HasOwnView() const { return m_isOwnView; }
@@ -104,7 +104,7 @@ private:
     {
         float nearPitch = -0.3926991f, farPitch = 0.5235988f, nearDistance = 25, farDistance = 750;
     } m_curve;
-    float m_ownYaw = GM_CAM_UNSET, m_ownDistance = 400;
+    float m_ownYaw = GM_CAM_UNSET, m_ownPitch = m_pitch.wanted, m_ownDistance = 400;
     float m_rate = 1.5f;
     std::vector<Vec3> m_points;     // of the ground, kept for its room
 };
