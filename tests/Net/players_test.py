@@ -310,6 +310,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
 
+    async def test_who_takes_part_hears_of_later_arrivals_once(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first = Client(self.realm, arena, "First")
+        first.take_part()
+        first.take("MatchPartyAdd")
+        late = Client(self.realm, arena, "Late")
+        late.agent.tag = TEAMS[1]
+        late.take_part()
+        self.assertEqual(first.take("MatchPartyAdd"), [(late.party.id, 2, 0, 2, 7, "Late")])
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Red: Late joins the match.")
+        self.assertEqual(late.take("TextPiece"), [])
+        third = Client(self.realm, arena, "Third")
+        third.take_part()
+        self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
+
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         await self.hero.found_guild(0, "Testers", "Test")
