@@ -12,7 +12,7 @@ import coded
 from connection import expect
 from keep import Kept
 from shared import read_table
-from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags
+from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
 
 HERE = Path(__file__).parent
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
@@ -76,6 +76,7 @@ class Kind:
         words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
         words += [(Modifier.DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
         words += [(Modifier.ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
+        words += [(Modifier.SOUND, SoundType.MAGIC, 8)] if self.type in (ItemType.ROD, ItemType.QUARTERSTAFF) else []
         return [modifier << 20 | value << shift for modifier, value, shift in words]
 
     @property

@@ -1,3 +1,4 @@
+#include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/ClientModule.h"
@@ -7,6 +8,7 @@
 #include "Client/Party/PyCli.h"
 #include "Events/ChatEvents.h"
 #include "Net/Client/GcReply.h"
+#include "Text/TextNames.h"
 
 #include <algorithm>
 #include <array>
@@ -34,14 +36,16 @@ struct ChatEdit
 };
 ChatEdit s_edit;
 
-// Names to complete, each with its end. They are listed while the game is played.
+// Names to complete, each a coded string with its end. They are listed while the game is played.
 std::vector<char16_t> s_names;
 bool s_isListing = false;
 
 void AppendName(std::vector<char16_t>& names, const std::u16string& own, const std::u16string& name)
 {
-    if (name != own)
-        names.insert(names.end(), name.c_str(), name.c_str() + name.size() + 1);
+    if (name == own)
+        return;
+    const char16_t* coded = CodedText(TEXT_STRING, Lit1(name.c_str()));
+    names.insert(names.end(), coded, coded + StrLenW(coded) + 1);
 }
 
 std::vector<char16_t> ListNames()

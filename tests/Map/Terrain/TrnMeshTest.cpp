@@ -119,7 +119,7 @@ TEST(TrnMesh, IsThereAtOnceAfterAJumpAndThenRests)
     ground.Update(ground.Eye(1, 1));
     std::vector<HGrModel> models;
     TrnRender(ground.terrain, 0, models);
-    EXPECT_EQ(models.size(), 25u);     // 3 blocks around the eye, as far as there are some
+    EXPECT_EQ(models.size(), 25u);                    // 3 blocks around the eye, as far as there are some
     ground.Update(ground.Eye(7.5f, 5.5f), false);     // even in a frame that has other work
     models.clear();
     TrnRender(ground.terrain, 0, models);
