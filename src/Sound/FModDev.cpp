@@ -30,6 +30,7 @@ struct State
     SndSpeakers speakers = SndSpeakers::STEREO;
     bool forceStereo = false;
     bool hasReported = false;
+    bool mustReinit = false;
     float least = 0.15f;     // of the distance, up to which a sound is at full volume
     float most = 15;
     float distance = 600;
@@ -259,10 +260,12 @@ public:
     void Shutdown() override
     {
         const std::lock_guard lock(s_lock);
+        s_state.mustReinit = false;
         if (FMOD_SYSTEM* system = std::exchange(s_state.system, nullptr))
             FMOD_System_Release(system);
     }
 
+    bool MustReinit() override { return s_state.mustReinit; }
     const char* GetDeviceName() override { return s_state.deviceName; }
     uint32_t GetEaxLevel() override { return s_state.eaxLevel; }
     uint32_t GetHw2dChannels() override { return static_cast<uint32_t>(s_state.plainChannels); }
@@ -393,7 +396,7 @@ public:
         if (!ED_CHECK(s_state.system))
             return;
         const std::lock_guard lock(s_lock);
-        FMOD_System_Update(s_state.system);
+        s_state.mustReinit = FMOD_System_Update(s_state.system) == FMOD_ERR_OUTPUT_LOST;
     }
 } s_device;
 }

@@ -121,6 +121,7 @@ public:
     virtual void Shutdown() {}
     virtual SndDeviceBuffer* DsDup(SndDeviceBuffer*) { return nullptr; }     // plays the same data by itself
     virtual bool HasFailed() { return false; }                               // for good: sound is turned off then
+    virtual bool MustReinit() { return false; }                              // its output was gone, and is back
     virtual uint32_t GetHwBufferCount() { return 0; }
     virtual const char* GetDeviceName() { return "Unknown Device"; }
     virtual uint32_t GetEaxLevel() { return 0; }

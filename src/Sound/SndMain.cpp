@@ -327,6 +327,11 @@ void SndUpdate()
         LogPrint(LOG_FAILURE, "A serious sound error occurred, turning off sound.");
         SndShutdown();
     }
+    else if (SndGetDevice()->MustReinit())
+    {
+        LogPrint(LOG_DETAIL, "The sound device is back.");
+        SndReinit();
+    }
 }
 
 void SndStopAll(uint32_t fadeMs)

@@ -96,11 +96,13 @@ public:
     }
     void SetListenerReverb(const SndListenerReverb& reverb) override { reverbs.push_back(reverb); }
     bool HasFailed() override { return hasFailed; }
+    bool MustReinit() override { return mustReinit; }
 
     Vec3 position;
     Vec3 forward;
     std::vector<SndListenerReverb> reverbs;
     bool hasFailed = false;
+    bool mustReinit = false;
     bool canDuplicate = true;
     bool hasFreeChannels = true;
     uint32_t decoded = 0;     // files

@@ -70,6 +70,17 @@ TEST(SndMain, TurnsOffWhenTheDeviceFails)
     EXPECT_TRUE(SndIsOff());
 }
 
+TEST(SndMain, StartsAnewWhenTheDeviceIsBack)
+{
+    DeviceRecorder device;
+    const SoundSystem system(MainSoundDevice::MUTE);
+    SndSetDevice(&device);
+    device.mustReinit = true;
+    SndUpdate();
+    EXPECT_FALSE(SndIsOff());
+    EXPECT_FALSE(SndIsDevice(device));
+}
+
 // Recordings compare what the game drew: it must not depend on the sound that somebody has.
 TEST(SndMain, DrawsOneNumberOfTheGame)
 {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -28,6 +29,7 @@ struct Kit
 {
     std::shared_ptr<WinOutput> output;     // from Init on
     std::array<Channel, CHANNELS> channels;
+    std::chrono::steady_clock::time_point nextSearch;     // for a device, when the output has lost its own
 };
 
 // The lock of all that the kit keeps. It is taken before the output's.
@@ -178,9 +180,19 @@ FMOD_RESULT FMOD_System_GetHardwareChannels(FMOD_SYSTEM*, int* plain, int* place
     return FMOD_OK;
 }
 
-FMOD_RESULT FMOD_System_Update(FMOD_SYSTEM*)
+// The output mixes on a thread of its own.
+FMOD_RESULT FMOD_System_Update(FMOD_SYSTEM* system)
 {
-    return FMOD_OK;     // the output mixes on a thread of its own
+    constexpr auto STEP = std::chrono::seconds(2);
+    const std::lock_guard lock(Lock());
+    Kit& kit = *system->kit;
+    if (!kit.output || kit.output->IsConnected())
+        return FMOD_OK;
+    const auto now = std::chrono::steady_clock::now();
+    if (now < kit.nextSearch)
+        return FMOD_OK;
+    kit.nextSearch = now + STEP;
+    return WinOutput::Open() ? FMOD_ERR_OUTPUT_LOST : FMOD_OK;
 }
 
 FMOD_RESULT FMOD_System_Set3DSettings(FMOD_SYSTEM* system, float, float distanceFactor, float rolloff)

@@ -6,7 +6,10 @@
 #include <AL/alext.h>
 #include <AL/efx.h>
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <future>
+#include <thread>
 #include <utility>
 
 // The library has these, but its headers don't.
@@ -45,6 +48,27 @@ void SetVector(ALuint source, ALenum parameter, const WinVector& vector)
 bool Succeeded()
 {
     return alGetError() == AL_NO_ERROR;
+}
+
+// A silent output mixes without an end once the clock of the machine was set back, and its device never closes. The
+// program ends all the same.
+void Close(ALCdevice* device, ALCcontext* context)
+{
+    constexpr auto LONGEST = std::chrono::seconds(2);
+    std::packaged_task<void()> close(
+        [=]
+        {
+            if (context)
+                alcDestroyContext(context);
+            if (device)
+                alcCloseDevice(device);
+        });
+    const std::future<void> closed = close.get_future();
+    std::thread thread(std::move(close));
+    if (closed.wait_for(LONGEST) == std::future_status::ready)
+        thread.join();
+    else
+        thread.detach();
 }
 }
 
@@ -128,10 +152,8 @@ WinOutput::~WinOutput()
         }
         alDeleteFilters(1, &m_filter);
         alcMakeContextCurrent(nullptr);
-        alcDestroyContext(m_context);
     }
-    if (m_device)
-        alcCloseDevice(m_device);
+    Close(m_device, m_context);
 }
 
 bool WinOutput::IsConnected() const
