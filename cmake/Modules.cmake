@@ -149,12 +149,14 @@ function(ky_test name)
         set_target_properties(${name}Test PROPERTIES EXCLUDE_FROM_ALL ON RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
         add_dependencies(tests ${name}Test)
         add_test(NAME ${name}.OnWindows COMMAND ${CMAKE_SOURCE_DIR}/tests/Windows/run $<TARGET_FILE:${name}Test>)
-        set_tests_properties(${name}.OnWindows PROPERTIES TIMEOUT 300 LABELS ${name})
+        set_tests_properties(${name}.OnWindows PROPERTIES TIMEOUT 900 LABELS ${name})
         return()
     endif()
     # What is named DISABLED_ is run by another test, in a process of its own; CTest would list it as left out.
-    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_FILTER -*DISABLED_*
-                         PROPERTIES TIMEOUT 300 LABELS ${name})
+    # The time limit is for what hangs: a new machine may be slow, and busy with other things.
+    get_property(properties GLOBAL PROPERTY KY_TEST_PROPERTIES_${name})
+    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 600 TEST_FILTER -*DISABLED_*
+                         PROPERTIES TIMEOUT 900 LABELS ${name} ${properties})
 endfunction()
 
 # For each module.

@@ -27,6 +27,8 @@ if(KY_SANITIZE)
     # Programs that open a window are run with ASAN_OPTIONS=detect_leaks=0: libraries of the host keep memory to their end.
     add_compile_options(-fsanitize=${KY_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=${KY_SANITIZE})
+    # Each of thousands of tests starts a program, which takes half the time where its addresses needn't be corrected.
+    add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
 
 option(KY_FUZZ "Build the fuzz targets too; needs clang" OFF)
@@ -35,10 +37,11 @@ if(KY_FUZZ)
 endif()
 
 # Work trees share what is compiled: paths below the source folder count as relative. Precompiled headers would save
-# nothing: ccache reads them for each file, which takes as long.
+# nothing: ccache reads them for each file, which takes as long. What a file includes is known from its last compilation
+# (CCACHE_DEPEND), so that the preprocessor doesn't run for itself.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
                  CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_MAXSIZE=20G ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})

@@ -9,7 +9,7 @@ import random
 
 from deeds import LASTS, SPELLS, scale
 from motion import distance
-from words import AgentEventKind as Event, AttackResult, CharStateFlags, SkillType
+from words import AgentEventKind as Event, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -22,6 +22,7 @@ LIES = 90                       # seconds, of a snare
 INTERVAL = 1750                 # milliseconds, of blows
 EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
 BOLT = 2                        # an effect
+POINTED = ItemType.LONGBOW, ItemType.JAVELIN            # what these send; that of others is magic
 SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
 REMOVED = {'ailment': (SkillType.ATTACK, SkillType.SNARE), 'curse': (SkillType.CURSE,),
            'blessing': (SkillType.BLESSING, SkillType.WEAPON_CHARM, SkillType.REFRAIN)}
@@ -40,7 +41,7 @@ class Shot:
     """Flies to where somebody stands, and finds them."""
     agent = victim = None           # it is nobody, and fights nobody
 
-    def __init__(self, place, shooter, aim, effect, outcome, sound=0, told=()):
+    def __init__(self, place, shooter, aim, effect, outcome, sound=SoundType.MAGIC, told=()):
         """What was told before it flies goes out with it."""
         seconds = distance(shooter.at, aim.at) / FLIGHT
         self.place, self.shooter, self.aim, self.outcome, self.sound = place, shooter, aim, outcome, sound
@@ -152,7 +153,8 @@ class Fights:
             return [*self.wound(agent, victim, points, skill), *and_then()]
 
         if agent.shot:
-            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, agent.weapon.kind.type))
+            sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
+            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound))
         else:
             self.tell(('AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0), *find_outcome())
 

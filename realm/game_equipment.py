@@ -24,10 +24,15 @@ class MatchKind(Kind):
     def modifiers(self):
         return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
+    @property
+    def renewed(self):
+        return ITEMS[self.row].improve(self.improved) if self.row in ITEMS else self
+
     def improve(self, unlocks):
         return replace(self, improved=tuple(unlocks),
                        flags=self.flags | sum(UNLOCKS[unlock].flags & UPGRADE_FLAGS for unlock in unlocks),
-                       words=sum((tuple(UNLOCKS[unlock].modifiers) for unlock in unlocks), self.words))
+                       words=(*self.words, *(word for unlock in unlocks for word in UNLOCKS[unlock].modifiers
+                                             if word >> 20 != Modifier.UPGRADES)))      # as the improvement is no more by itself
 
 
 def find_power(type):
@@ -36,7 +41,7 @@ def find_power(type):
     return {'damage': like.damage, 'armor': like.armor} if like else {}
 
 
-ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, flags=row.flags, row=number,
+ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, called=row.name, flags=row.flags, row=number,
                            words=tuple(row.modifiers), **find_power(row.type))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}

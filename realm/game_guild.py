@@ -8,7 +8,7 @@ from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvita
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
-HAS_LEFT, IS_MEMBER = 45337, 45340      # entries of data/texts, as these:
+HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
 RANKS = {OFFICER: 45339, LEADER: 45338}
 
 
@@ -324,7 +324,10 @@ class Guilds(Person):
     @answers('GuildRegister')
     async def found_guild(self, value, name, tag):
         guilds = self.realm.world.guilds
-        if not name or not tag or self.guild or any(name.lower() == guild.name.lower() for guild in guilds):
+        is_taken = any(name.lower() == guild.name.lower() for guild in guilds)
+        if not name or not tag or self.guild or is_taken:
+            if is_taken:
+                self.tell_why_not(NAME_IS_TAKEN)
             self.send('VendorRefused', 0)
             raise Refused(f'{self.name} can not found a guild {name}')
         guilds.append(Guild(name, tag))

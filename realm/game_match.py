@@ -2,18 +2,21 @@
 
 import time
 
+import coded
 from connection import answers, expect
 from game_search import Searches
-from match import ARENA_MATCH, TEAMS
+from match import ARENA_MATCH, NAMES, TEAMS
 
 HAS_ROUND, FORMAT = 1, 0
 CUP = 46519                         # a text
+JOINS = 45440                       # likewise: who, and which team
 EVERY = 3600                        # seconds between two tournaments
 GUILDS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
 
 
 class Matches(Searches):
     chosen = 0              # the agent whom those see who watch
+    named = frozenset()     # parties of the match that the client knows
 
     def find_matches(self):
         """They go on whether anybody is there or not."""
@@ -35,8 +38,10 @@ class Matches(Searches):
         self.transfer(map, 0, observes=True)
 
     def name_parties(self, parties):
+        """Each of them once, as clients keep them."""
         for team, party in enumerate(parties, 1):
-            if party:
+            if party and party.id not in self.named:
+                self.named = self.named | {party.id}
                 name = party.leader.ticket.leader or party.leader.name
                 self.send('MatchPartyAdd', party.id, team, 0, team, 7, name)
 
@@ -46,6 +51,19 @@ class Matches(Searches):
         parties[TEAMS.index(self.agent.tag)] = self.party
         self.name_parties(parties)
         self.place.match.show(self)
+        self.introduce_party()
+
+    def introduce_party(self):
+        """The others have seen the line-up already."""
+        if not self.place.match:
+            return
+        team = TEAMS.index(self.agent.tag)
+        for viewer in self.place.viewers:
+            if viewer.ticket.observes:
+                self.party.describe(viewer)
+            viewer.name_parties([self.party if number == team else None for number in range(len(TEAMS))])
+            if viewer not in self.party.players:
+                viewer.notify(JOINS, self.name, coded.text(NAMES[team]))
 
     def watch(self):
         """On entering, instead of taking part."""

@@ -276,6 +276,7 @@ class Parties(Person):
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
+        self.introduce_party()
 
     @answers('PartyRemovePlayer')
     async def expel_player(self, number):

@@ -303,10 +303,15 @@ class Merchants(Quests):
         expect(parts and price == sum(kind.value * quantity for kind, quantity in parts), f'{price} gold is not the price')
         made = [item for kind, quantity in parts for item in (
             [Item(kind, quantity)] if kind.stacks else [Item(kind) for _ in range(quantity)])]
-        self.inventory.check_room(*made)
+        self.need_room(self.inventory.has_room(*made))
         self.inventory.add_gold(-price)
         for item in made:
             self.inventory.receive(item)
+
+    def need_room(self, is_there):
+        if not is_there:
+            self.tell_why_not(BAGS_ARE_FULL)
+            raise Refused('the bags are full')
 
     def sell(self, price, parts):
         worth = sum(item.worth * quantity for item, quantity in parts)
@@ -328,7 +333,7 @@ class Merchants(Quests):
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
         leaving = sum(quantity == item.quantity for item, quantity in given)
-        expect(self.inventory.room + leaving > 0, 'the bags are full')
+        self.need_room(self.inventory.room + leaving > 0)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)

@@ -12,7 +12,7 @@ import coded
 from connection import expect
 from keep import Kept
 from shared import read_table
-from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags
+from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
 
 HERE = Path(__file__).parent
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
@@ -76,6 +76,7 @@ class Kind:
         words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
         words += [(Modifier.DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
         words += [(Modifier.ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
+        words += [(Modifier.SOUND, SoundType.MAGIC, 8)] if self.type in (ItemType.ROD, ItemType.QUARTERSTAFF) else []
         return [modifier << 20 | value << shift for modifier, value, shift in words]
 
     @property
@@ -91,15 +92,20 @@ class Kind:
     def type_flags(self):
         return TYPES[self.type].flags if self.type in TYPES else 0
 
+    @property
+    def renewed(self):
+        """As items.toml says now, which may have changed since somebody got it."""
+        return KINDS.get(self.name, self)
+
     def __reduce__(self):
         """There is one of each, and what is kept becomes it again."""
         return recall_kind, (vars(self),)
 
 
 def recall_kind(values):
-    """Of the class that has such values. What items.toml names is as it says now."""
+    """Of the class that has such values."""
     make = next(make for make in (Kind, *Kind.__subclasses__()) if values.keys() <= make.__dataclass_fields__.keys())
-    return make is Kind and KINDS.get(values['name']) or make(**values)
+    return make(**values).renewed
 
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
@@ -145,7 +151,7 @@ class Item(Kept):
 
     def describe(self, price):
         kind = self.improved
-        flags = kind.flags | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
+        flags = kind.flags & ~ItemFlags.HAS_VALUE | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS

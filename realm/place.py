@@ -596,8 +596,8 @@ class Place(Fights):
         if self.clock < chest.filled_at:
             return 0
         chest.filled_at = self.clock + REFILLS * 1000
-        self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN))
-        asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, 0))
+        self.tell(('GadgetFlags', chest.id, GadgetFlags.IS_OPEN | GadgetFlags.OPENS))
+        asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, GadgetFlags.SHUTS))
         return chest.gold
 
     def carry(self, agent, bundle):

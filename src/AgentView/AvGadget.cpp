@@ -2,6 +2,7 @@
 #include "AgentView/AvProj.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
+#include "Messages/GadgetFlags.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/Const/ConstEffect.h"
 
@@ -18,14 +19,6 @@ constexpr float GROUND_RADIUS = 5;
 constexpr uint32_t KIND_SELECTABLE = 0x6;     // any of these
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
 constexpr uint32_t COLOR_TAG = 0xFFFFFF00, COLOR_NEAR_TAG = 0xC0FFFF00;
-
-// How servers want it to open and close.
-enum MoveFlags : uint32_t
-{
-    MOVE_OPENS = 0x2,      // the whole movement is seen; else only its end
-    MOVE_CLOSES = 0x4,     // the same
-    MOVE_LOOPS = 0x8
-};
 
 class GadgetView final : public IAgentView
 {
@@ -114,7 +107,7 @@ void GadgetView::OnTrigger(AvTrigger& trigger)
 int32_t GadgetView::Play(uint32_t sequence, bool isWhole, uint32_t moveFlags)
 {
     const int32_t index = AvSeqPickSequence(model.get(), sequence, 0);
-    const uint32_t once = moveFlags & MOVE_LOOPS ? 0u : MODEL_PLAY_ONCE;
+    const uint32_t once = moveFlags & GADGET_MOVES_ON ? 0u : MODEL_PLAY_ONCE;
     if (index >= 0)
         ModelPlaySequenceIndex(model.get(), static_cast<uint32_t>(index),
                                isWhole ? once : once | MODEL_PLAY_FROM_END | MODEL_PLAY_AT_ONCE);
@@ -123,15 +116,15 @@ int32_t GadgetView::Play(uint32_t sequence, bool isWhole, uint32_t moveFlags)
 
 void GadgetView::Open(uint32_t moveFlags)
 {
-    const int32_t index = Play(SEQUENCE_OPEN, moveFlags & MOVE_OPENS, moveFlags);
+    const int32_t index = Play(SEQUENCE_OPEN, moveFlags & GADGET_OPENS, moveFlags);
     const float opened = AvSeqGetEventTime(model.get(), index, EVENT_DONE);
     ScheduleTrigger(std::isfinite(opened) ? opened : 0, AtOpened{});
 }
 
 void GadgetView::Close(uint32_t moveFlags)
 {
-    if (Play(SEQUENCE_CLOSED, moveFlags & MOVE_CLOSES, moveFlags) < 0)
-        Play(0, moveFlags & MOVE_CLOSES, moveFlags);
+    if (Play(SEQUENCE_CLOSED, moveFlags & GADGET_SHUTS, moveFlags) < 0)
+        Play(0, moveFlags & GADGET_SHUTS, moveFlags);
 }
 
 void GadgetView::PlayLaunch()

@@ -4,6 +4,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
+#include "Messages/SoundType.h"
 #include "Sound/SndNames.h"
 #include "Text/Const/ConstTable.h"
 
@@ -47,7 +48,7 @@ constexpr Rustle RUSTLES[] = {{MATERIAL_IRON, {FileId{410370}, FileId{410374}}},
 // --- What models call their sounds ---
 constexpr uint32_t SLOT_NAMES[] = {SndNameCode("impact"), SndNameCode("cancel"), SndNameCode("bloods"),
                                    SndNameCode("bloodm"), SndNameCode("bloodl"), SndNameCode("swing")};
-constexpr FileId SLOT_FILES[] = {FileId{410420}, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_SWING};
+constexpr FileId SLOT_FILES[] = {FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_SWING};
 static_assert(std::size(SLOT_NAMES) == SOUND_SLOTS && std::size(SLOT_FILES) == SOUND_SLOTS);
 
 // Of its blows, on materials in the order of AvMaterial; else that on whatever is hit.
@@ -282,7 +283,7 @@ uint32_t AvSoundClassOfType(uint32_t type)
 {
     switch (type)
     {
-    case 3:
+    case SOUND_TYPE_MAGIC:
         return 9;
     case 4:
         return 12;
@@ -292,7 +293,7 @@ uint32_t AvSoundClassOfType(uint32_t type)
         return 8;
     case 7:
         return 10;
-    case 8:
+    case SOUND_TYPE_POINTED:
         return 14;
     case 11:
         return 11;

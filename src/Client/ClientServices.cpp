@@ -139,6 +139,6 @@ void ClientFillServices()
     Fill(
         g_prServices.sendCharacterPrefs,
         +[](uint32_t size, const void* data) {
-            CharCliStorePrefBlob({static_cast<const uint8_t*>(data), size});
+            return CharCliStorePrefBlob({static_cast<const uint8_t*>(data), size});
         });
 }

@@ -1,5 +1,6 @@
 #include "Ui/BareControls/CtlEditAutoComplete.h"
 #include "BareControls/ControlsFixture.h"
+#include "Text/TextNames.h"
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlTextSelectable.h"
 #include "Ui/BareControls/CtlView.h"
@@ -16,7 +17,16 @@ protected:
         FrSetKeyFocus(m_edit);
     }
 
-    void SetWords(std::vector<const char16_t*> words) { FrSendMessage(m_edit, CtlEditWordsMsg{words}); }
+    void SetWords(const std::vector<const char16_t*>& words)
+    {
+        std::vector<std::u16string> coded;
+        for (const char16_t* word : words)
+            coded.emplace_back(*word ? CodedText(TEXT_STRING, Lit1(word)) : CodedText(u""));
+        std::vector<const char16_t*> all;
+        for (const std::u16string& word : coded)
+            all.push_back(word.c_str());
+        FrSendMessage(m_edit, CtlEditWordsMsg{all});
+    }
     void Type(std::u16string_view text)
     {
         for (const char16_t character : text)

@@ -16,7 +16,7 @@ from motion import distance
 from place import FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
 from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
@@ -252,6 +252,25 @@ class Fights(PlaceTest):
         life.give_up()
         life.struck(other)
         self.assertIs(life.victim, other)
+
+    def test_what_lands_sounds_like_what_was_sent(self):
+        for kind, sound in ("longbow", SoundType.POINTED), ("javelin", SoundType.POINTED), ("rod", SoundType.MAGIC), ("quarterstaff", SoundType.MAGIC):
+            with self.subTest(kind):
+                self.hero.agent.inventory = Inventory()
+                self.hero.agent.inventory.wear_or_carry(Item(KINDS[kind]))
+                self.hero.told.clear()
+                self.place.strike(self.hero.agent, self.foe)
+                self.live(1)
+                self.assertEqual([message[3] for message in self.hero.told if message[0] == "ProjectileAwait"], [sound])
+
+    def test_chests_are_seen_and_heard_while_they_open(self):
+        chest = Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (50.0, 0.0), "Chest")
+
+        async def open_it():
+            self.place.open(chest)
+        asyncio.run(open_it())
+        (_, flags), = self.hero.take("GadgetFlags")
+        self.assertEqual(flags, GadgetFlags.IS_OPEN | GadgetFlags.OPENS)
 
     def test_better_weapons_hit_harder(self):
         blows = []

@@ -28,7 +28,7 @@ from game_hero_gear import HeroGear
 from game_heroes import FIGHTS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import FIRST_MERCENARY, SEX, TITLES
+from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, ItCliContainerKind, GuildInvitationKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -310,6 +310,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
 
+    async def test_who_takes_part_hears_of_later_arrivals_once(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first = Client(self.realm, arena, "First")
+        first.take_part()
+        first.take("MatchPartyAdd")
+        late = Client(self.realm, arena, "Late")
+        late.agent.tag = TEAMS[1]
+        late.take_part()
+        self.assertEqual(first.take("MatchPartyAdd"), [(late.party.id, 2, 0, 2, 7, "Late")])
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Red: Late joins the match.")
+        self.assertEqual(late.take("TextPiece"), [])
+        third = Client(self.realm, arena, "Third")
+        third.take_part()
+        self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
+
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         await self.hero.found_guild(0, "Testers", "Test")
@@ -512,6 +529,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.hero.earn_skill_points(1)
         await carry_out(self.hero, self.hero.choose_answer(152))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
+
+    async def test_keepers_say_what_is_missing(self):
+        await self.friend.found_guild(0, "Rope Makers", "Rope")
+        keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper.goods = [Item(KINDS["blade"])]
+        self.place.add(keeper)
+        for _ in range(20):
+            self.hero.own("blade")
+        self.hero.inventory.gold = 40
+        self.hero.speak_from_afar("keeper")
+        for request, said in ((self.hero.found_guild(0, "rope makers", "Ro"), "Another guild has that name."),
+                              (self.hero.deal(DealKind.BUY, 40, [], 0, [keeper.goods[0].id]), "Your bags are full.")):
+            with self.assertRaises(Refused):
+                await request
+            self.assertEqual(read("".join(text for text, in self.hero.take("ChatPiece"))), said)
 
     async def test_traders_sell_materials_by_the_ten(self):
         self.place.map = Map(1, 410000, keeper=[{"name": "Trader", "model": 420030, "at": (0.0, 0.0), "trade": "trader", "sells": ["iron"]}])
@@ -802,7 +834,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.make_for_matches(hero.agent.id, row, improved, 4, WEAPON, 0)
         await hero.sum_up_equipment(hero.agent.id)
         self.assertEqual(hero.take("EquipmentSummary"), [(hero.agent.id, [(WEAPON, BLADE, 1, HILT, 0, 0, 4)])])
-        self.assertEqual(len(hero.inventory.items), 1)
+        [blade] = hero.inventory.items
+        *_, price, _, _, title, modifiers = blade.description
+        self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
+        self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    def test_clothes_for_matches_look_like_clothes(self):
+        for kind in ITEMS.values():
+            if FIRST_PIECE <= kind.body_slot < FIRST_PIECE + PIECES:
+                self.assertTrue(kind.flags & ItemFlags.COMPOSITE, kind.name)
+                self.assertEqual(kind.type, armour(kind.file).type, kind.name)
 
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()
@@ -992,13 +1033,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_allies_forget_a_target_that_has_fallen(self):
         hero, (target, other) = self.hero, (self.place.add(Agent(
             self.place, AgentType.CHARACTER, self.place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100)) for _ in range(2))
-        hero.add(4)
-        liv, = hero.heroes
-        await hero.set_target(liv.agent.id, target.id)
-        self.assertIs(liv.choose(), target)
-        target.health, hero.life.victim, liv.mode = 0, other, FIGHTS
-        self.assertIs(liv.choose(), other)
-        self.assertEqual(hero.take("CommanderTarget"), [(liv.agent.id, target.id), (liv.agent.id, 0)])
+        hero.add(6)
+        ysolde, = hero.heroes
+        await hero.set_target(ysolde.agent.id, target.id)
+        self.assertIs(ysolde.choose(), target)
+        target.health, hero.life.victim, ysolde.mode = 0, other, FIGHTS
+        self.assertIs(ysolde.choose(), other)
+        self.assertEqual(hero.take("CommanderTarget"), [(ysolde.agent.id, target.id), (ysolde.agent.id, 0)])
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
@@ -1023,38 +1064,38 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     hero.inventory.destroy(blade)
 
     async def test_heroes_keep_what_they_are_given(self):
-        hero, LIV, STAFF, HERO_CONTAINER = self.hero, 4, 0, 1004
+        hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
         blade, rod = hero.own("blade"), hero.own("rod")
-        hero.add(LIV)
-        liv = hero.heroes[0].agent
-        staff = liv.inventory.equipment.slots[STAFF]
-        self.assertEqual(hero.take("ItemPlace")[-1], (liv.id, staff.id, HERO_CONTAINER, STAFF))
-        await hero.equip_hero(liv.id, blade.id)
-        self.assertEqual((hero.take("ItemPlace")[-1], liv.weapon), ((liv.id, blade.id, HERO_CONTAINER, STAFF), blade))
-        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (liv.id, blade.id))
+        hero.add(YSOLDE)
+        ysolde = hero.heroes[0].agent
+        staff = ysolde.inventory.equipment.slots[STAFF]
+        self.assertEqual(hero.take("ItemPlace")[-1], (ysolde.id, staff.id, HERO_CONTAINER, STAFF))
+        await hero.equip_hero(ysolde.id, blade.id)
+        self.assertEqual((hero.take("ItemPlace")[-1], ysolde.weapon), ((ysolde.id, blade.id, HERO_CONTAINER, STAFF), blade))
+        self.assertEqual(self.friend.take("EquipmentSetAll")[-1][:2], (ysolde.id, blade.id))
         self.assertEqual(hero.inventory.items, [staff, rod])
-        await hero.unequip_hero(liv.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
-        self.assertEqual((liv.weapon, hero.inventory.items), (rod, [staff, blade]))
-        await hero.unequip_hero(liv.id, STAFF, 0, 255)
-        self.assertEqual((liv.weapon, len(hero.inventory.items)), (None, 3))
+        await hero.unequip_hero(ysolde.id, STAFF, rod.container.id, rod.slot)      # onto another weapon
+        self.assertEqual((ysolde.weapon, hero.inventory.items), (rod, [staff, blade]))
+        await hero.unequip_hero(ysolde.id, STAFF, 0, 255)
+        self.assertEqual((ysolde.weapon, len(hero.inventory.items)), (None, 3))
         with self.assertRaises(Refused):
-            await hero.unequip_hero(liv.id, STAFF, 0, 255)
-        await hero.equip_hero(liv.id, rod.id)
+            await hero.unequip_hero(ysolde.id, STAFF, 0, 255)
+        await hero.equip_hero(ysolde.id, rod.id)
 
         other = self.friend
-        other.add(LIV)
+        other.add(YSOLDE)
         self.assertEqual(other.heroes[0].agent.weapon.kind.name, "quarterstaff", "each player has an own one")
-        for change, bar in ((lambda: hero.put_skill(liv.id, 4, 900, 0), [902, 901, 903, 3, 900]),
-                            (lambda: hero.put_skill(liv.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
-                            (lambda: hero.put_skill(liv.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
-                            (lambda: hero.swap_skills(liv.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
-                            (lambda: hero.move_skill(liv.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
-                            (lambda: hero.put_skills(liv.id, [3, 904]), [3, 904])):
+        for change, bar in ((lambda: hero.put_skill(ysolde.id, 4, 900, 0), [902, 901, 903, 3, 900]),
+                            (lambda: hero.put_skill(ysolde.id, 4, 903, 0), [902, 901, 903, 3, 900]),       # is there already
+                            (lambda: hero.put_skill(ysolde.id, 4, 150, 0), [902, 901, 903, 3, 900]),       # of another profession
+                            (lambda: hero.swap_skills(ysolde.id, 902, 0, 901, 0), [901, 902, 903, 3, 900]),
+                            (lambda: hero.move_skill(ysolde.id, 901, 0, 5), [0, 902, 903, 3, 900, 901]),
+                            (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
-            self.assertEqual(liv.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [liv.id] * 3)
+            self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
         hero.dismiss(hero.heroes[0])
-        hero.add(LIV)
+        hero.add(YSOLDE)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
@@ -1082,12 +1123,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(character.bar, [(0, 0), (150, 0), (3, 0)])
 
     async def test_skills_of_heroes_count_by_the_ranks_that_are_told(self):
-        LIV, BURST = 4, find_skill(902)
-        self.hero.add(LIV)
-        liv, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
+        YSOLDE, BURST = 6, find_skill(902)
+        self.hero.add(YSOLDE)
+        ysolde, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
         count = len(lists) // 3
         ranks = dict(zip(lists[:count], lists[2 * count:]))
-        self.assertEqual((agent, ranks[BURST.attribute], liv.rank(BURST)), (liv.id, 5, 5))
+        self.assertEqual((agent, ranks[BURST.attribute], ysolde.rank(BURST)), (ysolde.id, 5, 5))
 
     async def test_stylists_count_their_changes(self):
         hero, hair = self.hero, 1 << 15

@@ -94,9 +94,13 @@ TEST_F_ON_DISPLAY(Valley, IsWalked)
     ASSERT_TRUE(Do("keyup w"));
     EXPECT_TRUE(realm.WaitFor("got end_walk")) << realm.Log();
     See("4-walked-by-keys");
-    PointAt(WIDTH / 3, HEIGHT * 3 / 4);
-    ASSERT_TRUE(Do("click 1"));
-    EXPECT_TRUE(realm.WaitFor("got walk_toward")) << realm.Log();
+    EXPECT_TRUE(WaitUntil(
+        [&, clicks = 0]() mutable
+        {
+            PointAt(clicks++ % 2 ? WIDTH * 3 / 4 : WIDTH / 3, HEIGHT * 3 / 4);     // somebody may stand at one of them
+            return Do("click 1 sleep 3") && Count(realm.Log(), "got walk_toward");
+        }))
+        << realm.Log();
     See("4-walked-by-a-click");
 
     ASSERT_TRUE(QuitByKey());

@@ -3,7 +3,7 @@
 //
 //     KY_SECONDS, KY_SEED     for how long, and with which random numbers
 //     KY_PLAN                 a word: he follows only plans that have it
-//     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them that he does instead
+//     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them, or of wishes, that he does instead
 //     KY_POSSESSIONS          a file for all that he has at the end
 //     KY_DOOR                 where the realm takes commands
 
@@ -110,7 +110,7 @@ private:
         {
             std::string deed;
             if (std::getline(m_list, deed))
-                return deed;
+                return deed.find('[') == deed.npos ? deed : m_wishes.Resolve(deed);
         }
         else if (Clock::now() < m_end)
             return m_wishes.Next();

@@ -48,6 +48,8 @@ bool Hears(const FrFrame& frame)
 
 const char* GroupOf(ItemId item)
 {
+    if (ItCliItemGetEquipSlot(item) != ITEM_SLOT_NONE)
+        return "worn";
     if (ItCliItemIsEquippable(item))
         return "gear";
     switch (ItCliItemGetData(item).type)
@@ -188,15 +190,32 @@ Pixel SightPixel(FrameId frame, Spot spot)
     return {int(x / FrGetPixelSize()), int((FrGetScreenSize().height - y) / FrGetPixelSize())};
 }
 
-bool SightIsFree(FrameId frame, Spot spot, bool forThings)
+namespace
+{
+const FrFrame* FindAt(FrameId frame, Spot spot, bool forThings)
 {
     const Pixel pixel = SightPixel(frame, spot);
     const FrArea screen = FrGetScreenSize();
     EvtMouse event = {};
     event.x = (float(pixel.x) + 0.5f) * FrGetPixelSize() / screen.width;
     event.y = 1 - (float(pixel.y) + 0.5f) * FrGetPixelSize() / screen.height;
-    const FrMouseHit hit = FrMouseFind(event, forThings ? FR_MOUSE_DROP : FR_MOUSE_LEFT);
-    return hit.frame && hit.frame->id == frame;
+    return FrMouseFind(event, forThings ? FR_MOUSE_DROP : FR_MOUSE_LEFT).frame;
+}
+}
+
+bool SightIsFree(FrameId frame, Spot spot, bool forThings)
+{
+    const FrFrame* hit = FindAt(frame, spot, forThings);
+    return hit && hit->id == frame;
+}
+
+std::string SightWindowBefore(FrameId frame)
+{
+    const FrFrame* hit = FindAt(frame, {}, false);
+    const std::string place = hit ? PlaceOf(*hit) : "", window = place.substr(0, place.find('.'));
+    const FrFrame* own = FrFind(frame);
+    const bool isOther = own && !PlaceOf(*own).starts_with(window);
+    return isOther && std::ranges::find(WINDOWS, window) != std::end(WINDOWS) ? window : "";
 }
 
 const char* SightWindowName(uint32_t window)

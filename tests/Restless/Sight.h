@@ -38,5 +38,6 @@ struct Pixel
 };
 Pixel SightPixel(FrameId frame, Spot spot);                     // of the window
 bool SightIsFree(FrameId frame, Spot spot, bool forThings);     // nothing else lies before it
+std::string SightWindowBefore(FrameId frame);                   // that hides its middle; empty when none does
 
 const char* SightWindowName(uint32_t window);     // of a GmWindow

@@ -58,6 +58,9 @@ item "blue dye" 250
 hero 1
 hero 1
 hero 4
+hero 5
+hero 6
+hero 7
 pet wolf
 pet bear
 quest 1
@@ -93,17 +96,17 @@ travel 377
 )";
 
 // What things and windows are for: a plan a line, or several where one ends with a backslash. A place in brackets is any
-// whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
+// whose kind, parent or window it names (screen.0.0.1 are the options), and a point of it may follow; what isn't there is
+// left out.
 constexpr const char* PLANS = R"(
-open INVENTORY; twice [InvSlot dye]; click [InvSlot gear]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
-    drop [DyeSlot]; take [DyeSlot]; drop [DyeSlot|InvSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE]; \
-    click [DYE]
-open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; click [SALVAGE]; \
-    click [SALVAGE]; press 13
+open INVENTORY; twice [InvSlot dye]; click [InvSlot worn]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
+    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.1]; press 13
+open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
+    click [SALVAGE]; click [SALVAGE]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
     take [InvSlot upgrade]; drop [ITEM_UPGRADE]; click [ITEM_UPGRADE]
-open INVENTORY; realm item tome 2; twice [InvSlot tome]; click [SKILL_TOME]; click [SKILL_TOME]; take [InvSlot tome]; \
-    drop [SkBarSlot|InvSlot]; press 13
+open INVENTORY; realm lose 9; realm item tome 2; twice [InvSlot usable]; click [SkEntry]; click [SKILL_TOME.0]; \
+    click [PlaceIcon]; click [SKILL_PLACE.6]; take [InvSlot usable]; drop [SkBarSlot|InvSlot]; press 13
 open INVENTORY; hold 16; take [InvSlot material|InvSlot dye]; drop [InvSlot]; free 16; type 7; press 13; hold 17; \
     take [InvSlot]; drop [InvSlot]; free 17; press 13
 open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot bag]; drop [InvSlot]; \
@@ -111,21 +114,28 @@ open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot b
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
 open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
-    take [InvSlot thing]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
+    take [InvSlot material]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
     click [IconButton]; twice [Tile]
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; \
     drop [Tab]; click [Tab]; take [InvSlot material]; drop [InvElementSlot|InvSlot]; take [InvElementSlot]; \
     drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
-realm travel 1; rest 1000; realm trade Mira; click [TRADE]; open INVENTORY; take [InvSlot]; drop [CartSlot]; press 13; \
-    take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; take [Coin]; \
-    drop [TRADE]; type 30; press 13; click [TRADE]; click [TRADE]; click [TRADE]
+realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; \
+    press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
+    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE]; \
+    click [TRADE]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
-    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; click [VENDOR|MERCHANT]
+    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; \
+    click [VENDOR|MERCHANT]
 realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|MERCHANT]; press 13
-realm capture; click [SKILL_CAPTURE]; click [SKILL_CAPTURE]; press 13; click [SKILL_PLACE]; click [SKILL_PLACE]
+realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceIcon]; click [SKILL_PLACE]
 open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; drop [SkBarSlot]; click [DeckTab]; \
     twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; press 40; press 13
-open DECK_BUILDER; click [DropList]; press 40; press 13; open ATTRIBUTES; click [AttribRow]; click [ATTRIBUTES]
+open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; open ATTRIBUTES; click [AttribRow]; \
+    click [AttribRow]; click [ATTRIBUTES]
+open INVENTORY; click [VisibilitySign]; click [Tip]; click [INVENTORY.9]; take [InvSlot gear]; drop [AgentDoll]; \
+    take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; \
+    hold 16; click [SkBarSlot]; free 16
+open ATTRIBUTES; click [ATTRIBUTES.2.4294967293]; click [TitleEntry]; click [TitleEntry]
 open TEMPLATE_SAVE_SKILLS; type build; press 13; open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS]; press 13; \
     open TEMPLATE_MANAGE; click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; type gear; \
@@ -133,25 +143,50 @@ open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; ope
 realm hero 1; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; take [InvSlot gear]; \
     drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
 realm party Mira; open PARTY_SEARCH; click [PARTY_SEARCH]; click [PARTY_SEARCH]; press 13; open PARTY_MINIONS
-open SELECT_MISSION; click [SELECT_MISSION]; click [SELECT_MISSION]; open PARTY_BATTLE; click [PARTY_BATTLE]; press 13
+realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION]; click [Btn#3 in PtTown]; \
+    click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION.0]; rest 4000; press 67; press 32; press 49
+realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0] 0.4 0.93; click [PARTY_BATTLE.3]; \
+    press 13; rest 3000; click [Btn#3 in PtTown]
+realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Mira; press 13; click [Btn#2 in PtTown]; \
+    click [Btn#4 in PtTown]; click [Selector]; press 40; press 13
+realm party Mira; click [Invitation]; click [Member]; click [UiSkinOf#1 in Member]; press 13
+realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Member]; click [UiSkinOf#2 in Member]; \
+    click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; \
+    take [FlagButton]; drop [View]
+realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1] 0.4 0.93; \
+    click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2] 0.4 0.93; \
+    click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
+realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0] 0.4 0.93; click [PARTY_SEARCH.1]; rest 1000; \
+    click [Invitation]; click [Btn#4 in PtTown]
+realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.88; \
+    click [OBSERVE_SELECT.1]; rest 3000; press 79; click [SCORE_CHART]; click [SCORE_CHART]; press 13; type hello; \
+    press 13; press 66
+realm travel 1; rest 1000; realm lose 40; realm item key; press 186; press 32; rest 2000; open INVENTORY; \
+    twice [InvSlot thing]; press 186; press 32; rest 2000; press 13
+press 13; type /report Mira; press 13; click [Dlg]; press 13; press 27
 realm send VoteAsked Mira 0; click [VOTE]; click [VOTE]; press 13
 open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIENDS]; open GUILD; click [GUILD]; \
     click [GUILD]
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
-take [Icon|Entry]; drop [Entry|Icon|World]; click [Icon|Entry]; open QUEST; click [QUEST]; click [QUEST]
-press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; press 27; \
-    press 69; press 87
+click [Bar]; rest 300; take [Entry]; drop [World]; click [Icon]; click [Bar]; click [Entry]; open QUEST; \
+    click [QUEST]; click [QUEST]
+press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; \
+    press 27; press 69; press 87
 press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 87
 press 27; press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; \
     drop [AgentDoll]; press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
-press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; drop [World]; \
-    press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
-press 122; click [screen.0.0.1]; click [Capture]; press 73; click [Capture]; press 13; press 73; click [screen.0.0.1]; \
-    click [Capture]; press 71; press 71; press 27
-open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; realm lose 40; \
-    rest 400; drop [AgentDoll|InvSlot]
-open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Menu|DropList]; \
+press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; \
+    drop [World]; press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; \
     press 27
+press 122; click [screen.0.0.1.4294967292]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 73; \
+    click [screen.0.0.1.3.]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 71; click [screen.0.0.1.3.]; \
+    press 27
+press 122; click [screen.0.0.1.4294967293]; click [Slider]; click [Slider]; click [screen.0.0.1.4294967294]; \
+    click [Choice in Page|Choice#]; press 40; press 13; press 13; click [screen.0.0.1.4294967291]; \
+    click [screen.0.0.1.4.5]; press 27
+open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; \
+    realm lose 40; rest 400; drop [AgentDoll|InvSlot]
+open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Tip]; press 27
 realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; \
     realm pet wolf; click [PET_COMMANDER]
 realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; \
@@ -160,16 +195,19 @@ open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SE
     realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
 realm guild Mira; open GUILD; click [GUILD]; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]; \
     realm guild ""; click [GUILD]
-realm talk Registrar; click [NPC_INTERACT]; click [NPC_INTERACT]; type Band; press 9; type abc; press 13; \
-    realm gold 5000; press 13
-realm talk Tailor; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; \
-    press 13
-realm talk Trainer; click [NPC_INTERACT]; twice [VnItem]; click [VENDOR|MERCHANT]; press 13; open DECK_BUILDER; \
-    take [SkEntry|SkCard]; drop [SkBarSlot]
-realm talk Trader; click [NPC_INTERACT]; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; \
-    click [VENDOR|MERCHANT]; press 13; click [Tab]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
-realm talk Crafter; click [NPC_INTERACT]; click [VnItem]; realm item iron 20; realm item timber 20; \
-    click [VENDOR|MERCHANT]; press 13
+realm guild ""; realm travel 1; rest 1000; realm gold 5000; realm talk Registrar; click [MERCHANT.0.7.1]; type Band; \
+    click [MERCHANT.0.7.2]; type abc; click [MERCHANT.0.7.0]; rest 1000; open GUILD; click [GUILD]; click [GUILD]; \
+    click [EditBox#6 in Dlg]; type Mira; press 13; click [GUILD.3]; press 13
+open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person]; click [FRIENDS]; twice [Person]; \
+    right [Person]; click [Tip]; press 27
+press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
+    press 120; press 27
+realm talk Tailor; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; press 13
+realm talk Trainer; click [VENDOR.0.6.1]; twice [SkEntry]; click [VENDOR.0.6.0]; click [VENDOR|MERCHANT]; press 13; \
+    open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]
+realm talk Trader; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; click [VENDOR|MERCHANT]; press 13; \
+    click [VENDOR.0.42949672]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
+realm talk Crafter; click [VnItem]; realm item iron 20; realm item timber 20; click [VENDOR|MERCHANT]; press 13
 realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
 realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
 realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; \
@@ -179,13 +217,26 @@ realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; clic
     click [AUTO_TOURNAMENT]
 open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; press 13; \
     press 27
-open ATTRIBUTES; click [ATTRIBUTES]; click [DropList]; press 40; press 40; press 13; realm effect 3 5; \
-    click [ATTRIBUTES]; click [Tab]; click [ATTRIBUTES]; click [ATTRIBUTES]
+open ATTRIBUTES; click [ATTRIBUTES]; click [GroupHeader]; press 40; press 40; press 13; realm effect 3 5; \
+    click [ATTRIBUTES]; click [ATTRIBUTES.2.42949672]; click [ATTRIBUTES]; click [ATTRIBUTES]
 realm scene; rest 700; click []; press 27; realm travel 1; press 13
 press 13; type /dance; press 13; press 13; type hello; hold 17; press 65; press 88; press 86; press 90; free 17; \
     press 13; press 8; press 27
 open INVENTORY; click [InvSlot gear]; realm item blade; open INVENTORY_AGGREGATE; take [INVENTORY_AGGREGATE]; \
     drop [InvSlot]; take [InvSlot bag]; drop [Bag]; take [Bag]; drop [Bag|InvSlot]; close INVENTORY_AGGREGATE
+)";
+
+// The same before the game: somebody new, one for matches, or one less.
+constexpr const char* PLANS_OUTSIDE = R"(
+click [Btn#10 in UiChSelect]; rest 1500; press 13; rest 2500; press 13; rest 500; click [UiCardSelect]; press 13; \
+    rest 500; click [UiCardSelect]; press 13; rest 500; click [Cell]; press 13; rest 500; click [Swatch]; press 13; \
+    rest 500; type NAME; press 13; rest 3000
+click [Btn#10 in UiChSelect]; rest 1500; press 39; press 13; rest 2500; press 13; rest 500; press 39; press 13; \
+    rest 500; press 13; rest 500; press 13; rest 500; press 13; rest 500; type NAME; press 13; rest 3000
+click [Btn#10 in UiChSelect]; rest 1500; press 13; rest 2500; click [StateStep]; click [Btn#12 in CharCreate]; \
+    click [Btn#13 in CharCreate]; click [StateStep]; press 27
+click [UiCardSelect]; click [Btn#12 in UiChSelect]; rest 500; type Second Hero; press 13; rest 1000; press 27
+click [UiCardSelect]; click [Btn#13 in UiChSelect]; rest 1000; press 27; click [Choice]; press 40; press 13
 )";
 
 std::vector<std::string> LinesOf(const char* text)
@@ -228,7 +279,7 @@ constexpr WPARAM KEYS[] = {VK_RETURN, VK_ESCAPE, VK_TAB,  VK_SPACE,  VK_LEFT,   
 constexpr WPARAM HELD[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
 constexpr const char* TOUCHES[] = {"point", "right", "twice", "roll", "turn", "pull", "pull"};
 constexpr float EDGES[] = {0.01f, 0.5f, 0.99f};          // by which windows are pulled to another size
-constexpr uint32_t PATIENCE = 4;                         // rests until what the realm does can be seen
+constexpr uint32_t PATIENCE = 8;                         // rests until what the realm does can be seen
 constexpr const char* PULLED = "border";                 // or whatever else moves by itself under the mouse
 constexpr const char* QUITS = "WindowBtn#3 in Keys";     // too early
 constexpr uint32_t CURIOUS = 60;                         // deeds
@@ -250,30 +301,39 @@ std::string Wishes::Next()
 {
     if (UiGetState() != UiScreen::GAME)
         return Before();
-    while (!m_plan.empty())
+    const std::string deed = Follow(m_plan);
+    return deed.empty() ? Play() : deed;
+}
+
+// The next deed of a plan; empty at its end.
+std::string Wishes::Follow(std::deque<std::string>& plan)
+{
+    while (!plan.empty())
     {
-        const std::string wish = std::move(m_plan.front());
-        m_plan.pop_front();
-        if (wish.starts_with("realm"))
+        const std::string wish = std::move(plan.front());
+        plan.pop_front();
+        if (wish.starts_with("realm") || wish.starts_with("rest"))
             m_patience = Any(4) ? PATIENCE : 0;
         const std::string deed = Resolve(wish);
         if (deed.empty() && m_patience && !wish.starts_with("drop"))
         {
             --m_patience;
-            m_plan.push_front(wish);
+            plan.push_front(wish);
             return "rest 200";
         }
         if (const Sight sight = SightNow(); deed.empty() && sight.isAsked && Any(4))
         {
-            m_plan.push_front(wish);     // for afterwards
+            plan.push_front(wish);     // for afterwards
             return Answer(sight.things);
         }
-        if (wish.find('[') != wish.npos)
+        if (wish.find('[') != wish.npos && !deed.starts_with("close"))
             std::fprintf(stderr, "Wish %s: %s\n", deed.empty() ? "in vain" : "come true", wish.c_str());
+        if (deed.starts_with("close") && !wish.starts_with("close") && Any(8))
+            plan.push_front(wish);     // what was in the way is gone then
         if (!deed.empty())
             return deed;
     }
-    return Play();
+    return {};
 }
 
 // On the way into the game: looks at the characters and makes some, for a while.
@@ -287,6 +347,16 @@ std::string Wishes::Before()
     if (screen == UiScreen::LOGIN || screen == UiScreen::NONE)
         return "see CHOOSING";
     --m_curiosity;
+    if (const std::string deed = Follow(m_planOutside); !deed.empty())
+        return deed;
+    if (screen == UiScreen::CHOOSING && Any(2))
+    {
+        static const std::vector<std::string> CHOICES = LinesOf(PLANS_OUTSIDE);
+        std::istringstream plan(AnyOf(CHOICES));
+        for (std::string wish; std::getline(plan >> std::ws, wish, ';');)
+            m_planOutside.push_back(wish);
+        return {};
+    }
     if (Any(4) == 0)
         return "rest 1000";     // servers and pictures take their time
     if ((screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION) && Any(3) == 0)
@@ -306,7 +376,12 @@ std::string Wishes::Play()
     }
     const uint32_t what = Any(100);
     if (what < 12)
-        return UseWindow();
+    {
+        const std::string deed = UseWindow();
+        if (constexpr std::string_view OPEN = "open "; deed.starts_with(OPEN))
+            m_plan.insert(m_plan.end(), 2, "click [" + deed.substr(OPEN.size()) + ".]");
+        return deed;
+    }
     if (what < 34)
     {
         Drag(sight.things);
@@ -354,9 +429,9 @@ void Wishes::Plan()
     {
         if (!std::getline(AnyOf(plans) >> std::ws, wish, ';'))
             continue;
-        if (Any(12))     // else he forgets it
+        if (Any(24))     // else he forgets it
             m_plan.push_back(wish);
-        if (Any(12) == 0)
+        if (Any(16) == 0)
             m_plan.push_back(Disturb());
     }
 }
@@ -435,14 +510,25 @@ std::string Wishes::Type()
     return std::string("type ") + AnyOf(TEXTS);
 }
 
+// That nobody has yet.
+std::string Wishes::NewName()
+{
+    constexpr size_t LETTERS = 8;
+    std::string name;
+    while (name.size() < LETTERS)
+        name += static_cast<char>('a' + Any(26));
+    return name;
+}
+
 std::string Wishes::PressKey()
 {
     return "press " + std::to_string(Any(3) ? 'A' + Any(26) : AnyOf(KEYS));
 }
 
-// The deed that a wish comes to now; empty when what it names isn't there.
 std::string Wishes::Resolve(const std::string& wish)
 {
+    if (wish == "type NAME")
+        return "type New " + NewName();
     const size_t begin = wish.find('['), end = wish.find(']');
     if (begin == wish.npos || end == wish.npos)
         return wish;
@@ -450,7 +536,12 @@ std::string Wishes::Resolve(const std::string& wish)
     if (verb == "drop" && m_held.empty())
         return {};
     const Sight sight = SightNow();
-    const std::string deed = Choose(sight.things, verb, patterns);
+    std::string deed = Choose(sight.things, verb, patterns);
+    if (const std::string point = wish.substr(end + 1); !point.empty() && deed.starts_with(verb))
+    {
+        const size_t place = deed.find(' ', verb.size() + 1);
+        deed.replace(place, deed.find(" #") - place, point);
+    }
     if (verb != "drop")
         return deed;
     m_held.clear();
@@ -500,5 +591,9 @@ std::string Wishes::Choose(const std::vector<Thing>& things, const std::string& 
                 return deed.str();
             }
     }
+    for (const Thing& thing : things)
+        if (!patterns.empty() && !drops && fits(thing))
+            if (const std::string window = SightWindowBefore(thing.frame); !window.empty())
+                return "close " + window;
     return {};
 }

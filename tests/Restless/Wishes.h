@@ -16,6 +16,9 @@ public:
 
     std::string Next();     // a deed, as Hands does it
 
+    // The deed that a wish comes to now, such as "click [InvSlot gear]"; empty when what it names isn't there.
+    std::string Resolve(const std::string& wish);
+
 private:
     uint32_t Any(size_t end) { return end ? static_cast<uint32_t>(m_random() % end) : 0; }
     template <typename List>
@@ -25,18 +28,18 @@ private:
     }
 
     std::string Before();     // the game
+    std::string Follow(std::deque<std::string>& plan);
     std::string Play();
     void Plan();
     std::string Answer(const std::vector<Thing>& things);
     std::string UseWindow();
     std::string Disturb();
     std::string Type();
+    std::string NewName();
     std::string PressKey();
     std::string Meanwhile();
     void Drag(const std::vector<Thing>& things);
     void Touch(const std::vector<Thing>& things);
-
-    std::string Resolve(const std::string& wish);
 
     // Done to any thing whose kind, parent or window is among the patterns, which have | between them.
     std::string Choose(const std::vector<Thing>& things, const std::string& verb, const std::string& patterns = "");
@@ -44,6 +47,7 @@ private:
     std::mt19937 m_random;
     std::string m_word;
     std::deque<std::string> m_plan;             // wishes, whose places are chosen when it is their turn
+    std::deque<std::string> m_planOutside;      // of the game
     std::map<std::string, uint32_t> m_done;     // by kind
     std::vector<uint32_t> m_windows;            // that he likes today
     std::string m_held;                         // the kind of what was taken

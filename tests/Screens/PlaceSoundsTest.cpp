@@ -238,3 +238,33 @@ TEST(PlaceReverbs, AreChosenByEachPlace)
     }
     EXPECT_GE(decays.size(), 5u);
 }
+
+// The same waves all around and from their place would be heard as an echo.
+TEST(PlaceVoices, BeginNothingTwice)
+{
+    struct Place : Content
+    {
+        DeviceRecorder device;
+        SoundSystem system{MainSoundDevice::MUTE};
+    } place;
+    SndSetDevice(&place.device);
+    std::set<std::u16string> known;
+    for (const FileId file : MAPS)
+        ReadSounds(file, known);
+    for (const std::u16string& name : known)
+    {
+        const Owned<HSound> sound(SndPlay3d(name.c_str(), 0, {500, 0, 0}, 2000));
+        for (int frame = 0; frame < 12; ++frame)     // scripts play scripts
+        {
+            place.system.Step(50);
+            ASSERT_TRUE(place.system.Until([] { return !SndCacheIsLoading(); }));
+        }
+        const std::vector<DeviceRecorder::Voice*> voices = place.device.Playing();
+        ASSERT_FALSE(voices.empty());
+        std::set<size_t> heard;
+        for (const DeviceRecorder::Voice* voice : voices)
+            EXPECT_TRUE(heard.insert(voice->recording).second) << IdNumber(FileNameToId(name.c_str()));
+        SndStopAll(0);
+        place.system.Step(100);
+    }
+}

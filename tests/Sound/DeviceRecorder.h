@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 class DeviceRecorder final : public SndDevice
@@ -27,6 +28,7 @@ public:
         Vec3 position;
         SndBufferReverb reverb;
         std::vector<uint8_t> data = {};     // of a stream
+        size_t recording = 0;               // of others: the same for those with the same samples
     };
 
     // Those that play now, in the order in which they were made.
@@ -49,13 +51,19 @@ public:
     {
         decoded += data != nullptr;
         m_voices.push_back(std::make_unique<Voice>(Voice{.format = format}));
-        if (!data)
+        if (data)
+            m_voices.back()->recording = std::hash<std::string_view>()({static_cast<const char*>(data), bytes});
+        else
             m_voices.back()->data.resize(bytes);
         return reinterpret_cast<SndDeviceBuffer*>(m_voices.back().get());
     }
     SndDeviceBuffer* DsDup(SndDeviceBuffer* buffer) override
     {
-        return canDuplicate ? CreateSound(0, Real(buffer).format, 0, nullptr) : nullptr;
+        if (!canDuplicate)
+            return nullptr;
+        SndDeviceBuffer* copy = CreateSound(0, Real(buffer).format, 0, nullptr);
+        Real(copy).recording = Real(buffer).recording;
+        return copy;
     }
     SndLockedRange DsLock(SndDeviceBuffer* buffer, uint32_t offset, uint32_t bytes) override
     {

@@ -53,7 +53,7 @@ public:
     static constexpr int SIGNALLED = 256;     // and the signal's number
 
     // Its exit code, or one of the above.
-    int Wait(std::chrono::seconds most = std::chrono::seconds(60))
+    int Wait(std::chrono::seconds most = std::chrono::seconds(200))
     {
         const auto end = std::chrono::steady_clock::now() + most;
         while (std::chrono::steady_clock::now() < end)

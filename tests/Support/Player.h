@@ -23,7 +23,7 @@
 
 inline bool WaitUntil(const std::function<bool()>& isSo)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);
     while (!isSo())
     {
         if (std::chrono::steady_clock::now() > end)

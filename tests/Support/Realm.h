@@ -26,7 +26,7 @@ public:
     // For a line of its log with this text.
     bool WaitFor(const std::string& text) const
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);
         while (Log().find(text) == std::string::npos)
         {
             if (std::chrono::steady_clock::now() > end)

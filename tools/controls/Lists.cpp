@@ -125,8 +125,13 @@ void BuildWords(Board& board)
 {
     board.Row(u"Words that begin like the typed ones");
     const FrameId edit = board.Add(PROC, {200, 24});
-    static constexpr const char16_t* NAMES[] = {u"Mira Vale", u"Miro of the Lake", u"Milan", u"Owl 2", u"Owl 10"};
-    FrSendMessage(edit, CtlEditWordsMsg{NAMES});
+    std::vector<std::u16string> names;
+    for (const char16_t* name : {u"Mira Vale", u"Miro of the Lake", u"Milan", u"Owl 2", u"Owl 10"})
+        names.emplace_back(CodedText(TEXT_STRING, Lit1(name)));
+    std::vector<const char16_t*> words;
+    for (const std::u16string& name : names)
+        words.push_back(name.c_str());
+    FrSendMessage(edit, CtlEditWordsMsg{words});
     board.Play(
         [=](User& user)
         {

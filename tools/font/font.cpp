@@ -49,6 +49,8 @@ const std::vector<Range> BUILTIN_LETTERS = {{u'!', u'~' + 1}};
 // it, even if its letters are smaller.
 constexpr uint32_t FIRST_EAST_ASIAN = 12288;
 constexpr int EAST_ASIAN_SIZE = 13;
+constexpr uint32_t FIRST_IDEOGRAPH = 19968;
+constexpr uint32_t FIRST_WIDE_SIGN = 65281;
 
 // The characters that the client places by their shape.
 bool IsLetter(uint32_t code)
@@ -122,7 +124,7 @@ public:
         const int advance = Advance(slot), left = std::min(0, slot->bitmap_left);
         const int right = std::max({advance, slot->bitmap_left + static_cast<int>(image.width), left + 1});
         GlyphBitmap glyph;
-        glyph.top = static_cast<uint32_t>(image.rows ? m_baseline - slot->bitmap_top : 0);
+        glyph.top = static_cast<uint32_t>(image.rows ? TopOf(slot) : 0);
         glyph.width = static_cast<uint32_t>(right - left);
         const bool isHard = image.pixel_mode == FT_PIXEL_MODE_MONO;
         glyph.height =
@@ -168,6 +170,18 @@ private:
         return static_cast<uint8_t>(nearest - FntRleLevelTable);
     }
 
+    // Some bitmaps stand badly in a line: kana and wide signs a row below the ideographs around them, full stops and commas
+    // as far from the word that they end as from the next, and the dot between names at the first of them.
+    static void PlaceBitmap(FT_GlyphSlot slot, uint32_t code, int size)
+    {
+        if ((size == 13 || size == 14) && (code < FIRST_IDEOGRAPH || code >= FIRST_WIDE_SIGN))
+            ++slot->bitmap_top;
+        if (code == u'、' || code == u'。' || code == u'，')
+            slot->bitmap_left = std::min(slot->bitmap_left, 1);
+        if (code == u'・')
+            slot->bitmap_left = (size - static_cast<int>(slot->bitmap.width)) / 2;
+    }
+
     // Null for characters that no font has.
     FT_GlyphSlot Load(uint32_t code, int size)
     {
@@ -175,18 +189,31 @@ private:
             if (const FT_UInt index = FT_Get_Char_Index(face, code))
             {
                 FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(size));
-                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER) &&
-                    (!FT_HAS_FIXED_SIZES(face) || face->glyph->bitmap.pixel_mode == FT_PIXEL_MODE_MONO))
-                    return face->glyph;
+                if (FT_Load_Glyph(face, index, FT_LOAD_RENDER))
+                    continue;
+                if (face->glyph->bitmap.pixel_mode == FT_PIXEL_MODE_MONO)
+                    PlaceBitmap(face->glyph, code, size);
+                else if (FT_HAS_FIXED_SIZES(face))
+                    continue;
+                return face->glyph;
             }
         return nullptr;
     }
 
+    // The row of the cell in which a character begins. Bitmaps can't be drawn smaller, so one that stands too high or too
+    // low is moved into the cell.
+    int TopOf(FT_GlyphSlot slot) const
+    {
+        const int top = m_baseline - slot->bitmap_top;
+        const int lowest = m_height - static_cast<int>(slot->bitmap.rows);
+        return slot->bitmap.pixel_mode == FT_PIXEL_MODE_MONO ? std::max(0, std::min(top, lowest)) : top;
+    }
+
     bool Fits(FT_GlyphSlot slot) const
     {
-        const int below = static_cast<int>(slot->bitmap.rows) - slot->bitmap_top;
+        const int top = TopOf(slot);
         const int width = std::max(slot->bitmap_left + static_cast<int>(slot->bitmap.width), Advance(slot));
-        return slot->bitmap_top <= m_baseline && m_baseline + below <= m_height && width <= m_width;
+        return top >= 0 && top + static_cast<int>(slot->bitmap.rows) <= m_height && width <= m_width;
     }
 
     // Finds the largest size at which no letter is cut, with so many rows left empty above all of them.

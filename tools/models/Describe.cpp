@@ -830,7 +830,9 @@ private:
             }
             if (word == "sound" || word == "bring")
             {
-                (word == "sound" ? move.sounds : move.models).push_back({part, ReadFile()});
+                auto& files = word == "sound" ? move.sounds : move.models;
+                std::erase_if(files, [part](const MoveFile& copied) { return copied.part == part; });
+                files.push_back({part, ReadFile()});
                 continue;
             }
             size_t axis = 0;

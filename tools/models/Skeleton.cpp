@@ -56,6 +56,7 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"open", 904310313, true},
                                {"closed", 921722417, true},
                                {"launch", 0x6EBF21C4, true},
+                               {"impact", 0x36F07393, true},     // of what flew there: it is only heard
                                {"lies", 809390854, true},
                                {"fall", 0x3001EFF5},
                                {"down", 0x33E47BF0},

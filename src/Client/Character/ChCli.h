@@ -425,7 +425,7 @@ void CharCliAgentSetProfession(AgentId agent, ProfessionId secondaryProfession);
 void CharCliTitleSelect(TitleId title);
 void CharCliTitleClear();
 void CharCliSetCameraFlag(bool flag);
-void CharCliStorePrefBlob(std::span<const uint8_t> bytes);
+bool CharCliStorePrefBlob(std::span<const uint8_t> bytes);     // false before the character is there
 
 // --- Heroes and pets: orders ---
 

@@ -88,6 +88,7 @@ void SetMercenary(HeroId hero, uint32_t appearance)
     if (!data)
         return LogPrint(LOG_FAILURE, "HeroMercenarySet (hero %d): Hero not in hero pool", IdNumber(hero));
     data->appearance = appearance;
+    data->level = appearance ? CharCliGetPointCounter(COUNTER_LEVEL) : 0;
     const std::array<Wear, 5> wear = appearance ? WhatOwnWears() : std::array<Wear, 5>();
     std::ranges::transform(wear, data->components.begin(), &Wear::component);
     std::ranges::transform(wear, data->colors.begin(), &Wear::color);

@@ -206,11 +206,14 @@ void CharCliSetCameraFlag(bool flag)
     GameSend(Out::CameraSetFlag{.flag = flag});
 }
 
-void CharCliStorePrefBlob(std::span<const uint8_t> bytes)
+bool CharCliStorePrefBlob(std::span<const uint8_t> bytes)
 {
     Out::PreferencesStore out{};
-    if (OwnExists() && out.bytes.Assign(bytes))
+    if (!OwnExists())
+        return false;
+    if (out.bytes.Assign(bytes))
         GameSend(out);
+    return true;
 }
 
 // --- Orders for heroes and pets ---

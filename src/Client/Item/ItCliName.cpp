@@ -180,13 +180,9 @@ ItCliNames ItCliPvpUnlockGetName(uint32_t row, uint32_t options, std::span<const
     if (!ED_CHECK(row < PVP_UNLOCKS))
         return {TEXT_EMPTY, {}};
     const ConstPvpUnlock& unlock = ConstItemPvpGetUnlock(row);
-    // It is named after what it does already.
-    ItCliNames names = ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options | ITEM_NAME_BARE, modifiers);
-    // But an inscription only says what one reads on the weapon.
-    if (std::ranges::any_of(unlock.modifiers, [](uint32_t word)
-                            { return ItemModifier(word).IsNamePart() && ItemModifier(word).IsInscription(); }))
-        names.name = {TEXT_INSCRIPTION, Str1(names.name)};
-    return names;
+    // Servers that send none mean those of the table, which tell one handle from another.
+    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options,
+                      modifiers.empty() ? unlock.modifiers : modifiers);
 }
 
 std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row)

@@ -152,6 +152,7 @@ void Dlg::OnPaint(uint8_t* pixels, int width)
 
 bool DlgRun(Dlg& dialog)
 {
+    const OsWindowAsks asks(&dialog);
     while (!dialog.isDone && OsWindowIsOpen(&dialog))
         OsWindowPumpMessage(true);
     return dialog.isDone;

@@ -34,6 +34,7 @@ struct WindowRecord
     int width;
     int height;
     HWND window;
+    uint32_t number;     // the later it was created, the higher
 };
 
 struct State
@@ -41,6 +42,8 @@ struct State
     Array<WindowRecord> windows = Array<WindowRecord>(ArrayStep{5});
     Array<uint32_t> free = Array<uint32_t>(ArrayStep{64});
     HWND current = 0;
+    uint32_t lastNumber = 0;
+    Array<OsWindow*> asking;     // the last one gets the answer
 };
 State s_state;
 
@@ -116,8 +119,24 @@ void Paint(HWND window)
     EndPaint(window, &paint);
 }
 
+// True when it was meant for a window that waits.
+bool LeadsToAsking(HWND window, UINT message)
+{
+    const bool isMeantForOne =
+        message == WM_LBUTTONDOWN || message == WM_KEYDOWN || message == WM_CHAR || message == WM_CLOSE;
+    const WindowRecord* waiting = isMeantForOne ? RecordOf(window) : nullptr;
+    const WindowRecord* asking = s_state.asking.IsEmpty() ? nullptr : RecordOf(s_state.asking.Last());
+    if (!waiting || !asking || !asking->window || waiting->number >= asking->number)
+        return false;
+    SetWindowPos(asking->window, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
+    SetForegroundWindow(asking->window);
+    return true;
+}
+
 LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
 {
+    if (LeadsToAsking(window, message))
+        return 0;
     bool handled = false;
     switch (message)
     {
@@ -210,6 +229,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     WindowRecord& record = s_state.windows[object->index];
     record = {};
     record.owner = object;
+    record.number = ++s_state.lastNumber;
     record.width = (width + 3) & ~3;
     record.height = (height + 3) & ~3;
 
@@ -259,6 +279,15 @@ bool OsWindowIsOpen(const OsWindow* object)
 {
     const WindowRecord* record = RecordOf(object);
     return record && record->window;
+}
+
+OsWindowAsks::OsWindowAsks(OsWindow* object)
+{
+    s_state.asking.Add(object);
+}
+OsWindowAsks::~OsWindowAsks()
+{
+    s_state.asking.Pop();
 }
 
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline)

@@ -35,6 +35,16 @@ void OsWindowDestroy(OsWindow* object);     // not while it paints
 bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy
 bool OsWindowIsOpen(const OsWindow* object);
 
+// While it lives, a window wants an answer, and those that were there before wait: whoever clicks them is led to it.
+class OsWindowAsks
+{
+public:
+    explicit OsWindowAsks(OsWindow* object);
+    ~OsWindowAsks();
+    OsWindowAsks(const OsWindowAsks&) = delete;
+    OsWindowAsks& operator=(const OsWindowAsks&) = delete;
+};
+
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline);
 int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
 

@@ -62,15 +62,21 @@ GroupState& StateOf(PrGroup group)
     return s_pr.groups[static_cast<uint32_t>(group)];
 }
 
+void PrMarkDirty(PrGroup group, PrSaveDelay delay);
+
+// What nobody takes now, such as what a new character has before it is in the world, is saved later.
 void SaveGroup(PrGroup group)
 {
     if (!StateOf(group).dirty)
         return;
+    bool isSaved = true;
     if (group == PrGroup::LOCAL)
         PrSaveLocalProfile();
     else
-        PrDataSave(group);
+        isSaved = PrDataSave(group);
     StateOf(group) = {};
+    if (!isSaved)
+        PrMarkDirty(group, SAVE_SOON);
 }
 
 void OnSaveTimer(uintptr_t group, float)
@@ -298,6 +304,14 @@ void PrResetOnLogin()
     MarkSaved(PrGroup::CHARACTER);
     ResetPlacements();
     ResetServerGroups();
+}
+
+void PrResetCharacter()
+{
+    if (!ED_CHECK(s_pr.loaded))
+        return;
+    MarkSaved(PrGroup::CHARACTER);
+    ResetFlags(PrGroup::CHARACTER);
 }
 
 void PrLoadAccountRecord(uint32_t size, const void* data)

@@ -63,10 +63,10 @@ struct PrServices
     uint32_t (*validateAudioLanguage)(uint32_t language);
     uint32_t (*districtLanguage)(uint32_t region, uint32_t language);
     const uint32_t* (*defaultKeyMap)();     // PR_KEY_COUNT entries below 256
-    // the connections to the servers
+    // the connections to the servers; what stores a record tells whether it is on its way
     int32_t (*accountRegion)();
     bool (*storeAccountSettings)(uint32_t size, const void* data);
-    void (*sendCharacterPrefs)(uint32_t size, const void* data);
+    bool (*sendCharacterPrefs)(uint32_t size, const void* data);
     // the graphics device: settings of the active one, and what the default interface can do
     uint32_t (*deviceSetting)(uint32_t kind);
     void (*queryDevice)(uint32_t* capabilities, uint32_t* videoMemory);
@@ -78,6 +78,9 @@ void PrInitialize();
 // An account has logged in, and its stored record comes next: what the servers keep goes back to its defaults, unsaved
 // changes of the last account included.
 void PrResetOnLogin();
+
+// Another character comes next, existing or new, and begins with the defaults instead of what the last one had.
+void PrResetCharacter();
 
 // Records as the servers hand them back.
 void PrLoadAccountRecord(uint32_t size, const void* data);

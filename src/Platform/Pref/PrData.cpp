@@ -164,26 +164,26 @@ bool HasPlace(const PrWindowPlacement& placement)
 bool ReadPlacements(PrGroup group, ByteReader& in)
 {
     const std::span<const uint8_t> ids = in.Bytes(in.U8());
-    return ForEachId(ids,
-                     [&](uint32_t id)
-                     {
-                         const uint8_t packed = in.U8();
-                         const uint32_t flags = PrUnpackPlacementFlags(packed);
-                         const EdgePair horizontal = ReadPair(in, packed & PR_PACKED_SHORT_HORIZONTAL,
-                                                              flags & PR_PLACEMENT_LEFT, flags & PR_PLACEMENT_RIGHT);
-                         const EdgePair vertical = ReadPair(in, packed & PR_PACKED_SHORT_VERTICAL,
-                                                            flags & PR_PLACEMENT_TOP, flags & PR_PLACEMENT_BOTTOM);
-                         if (in.HasFailed())
-                             return false;
-                         PrWindowPlacement placement = {flags, horizontal.low, vertical.low, horizontal.high,
-                                                        vertical.high};
-                         if (!HasPlace(placement))
-                             placement.flags |= PR_PLACEMENT_DEFAULT;
-                         const PrWindow row = PrConstFindPlacementById(id);
-                         if (row < PR_WINDOW_COUNT && PrConstGetPlacement(row)->group == group)
-                             PrStorePlacement(row, placement, PrSave::NO);
-                         return true;
-                     }) &&
+    return ForEachId(
+               ids,
+               [&](uint32_t id)
+               {
+                   const uint8_t packed = in.U8();
+                   const uint32_t flags = PrUnpackPlacementFlags(packed);
+                   const EdgePair horizontal = ReadPair(in, packed & PR_PACKED_SHORT_HORIZONTAL,
+                                                        flags & PR_PLACEMENT_LEFT, flags & PR_PLACEMENT_RIGHT);
+                   const EdgePair vertical = ReadPair(in, packed & PR_PACKED_SHORT_VERTICAL, flags & PR_PLACEMENT_TOP,
+                                                      flags & PR_PLACEMENT_BOTTOM);
+                   if (in.HasFailed())
+                       return false;
+                   PrWindowPlacement placement = {flags, horizontal.low, vertical.low, horizontal.high, vertical.high};
+                   if (!HasPlace(placement))
+                       placement.flags |= PR_PLACEMENT_DEFAULT;
+                   const PrWindow row = PrConstFindPlacementById(id);
+                   if (row < PR_WINDOW_COUNT && PrConstGetPlacement(row)->group == group)
+                       PrStorePlacement(row, placement, PrSave::NO);
+                   return true;
+               }) &&
            !in.HasFailed();
 }
 
@@ -420,10 +420,10 @@ void PrDataLoad(PrGroup group, uint32_t size, const void* data)
         ResetChangedPlacements(version);
 }
 
-void PrDataSave(PrGroup group)
+bool PrDataSave(PrGroup group)
 {
     if (!ED_CHECK(group == PrGroup::ACCOUNT || group == PrGroup::CHARACTER))
-        return;
+        return true;
     constexpr struct
     {
         char letter;
@@ -445,8 +445,6 @@ void PrDataSave(PrGroup group)
         PrEndSection(out, start);
     }
 
-    if (group == PrGroup::ACCOUNT && g_prServices.storeAccountSettings)
-        g_prServices.storeAccountSettings(static_cast<uint32_t>(record.size()), record.data());
-    else if (group == PrGroup::CHARACTER && g_prServices.sendCharacterPrefs)
-        g_prServices.sendCharacterPrefs(static_cast<uint32_t>(record.size()), record.data());
+    const auto store = group == PrGroup::ACCOUNT ? g_prServices.storeAccountSettings : g_prServices.sendCharacterPrefs;
+    return !store || store(static_cast<uint32_t>(record.size()), record.data());
 }

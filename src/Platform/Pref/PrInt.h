@@ -27,8 +27,8 @@ const uint32_t* PrGetDefaultKeyMap();
 // is left as it is.
 void PrDataLoad(PrGroup group, uint32_t size, const void* data);
 
-// Builds the group's record and hands it to the connection.
-void PrDataSave(PrGroup group);
+// Builds the group's record and hands it to the connection. False when nobody takes it now.
+bool PrDataSave(PrGroup group);
 
 // The local group, as a profile in the data archive.
 void PrLoadLocalProfile();

@@ -6,7 +6,7 @@
 
 struct ConstPvpItem
 {
-    uint32_t valid;     // 0 for a row without an item, else the file of its model or image
+    uint32_t valid;     // 0 for a row without an item, else its model or composite
     TextId name;
     uint32_t type;
     uint32_t subtype;

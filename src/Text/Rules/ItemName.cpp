@@ -228,7 +228,7 @@ private:
         if (Is(ITEM_CUSTOMIZED))
             Emit(Line::BONUS, LineColor::ITEM, TEXT_CUSTOMIZED);
         if (Is(ITEM_TAKES_INSCRIPTION) && !Is(ITEM_OLD_FORM))
-            Emit(Line::FOOTER, LineColor::ITEM, TEXT_UNIDENTIFIED);
+            Emit(Line::FOOTER, LineColor::ITEM, TEXT_TAKES_INSCRIPTION);
         if (m_item.type && Is(ITEM_ARMOR) && Is(ITEM_PREFIX_CLOSED))
             Emit(Line::FOOTER, LineColor::BASIC, TEXT_FOR_TOURNAMENTS);
         if (const TextId kind = KindText(); kind != TEXT_NONE && Wants(ITEM_NAME_KIND))

@@ -1,7 +1,6 @@
 #include "Ui/BareControls/CtlEditAutoComplete.h"
 
 #include "Base/rtl/Hash.h"
-#include "Text/TextNames.h"
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlPopup.h"
 #include "Ui/BareControls/CtlTextSelectable.h"
@@ -156,10 +155,9 @@ void AutoComplete::AddItem(const Word& word, const FrClass* proc) const
 {
     constexpr uint32_t STYLE =
         CTL_TEXT_SELECTABLE_ON_RELEASE | CTL_TEXT_SELECTABLE_SINGLE_LINE | CTL_TEXT_SELECTABLE_BY_HOVER;
-    CtlFrameListAddItem(Child(POPUP), {.id = word.id,
-                                       .proc = proc,
-                                       .style = STYLE | FR_STYLE_HIDDEN,
-                                       .parameter = CodedText(TEXT_STRING, Lit1(word.Text()))});
+    CtlFrameListAddItem(
+        Child(POPUP),
+        {.id = word.id, .proc = proc, .style = STYLE | FR_STYLE_HIDDEN, .parameter = CodedText(word.Text())});
 }
 
 void AutoComplete::ShowItem(uint32_t id, std::u16string_view typed) const

@@ -7,7 +7,8 @@ extern const FrClass CtlEditAutoCompleteProc;
 
 constexpr uint32_t CTL_EDIT_OFFERS_ALL = 0x1000000;     // a style: also before anything is typed
 
-FR_MESSAGE(76, CtlEditWordsMsg, std::span<const char16_t* const> words;);     // in place of the last ones
+// Coded texts, in place of the last ones.
+FR_MESSAGE(76, CtlEditWordsMsg, std::span<const char16_t* const> words;);
 
 // Asked of the skin.
 struct CtlEditAutoCompleteLook

@@ -74,8 +74,8 @@ UiFullScreenSize s_startSize;
 
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
-    const GrDisplayMode mode =
-        UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(), UiGetStartRecord()->safeDisplayMode);
+    const GrDisplayMode mode = UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(),
+                                                  UiGetStartRecord()->safeDisplayMode);
     s_startSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);

@@ -196,10 +196,12 @@ TEST_F(ChCliEvent, MercenariesWearWhatThePlayerDoes)
     Receive(In::HeroDataAdd{.data = {.hero = HERO}});
     Create(ItemId{11});
     Place(ItemId{11}, EQUIPMENT, 3);
+    Receive(In::PointCounterAdd{.counter = COUNTER_LEVEL, .amount = 7});
     CharCliMercenarySet(HERO, 2);
     const HeroData& hero = *CharCliHeroFind(HERO);
     EXPECT_EQ(hero.appearance, 0x1234u);
     EXPECT_EQ(hero.name, u"Ana");
+    EXPECT_EQ(hero.level, 7u);
     EXPECT_EQ(hero.components, (std::array<uint32_t, 5>{0, 430000}));
     Sent<Out::HeroKick>();
     EXPECT_EQ(Sent<Out::MercenarySet>().voicePlusOne, 3u);

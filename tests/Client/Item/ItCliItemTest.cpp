@@ -106,13 +106,14 @@ TEST_F(ItCliItemRun, UpgradesFitWhatTheyAreFor)
     EXPECT_FALSE(fits(SWORD, ITEM_UPGRADE_SUFFIX, SWORD, ITEM_PROFESSION_NONE));
 }
 
-// "Club Handle of Warding": its modifiers would add that ending once more.
-TEST_F(ItCliItemRun, ImprovementsAreNamedAfterWhatTheyDoOnce)
+// "Club Handle of Warding" and "Club Handle of Shelter", also where the servers send no modifiers.
+TEST_F(ItCliItemRun, ImprovementsAreNamedAfterWhatTheyDo)
 {
-    constexpr uint32_t HANDLE = 3;
-    const auto name = [](std::span<const uint32_t> modifiers)
-    { return std::u16string(ItCliPvpUnlockGetName(HANDLE, 0, modifiers).name); };
-    EXPECT_EQ(name(ConstItemPvpGetUnlock(HANDLE).modifiers), name({}));
+    constexpr uint32_t HANDLE = 3, OTHER = 4;
+    const auto name = [](uint32_t row, std::span<const uint32_t> modifiers)
+    { return std::u16string(ItCliPvpUnlockGetName(row, 0, modifiers).name); };
+    EXPECT_EQ(name(HANDLE, ConstItemPvpGetUnlock(HANDLE).modifiers), name(HANDLE, {}));
+    EXPECT_NE(name(HANDLE, {}), name(OTHER, {}));
 }
 
 // "Salt and patience" alone doesn't tell what was unlocked, also where the servers send no modifiers.

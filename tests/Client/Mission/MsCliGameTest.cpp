@@ -188,7 +188,7 @@ TEST_F(MsCliGame, WhatThePlayerHasJustSetIsStoredBeforeTheMapIsLeft)
 {
     static uint32_t s_stored = 0;
     s_stored = 0;
-    g_prServices.sendCharacterPrefs = [](uint32_t, const void*) { ++s_stored; };
+    g_prServices.sendCharacterPrefs = [](uint32_t, const void*) { return ++s_stored != 0; };
     Play();
     PrSetFlag(PR_FLAG_DECK_LIST_MODE, !PrGetFlag(PR_FLAG_DECK_LIST_MODE));
     Receive(In::TransferOrder{.map = MapId{1}});

@@ -185,6 +185,16 @@ TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)
     EXPECT_EQ(Typed(Message()), u"hello");
 }
 
+// The server refuses it; without its sign, others would read it.
+TEST_F(GmChatWindowTest, ALineForAGuildThatOneHasNotKeepsItsSign)
+{
+    m_user.Click(Message());
+    m_user.Key(KEY_0 + 2, {KEY_SHIFT});
+    m_user.Type(u"@secret");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@secret");
+}
+
 TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
 {
     FrSendMessage(m_opened, GmChatWhisperMsg{});

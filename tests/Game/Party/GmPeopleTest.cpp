@@ -48,6 +48,26 @@ TEST_F(GmAgentStatusTest, ShowsPartsAndPoints)
     EXPECT_EQ(Value(), 0u);
 }
 
+TEST_F(GmAgentStatusTest, ANameThatIsCutIsWholeInTheTip)
+{
+    const auto read = [this](float width)
+    {
+        Open(GmAgentStatusProc, GM_AGENT_STATUS_HEALTH, {}, {width, 22});
+        FrSendMessage(m_opened, GmAgentMsg{AGENT});
+        FrSendMessage(m_opened, GmAgentStatusNameMsg{{TEXT_STRING, Lit1(u"Osric the Calm")}});
+        Show();
+        const Rect seen = FrGetVisibleRect(m_opened);
+        Move((seen.x0 + seen.x1) / 2, (seen.y0 + seen.y1) / 2);
+        for (int i = 0; i < 100; ++i)
+            FrTimerAdvance(0.1f);
+        Show();
+        const FrameId tip = FrGetChild(FR_ROOT, FR_TIP_WINDOW);
+        return FrIsValid(tip) ? std::u16string(CtlTextMlGetLastPart(FrGetChild(tip, 0))) : std::u16string();
+    };
+    EXPECT_EQ(read(400), u"");
+    EXPECT_EQ(read(60), u"Osric the Calm");
+}
+
 // Servers name anybody, and say anything of them.
 TEST_F(GmAgentStatusTest, TakesWhateverServersSay)
 {

@@ -81,6 +81,17 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     EXPECT_FALSE(CanDeal(0)) << "39 gold are not enough";
 }
 
+TEST_F(VendorTest, TipsLeaveTheWindowFree)
+{
+    const ItemId blade = m_pockets.Make({.name = u"Blade", .amount = 40});
+    Meet(MERCHANT, {IdNumber(blade)});
+    m_user.Move(Row(0, blade));
+    Turn();
+    const FrameId tip = FrGetChild(FR_ROOT, FR_TIP_WINDOW);
+    ASSERT_TRUE(FrIsValid(tip));
+    EXPECT_GE(FrMapPoint(tip, {}).x, FrMapPoint(m_opened, {FrGetSize(m_opened).width, 0}).x);
+}
+
 TEST_F(VendorTest, SellsWhatIsInTheBags)
 {
     const ItemId pelts = m_pockets.Add({.name = u"Pelt", .quantity = 3, .amount = 4}), junk = m_pockets.Add({});

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 
 namespace
 {
-using Point = std::pair<int, int>;     // in cells
+using Point = std::pair<int, int>;       // in cells
+using Ends = std::array<int16_t, 4>;     // of an edge: both points, the lower one first
 
 struct Ground : DrawnGround
 {
@@ -40,23 +42,28 @@ struct Ground : DrawnGround
     // Edges that don't belong to two triangles, though there is drawn ground on both sides.
     int CountCracks()
     {
-        std::vector<std::pair<Point, Point>> edges;
+        std::vector<uint64_t> edges;     // as plain numbers, since there are very many to sort
         ForEachTriangle(
             [&](const std::array<Point, 3>& points)
             {
                 for (size_t i = 0; i < 3; ++i)
-                    edges.push_back(std::minmax(points[i], points[(i + 1) % 3]));
+                {
+                    const auto& [a, b] = std::minmax(points[i], points[(i + 1) % 3]);
+                    edges.push_back(
+                        std::bit_cast<uint64_t>(Ends{static_cast<int16_t>(a.first), static_cast<int16_t>(a.second),
+                                                     static_cast<int16_t>(b.first), static_cast<int16_t>(b.second)}));
+                }
             });
-        std::ranges::sort(edges);
+        std::sort(edges.begin(), edges.end());
         int cracks = 0;
         for (size_t first = 0, end = 0; first < edges.size(); first = end)
         {
-            const auto [a, b] = edges[first];
+            const auto [ax, ay, bx, by] = std::bit_cast<Ends>(edges[first]);
             while (end < edges.size() && edges[end] == edges[first])
                 ++end;
             // The cells on both sides of its middle.
-            const int x = a.first + b.first, y = a.second + b.second;
-            const bool isUpright = a.first == b.first, isLevel = a.second == b.second;
+            const int x = ax + bx, y = ay + by;
+            const bool isUpright = ax == bx, isLevel = ay == by;
             const auto blockOf = [](int twice) { return twice >> 6; };
             const bool isInner = IsDrawn(blockOf(x - isUpright), blockOf(y - isLevel)) &&
                                  IsDrawn(blockOf(x + isUpright), blockOf(y + isLevel));
@@ -112,7 +119,7 @@ TEST(TrnMesh, IsThereAtOnceAfterAJumpAndThenRests)
     ground.Update(ground.Eye(1, 1));
     std::vector<HGrModel> models;
     TrnRender(ground.terrain, 0, models);
-    EXPECT_EQ(models.size(), 25u);     // 3 blocks around the eye, as far as there are some
+    EXPECT_EQ(models.size(), 25u);                    // 3 blocks around the eye, as far as there are some
     ground.Update(ground.Eye(7.5f, 5.5f), false);     // even in a frame that has other work
     models.clear();
     TrnRender(ground.terrain, 0, models);

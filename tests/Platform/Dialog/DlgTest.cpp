@@ -154,6 +154,37 @@ TEST(Dlg, EndsWhenItsWindowIsClosed)
     EXPECT_FALSE(OsWindowPumpMessage(true));
 }
 
+// One that lies behind the question can't be answered instead, or whoever did it would wait for ever.
+TEST(Dlg, WaitsForTheQuestionThatItAsked)
+{
+    struct Asking : TestDialog
+    {
+        using TestDialog::TestDialog;
+        void Click(int y) const
+        {
+            PostMessage(window, WM_LBUTTONDOWN, 0, y << 16 | 5);
+            PostMessage(window, WM_LBUTTONUP, 0, y << 16 | 5);
+        }
+        void OnCommand(uint32_t id) override
+        {
+            TestDialog::OnCommand(id);
+            if (id != 1)
+                return;
+            TestDialog question({Button(3, 10)});
+            Click(22);
+            PostMessage(window, WM_CLOSE, 0, 0);
+            PostMessage(OsWindowGetCurrent(), WM_CLOSE, 0, 0);
+            DlgRun(question);
+            isDone = true;
+        }
+        const HWND window = OsWindowGetCurrent();
+    } dialog({Button(1, 10), Button(2, 20)});
+    dialog.Click(12);
+    EXPECT_TRUE(DlgRun(dialog));
+    EXPECT_TRUE(OsWindowIsOpen(&dialog));
+    EXPECT_EQ(dialog.commands, std::vector<uint32_t>{1});
+}
+
 TEST(Dlg, RefusesToChangeWhatIsNotThere)
 {
     TestDialog dialog({Button(1, 0)});

@@ -3,6 +3,7 @@
 #include "Platform/Ime/ImeChinese.h"
 #include "Platform/Ime/ImeWindow.h"
 #include "Platform/Ime/InputService.h"
+#include "Support/OnDisplay.h"
 #include "Win/InputMethod.h"
 
 namespace
@@ -403,6 +404,17 @@ TEST_F(ImeWindow, WithoutABusKeysGoOnAtOnce)
     Hear();
     EXPECT_EQ(Typed(), u"a");
     unsetenv("DBUS_SESSION_BUS_ADDRESS");
+}
+
+TEST_F_ON_DISPLAY(ImeWindow, KeysGoOnWhereAMethodIsOnlyNamed, "export XMODIFIERS=@im=nobody")
+{
+    Open();
+    ShowWindow(window, SW_SHOW);
+    Enter(u"", 0);
+    std::thread user([] { std::system("xdotool search --sync --name ^$ sleep 0.5 type --delay 50 ab"); });
+    EXPECT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == 'b'; }));
+    EXPECT_EQ(Typed(), u"ab");
+    user.join();
 }
 
 // ---------------------------------------------------------------------------------------- methods as Windows has them

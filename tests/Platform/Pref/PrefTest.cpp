@@ -59,7 +59,10 @@ protected:
             return true;
         };
         g_prServices.sendCharacterPrefs = [](uint32_t size, const void* data)
-        { s_characterRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size); };
+        {
+            s_characterRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
+            return true;
+        };
         s_accountRecord.clear();
         s_characterRecord.clear();
         s_events.clear();
@@ -408,6 +411,41 @@ TEST_F(Pref, SavesAMomentAfterAChange)
             PrSetWindowVisible(PR_WINDOW_BUNDLE, false);
             PrSetFlag(PR_FLAG_MOUSE_WALK, 0);
             EXPECT_EQ(s_calls, 0u);
+        });
+}
+
+// A new character isn't in the world yet when it gets its first preferences.
+TEST_F(Pref, SavesLaterWhatNobodyTakesYet)
+{
+    Run(
+        []
+        {
+            static uint32_t s_calls;
+            g_prServices.sendCharacterPrefs = [](uint32_t, const void*)
+            {
+                if (++s_calls == 1)
+                    return false;
+                EvtPostQuit();
+                return true;
+            };
+            PrSetFlag(PR_FLAG_WEAPON_SET_2, 0);
+            PrSaveChanges();
+            EXPECT_EQ(s_calls, 1u);
+        });
+}
+
+// Each has its own.
+TEST_F(Pref, BeginsAnewForAnotherCharacter)
+{
+    Run(
+        []
+        {
+            PrSetFlag(PR_FLAG_WEAPON_SET_2, 0);
+            PrResetCharacter();
+            EXPECT_EQ(PrGetFlag(PR_FLAG_WEAPON_SET_2), 1u);
+            PrSaveChanges();
+            EXPECT_TRUE(s_characterRecord.empty());
+            EvtPostQuit();
         });
 }
 

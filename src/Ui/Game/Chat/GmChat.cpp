@@ -388,6 +388,8 @@ bool Chat::OpenByKey(uint32_t child, const FrKey& key)
     const auto row = std::ranges::find(TABS_IN_ORDER, key.key, &Tab::key);
     if (row == std::end(TABS_IN_ORDER) || !(key.modifiers >> KEY_SHIFT & 1) || !GetText(child).empty())
         return false;
+    if (!CanUse(row->tab))
+        return false;     // the sign stays in the line: without it others would read what isn't for them
     OpenTab(row->tab);
     FrKeyBindAny(Frame(), FR_KEY_PRIORITY | FR_KEY_ANY);
     return true;

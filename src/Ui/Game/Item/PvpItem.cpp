@@ -107,7 +107,7 @@ void PvpItem::OfferUpgrades(FrameId list, const ConstPvpItem& item, uint32_t kin
     for (uint32_t row = 0; row < PVP_UNLOCKS; ++row)
         if (const ConstPvpUnlock& upgrade = ConstItemPvpGetUnlock(row);
             upgrade.valid && upgrade.flags & kind && unlocked.Test(row) && Fits(item, upgrade))
-            CtlDropListAddItem(list, upgrade.name, row);
+            CtlDropListAddItem(list, AcctCliUnlockGetItemText(row, 0).name, row);
     if (!CtlDropListChooseValue(list, chosen))
         CtlDropListChoose(list, 0);
     FrEnable(list, CtlDropListGetCount(list) > 1);

@@ -134,8 +134,8 @@ void UiCardSelect::Update(const FrRenderMsg& in)
     if (!FrIsVisible(Frame()))
         return;
     const bool isHovered = FrIsHovered(Frame());
-    for (uint32_t dealt = m_row->Deal(in.seconds); dealt; --dealt)
-        UiPlaySound(DEALT);
+    if (m_row->Deal(in.seconds))
+        UiPlaySound(DEALT);     // once for all of a slow frame: together they would be too loud
     m_row->Scroll(in.seconds, isHovered ? std::optional(m_mouse.x) : std::nullopt);
     m_ringWay = std::fmod(m_ringWay + 0.5f * in.seconds, 1.0f);
     const int32_t hovered = isHovered ? m_row->Pick(*m_path, {0, 0, UiCardPath::EYE}, RayTo(m_mouse)) : -1;

@@ -9,6 +9,7 @@
 #include "Model/CpsApi.h"
 #include "Model/ModelLocation.h"
 #include "Net/Client/GcApi.h"
+#include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Rules/CharData.h"
 #include "Ui/BareControls/CtlProtocol.h"
@@ -280,6 +281,7 @@ void UiPregame::ShowLogin(const char16_t* account)
 void UiPregame::ShowChoosing()
 {
     GamePost(ChoosingShown{});
+    PrResetCharacter();
     m_camera.Show(UiPregameCamera::CHOOSING);
     FrDestroy(Child(CHOOSING));
     FrCreate(Frame(), {.id = CHOOSING, .proc = &UiChSelectProc, .style = FR_STYLE_FILL});
@@ -330,6 +332,7 @@ void UiPregame::ReturnToChoosing()
     m_wanted = NOBODY;
     if (Child(CHOOSING) == FrameId{})
         return ShowChoosing();
+    PrResetCharacter();
     m_camera.Show(UiPregameCamera::CHOOSING);
     FrEnable(Child(CHOOSING), true);
     FrShow(Child(CHOOSING), true);

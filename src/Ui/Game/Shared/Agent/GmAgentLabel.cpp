@@ -140,6 +140,11 @@ constexpr FrRow<AgentLabel> ROWS[] = {
 
 constinit const FrClass GmAgentLabelProc = {.rows = ROWS};
 
+CodedText GmAgentLabelGetName(FrameId label)
+{
+    return CodedText(CtlTextMlGetFirstPart(FrGetChild(label, NAME)));
+}
+
 std::u16string GmProfessionText(ProfessionId primary, ProfessionId secondary, int32_t level)
 {
     // Servers name any profession.

@@ -25,6 +25,8 @@ FR_MESSAGE(67, GmAgentLabelEffectsMsg, uint32_t effects;);
 FR_MESSAGE(69, GmAgentLabelNameMsg, CodedText name;);
 FR_MESSAGE(70, GmAgentLabelProfessionsMsg, ProfessionId primary, secondary; int32_t level;);
 
+CodedText GmAgentLabelGetName(FrameId label);
+
 // Coded: the short names of both professions, and the level.
 constexpr int32_t GM_LEVEL_NONE = -1;
 std::u16string GmProfessionText(ProfessionId primary, ProfessionId secondary, int32_t level = GM_LEVEL_NONE);

@@ -190,6 +190,7 @@ private:
     }
     Bar FindHealth() const;
     Bar FindEnergy() const;
+    void ShowCutName(float room);
     static void Update(FrameId frame, std::optional<Bar>& shown, const Bar& now)
     {
         if (shown != now)
@@ -198,6 +199,7 @@ private:
 
     PlayerId m_player{};     // in parties
     bool m_isGrey = false, m_isSelected = false;
+    bool m_hasNameTip = false;
     std::optional<Bar> m_health, m_energy;     // as they are shown
 };
 
@@ -434,7 +436,20 @@ void Status::Place(const FrLayoutMsg& in)
     const bool isLeft = Has(GM_AGENT_STATUS_MEMBER) || AvAgentGetKind(Agent()) == AV_KIND_CHARACTER;
     if (isLeft)
         room.Inset(MARGINS_LEFT, 2);
+    if (Child(NAME) != FrameId{})
+        ShowCutName(room.Free().x1 - room.Free().x0);
     room.Place(Child(NAME), MARGINS_CENTRE | (isLeft ? uint32_t{MARGINS_LEFT} : 0));
+}
+
+// A name that is too long for its room is whole in the tip.
+void Status::ShowCutName(float room)
+{
+    const bool isCut = FrMeasure(Child(NAME)).width > room;
+    if (isCut)
+        UiTipSetText(Frame(), GmAgentLabelGetName(Child(NAME)));
+    else if (m_hasNameTip)
+        FrTipClear(Frame());
+    m_hasNameTip = isCut;
 }
 
 constexpr FrRow<Status> ROWS[] = {
