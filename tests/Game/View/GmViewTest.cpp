@@ -575,6 +575,35 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
 }
 
+// With nowhere else to go, a notice covers the skill bar, but only until a window closes.
+TEST_F(GmViewTest, NoticesLeaveTheSkillBarAsSoonAsTheyCan)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    const FrameId bar = GmViewFind(GmChild::SKILL_BAR), queue = GmViewFind(GmChild::NOTICE);
+    const FrArea all = FrGetSize(view);
+    const auto coversBar = [&](FrameId notice)
+    {
+        const FrMetrics own = FrGetMetrics(notice), skills = FrGetMetrics(bar);
+        const Vec2 at = FrMapPoint(queue, own.position, view);
+        return at.y < skills.position.y + skills.size.height && skills.position.y < at.y + own.size.height &&
+               at.x < skills.position.x + skills.size.width && skills.position.x < at.x + own.size.width;
+    };
+    const float top = FrGetMetrics(bar).position.y + FrGetSize(bar).height;     // y grows upward
+    FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, top, all.width, all.height});
+    ShowFrame(0.1f);
+    GamePost(NoticeLine{CodedText(TEXT_DRAG_PARTS_HELP)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    FrSetMinSize(notice, {all.width / 2, 30});     // too large for the room beside and below it
+    for (int i = 0; i < 3; ++i)
+        ShowFrame(0.6f);
+    ASSERT_TRUE(coversBar(notice));
+    GmWindowClose(GmWindow::QUEST);
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.6f);
+    EXPECT_FALSE(coversBar(notice));
+}
+
 TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
     const FrameId view = OpenView();

@@ -59,7 +59,7 @@ private:
 
 void AutoTourn::Create()
 {
-    constexpr float COLUMNS[] = {0.26f, 0.4f, 0.16f}, PLACES[] = {0.12f, 0.7f};
+    constexpr float COLUMNS[] = {0.24f, 0.36f, 0.22f}, PLACES[] = {0.12f, 0.7f};
     const auto head = [](uint32_t column, TextId text)
     { return CtlListCellDesc{.fields = CTL_LIST_TEXT, .column = column, .text = text}; };
     const CtlListCellDesc header[] = {head(0, TEXT_TOURNAMENT), head(1, TEXT_EMPTY), head(2, TEXT_NEXT_STEP),

@@ -242,12 +242,16 @@ private:
             return true;
         const Rect place = FindPlace(Frame());
         Rects taken = FindWindows();
-        if (IsFree(taken, place))
+        const bool isFree = IsFree(taken, place);
+        if (isFree && !m_hadNoRoom)
             return true;
         const size_t windows = taken.size();
         AddInstruments(taken);
         const FrArea all = FrGetSize(view);
         std::optional<Vec2> room = FindRoom(taken, place, all);
+        m_hadNoRoom = !room;
+        if (isFree && !room)
+            return true;
         if (!room)
         {
             taken.resize(windows);
@@ -285,6 +289,7 @@ private:
     bool m_isTold = false;     // to its window
     bool m_isPlaced = false;
     bool m_waitsForRoom = false;
+    bool m_hadNoRoom = false;     // but over instruments, which it leaves as soon as it can
     bool m_hasStayed = false;     // long enough for others to want its turn
 };
 
