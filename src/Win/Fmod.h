@@ -14,7 +14,7 @@ enum FMOD_RESULT : int
     FMOD_ERR_OUTPUT_INIT = 3,       // no output device
     FMOD_ERR_CHANNEL_ALLOC = 4,     // all of them play
     FMOD_ERR_FORMAT = 5,
-    FMOD_ERR_OUTPUT_LOST = 6        // the output device was gone, and is back: only a new system plays on it
+    FMOD_ERR_OUTPUT_LOST = 6     // the output device was gone, and is back: only a new system plays on it
 };
 
 using FMOD_SYSTEM = struct FmodSystem;
