@@ -307,7 +307,6 @@ TEST_F(AgentTest, TurnsAfterTheWalkThatIsStillSeen)
     EXPECT_NEAR(AgGetAgentDirection(AGENT).y, 1, 1e-5);
 }
 
-// The history is as long as ever after the clock went back, for those who stay as well as on the next map.
 TEST_F(AgentTest, StandsWhereTheServerHasItAfterStepsThatNoFrameShowed)
 {
     Receive(Standing(AGENT, {1000, 1000}));
@@ -320,6 +319,7 @@ TEST_F(AgentTest, StandsWhereTheServerHasItAfterStepsThatNoFrameShowed)
     EXPECT_NEAR(AgGetAgentDirection(AGENT).x, -1, 0.001);
 }
 
+// The history is as long as ever after the clock went back, for those who stay as well as on the next map.
 TEST_F(AgentTest, RemembersNoMoreWhenTheClockGoesBack)
 {
     const auto roam = [&](int legs)
