@@ -323,7 +323,8 @@ class AuthenticationConnection(MessageConnection):
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
-        token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
+        lost = self.realm.world.find_lost(character, place)
+        token, connect_value = self.realm.world.admit(lost or Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

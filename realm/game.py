@@ -21,6 +21,7 @@ from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
+from game_party import IS_LOST
 from game_quests import Quests
 from game_trade import Merchants, Trades
 from motion import distance
@@ -86,7 +87,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
+            self.ticket.lost_at = time.monotonic()
             self.keep_party()
+            self.tell_of_leaving(IS_LOST)
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -172,6 +175,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('Leave')
     async def leave(self):
+        if not self.has_left:
+            self.tell_of_leaving()
         self.has_left = True
         raise Ended('the player left')
 
@@ -232,6 +237,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         expect(target is not self.ticket.map, 'one is there already')
         leads = self.party and self.party.leader is self
+        if not leads:
+            self.tell_of_leaving()
         for player in list(self.party.players) if leads else [self]:
             player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'

@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -288,6 +288,35 @@ class Players(unittest.IsolatedAsyncioTestCase):
             people.append(Client(self.realm, self.place, name, lost.ticket.party, lost.ticket.leads))
             people.remove(lost)
             self.assertEqual([player.name for player in people[-1].party.players], expected)
+
+    async def test_whoever_starts_the_client_anew_soon_comes_back_too(self):
+        world, hero = self.realm.world, self.hero.ticket.character
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), hero)
+        now = time.monotonic()
+        for lost_at, map, comes_back in (now - 60, 1, True), (now - 3600, 1, False), (now - 60, 2, False), (0, 1, False):
+            with self.subTest(now - lost_at, map=map):
+                lost = Ticket(client.account, hero, world.maps[map], 7, lost_at=lost_at)
+                world.tickets = {b"shown": lost}
+                await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+                self.assertEqual(list(world.tickets.values())[-1] is lost, comes_back)
+                self.assertEqual(len(world.tickets), 1 if comes_back else 2)
+
+    async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
+        third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
+        for person in mira, self.friend, third:
+            self.hero.party.absorb(person.party)
+        await self.hero.go_alone()
+        heard = [[read(text) for text, in person.take("ChatPiece")] for person in (self.hero, self.friend, third)]
+        self.assertEqual(heard, [[], ["Hero has left the party.", "You lead the party now."],
+                                 ["Hero has left the party.", "Old Friend leads the party now."]])
+        self.assertEqual((self.friend.leads, third.parties[third.own_party]), (True, [
+            person.number for person in (self.friend, third, mira)]))
+        await self.friend.expel_player(third.number)
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Third is no longer in the party."])
+        self.assertEqual([read(text) for text, in third.take("TextPiece")], ["You are no longer in the party."])
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
