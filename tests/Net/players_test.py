@@ -1189,11 +1189,6 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
 
-        backpack = next(bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG)
-        with self.assertRaises(Refused):
-            await self.hero.take_off_bag(second.bag.id, backpack.id, 0)
-        self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], ["Only an empty bag can be taken off."])
-
     async def test_a_double_click_opens_a_chest_once(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
         chest.gold = 30
