@@ -295,14 +295,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
         client.greet()
         client.enter(Account(), hero)
-        now = time.monotonic()
-        for lost_at, map, comes_back in (now - 60, 1, True), (now - 3600, 1, False), (now - 60, 2, False), (0, 1, False):
-            with self.subTest(now - lost_at, map=map):
-                lost = Ticket(client.account, hero, world.maps[map], 7, lost_at=lost_at)
+        self.friend.ticket.party, self.friend.ticket.map, now = 7, world.maps[2], time.monotonic()
+        for lost_at, party, comes_back in (now - 60, 7, True), (now - 3600, 7, False), (now - 60, 8, False), (0, 7, False):
+            with self.subTest(now - lost_at, party=party):
+                lost = Ticket(client.account, hero, world.maps[1], party, lost_at=lost_at)
                 world.tickets = {b"shown": lost}
                 await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
-                self.assertEqual(list(world.tickets.values())[-1] is lost, comes_back)
-                self.assertEqual(len(world.tickets), 1 if comes_back else 2)
+                [*_, ticket] = world.tickets.values()
+                self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
     async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
         third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
