@@ -155,6 +155,19 @@ void Play(CSoundImp& sound)
         sound.inWaitingLoops.Unlink();
 }
 
+// Two that are the same and begin together are heard as one that is too loud: after a long frame, or when both waited for
+// their file. One is enough where nobody steers them.
+bool HasTwin(const CSoundImp& sound)
+{
+    if (!(sound.params.flags & SND_FORGOTTEN))
+        return false;
+    for (const CSoundImp& other : sound.entry->sounds)
+        if (&other != &sound && !other.hasEnded && other.buffer && other.started == sound.started &&
+            other.params.flags & SND_FORGOTTEN && other.params.position == sound.params.position)
+            return true;
+    return false;
+}
+
 // The least important sound makes room for a more important one.
 bool MakeRoom(const CSoundImp& sound)
 {
@@ -474,7 +487,7 @@ bool SndSoundStartVoice(CSoundImp& sound)
     }
     if (!(params.flags & SND_OWN_DATA) && !IsAudible(sound))
         return false;
-    if (!MakeRoom(sound) || sound.category->playing >= sound.category->limit)
+    if (HasTwin(sound) || !MakeRoom(sound) || sound.category->playing >= sound.category->limit)
         return false;
     if (!(params.flags & SND_OWN_DATA))
         sound.buffer = SndCacheDuplicate(*sound.entry);
