@@ -155,15 +155,18 @@ void Play(CSoundImp& sound)
         sound.inWaitingLoops.Unlink();
 }
 
-// Two that are the same and begin together are heard as one that is too loud: after a long frame, or when both waited for
-// their file. One is enough where nobody steers them.
+// Two that are the same and begin together at one place are heard as one that is too loud: after a long frame, when both
+// waited for their file, or when somebody gains several levels. Of those without a place one is enough where nobody steers
+// them.
 bool HasTwin(const CSoundImp& sound)
 {
-    if (!(sound.params.flags & SND_FORGOTTEN))
+    const auto mayBeLeftOut = [](const SndPlayParams& params)
+    { return params.flags & (SND_FORGOTTEN | SND_PLACED) && !(params.flags & (SND_LOOPS | SND_OWN_DATA)); };
+    if (!mayBeLeftOut(sound.params))
         return false;
     for (const CSoundImp& other : sound.entry->sounds)
         if (&other != &sound && !other.hasEnded && other.buffer && other.started == sound.started &&
-            other.params.flags & SND_FORGOTTEN && other.params.position == sound.params.position)
+            mayBeLeftOut(other.params) && other.params.position == sound.params.position)
             return true;
     return false;
 }

@@ -100,8 +100,9 @@ TEST_F(Sounds, ThatBeginTogetherAreHeardOnce)
     system.Step();
     click(), click();
     EXPECT_EQ(device.Playing().size(), 2u) << "once more a frame later";
-    SndPlay3d(MONO, SND_FORGET, {100, 0, 0});
-    SndPlay3d(MONO, SND_FORGET, {200, 0, 0});
+    Owned<HSound> placed[3];
+    for (int i = 0; i < 3; ++i)
+        placed[i].reset(SndPlay3d(MONO, 0, {i ? 100.0f : 0, 0, 0}));
     EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 4; })) << "from two places";
 }
 
