@@ -325,7 +325,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if gold := self.place.open(chest):
             self.inventory.add_gold(gold)
             self.notify(FOUND_GOLD, gold)
-        else:
+        elif not self.place.stands_open(chest):     # else it was a double click
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):

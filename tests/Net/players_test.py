@@ -1189,6 +1189,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
 
+        backpack = next(bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG)
+        with self.assertRaises(Refused):
+            await self.hero.take_off_bag(second.bag.id, backpack.id, 0)
+        self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], ["Only an empty bag can be taken off."])
+
+    async def test_a_double_click_opens_a_chest_once(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold = 30
+        self.place.add(chest)
+        for gold, said in (30, []), (30, []), (30, ["The chest is empty. Come back later."]):
+            await GameConnection.go_and_open(hero, chest)
+            self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
+            if hero.take("TextPiece") == []:
+                chest.filled_at -= 10_000       # it has shut meanwhile
+
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
         hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))

@@ -120,6 +120,7 @@ public:
     void ChooseNearest(const KeyPress&)
     {
         AvSelectTargetNearest(FilterOf(GROUP) & ~NotChosen(GROUP));
+        WatchTarget();
     }
     template <Group GROUP>
     void ChooseNext(const KeyPress& press)
@@ -229,6 +230,7 @@ private:
     void ChooseInParty(uint32_t place);
     void CycleParty(int32_t step);
     void Cycle(Group group, bool isForward);
+    void WatchTarget();
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
     // Gadgets and items are only named, unless they are meant.
@@ -579,6 +581,14 @@ void GmControl::Cycle(Group group, bool isForward)
 {
     const uint32_t filter = FilterOf(group) & ~NotChosen(group);
     isForward ? AvSelectTargetNext(filter) : AvSelectTargetPrevious(filter);
+    WatchTarget();
+}
+
+// Whoever watches a match sees whom the keys have chosen, as after a click.
+void GmControl::WatchTarget()
+{
+    if (const AgentId target = AvSelectGetTarget(); m_isObserving && AvAgentIsValid(target))
+        Select(target, AvCharGetPlayerNumber(target));
 }
 
 // By windows and keys alike: everybody hears of it, and this view, too.
