@@ -137,11 +137,13 @@ public:
     void Paint(DlgCanvas& canvas, const DlgControl& box)
     {
         const OsRect room = {box.rect.left + INSET, box.rect.top, box.rect.right - INSET, box.rect.bottom};
-        const auto widthTo = [&](size_t end) {
-            return CanvasTextWidth(canvas, 0,
-                                   ToNarrow(std::u16string_view(m_text).substr(m_first, end - m_first)).c_str());
+        const auto width = [&](size_t first, size_t end) {
+            return CanvasTextWidth(canvas, 0, ToNarrow(std::u16string_view(m_text).substr(first, end - first)).c_str());
         };
+        const auto widthTo = [&](size_t end) { return width(m_first, end); };
         m_first = std::min(m_first, m_caret);
+        while (m_first > 0 && width(m_first - 1, m_text.size()) <= RectWidth(room))
+            --m_first;
         while (m_first < m_caret && widthTo(m_caret) > RectWidth(room))
             ++m_first;
         m_edges.clear();
