@@ -239,8 +239,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
+        number = self.party.number if leads else 0
         for player in list(self.party.players) if leads else [self]:
-            player.transfer(target, self.party.id if leads else 0)
+            player.transfer(target, number)
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party, observes=False):

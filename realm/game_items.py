@@ -11,7 +11,7 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
-RESERVED_FOR, BAGS_ARE_FULL, BAG_HOLDS_THINGS, NO_MORE_BAGS = 2502, 45343, 45471, 45472     # texts, the first with a name
+RESERVED_FOR, BAGS_ARE_FULL, NO_MORE_BAGS = 2502, 45343, 45472        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -76,8 +76,6 @@ class Items(Person):
     async def take_off_bag(self, bag, container, slot_plus_one):
         """Into a slot, or into any one of a bag on which it was dropped."""
         place = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
-        if any(worn.items for worn in self.inventory.containers.values() if worn.bag and worn.bag.id == bag):
-            self.tell_why_not(BAG_HOLDS_THINGS)
         self.inventory.take_off_bag(bag, *place)
 
     @answers('BagMove')

@@ -34,6 +34,11 @@ class Party:
         return self.players[0]
 
     @property
+    def number(self):
+        """By which those who belong together know each other on the next map, and on all others after it."""
+        return self.leader.ticket.party or self.id
+
+    @property
     def size(self):
         return len(self.players) + len(self.henchmen) + len(self.heroes)
 
@@ -208,7 +213,7 @@ class Parties(Person):
     def keep_party(self):
         """For whoever loses the connection, and may come back to it."""
         if self.party and len(self.party.players) > 1:
-            number = self.party.leader.ticket.party or self.party.id
+            number = self.party.number
             for player in self.party.players:
                 player.ticket.party = number
             self.ticket.leads = self.party.leader is self

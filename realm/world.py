@@ -242,11 +242,15 @@ class World:
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
 
-    def find_lost(self, character, map):
-        """The ticket of somebody who lost the connection there not long ago, for whom the place in the party is kept."""
-        shown = next((shown for shown, ticket in self.tickets.items() if ticket.character is character and ticket.map is map
-                      and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK), None)
-        return self.tickets.pop(shown, None)
+    def take_lost(self, character):
+        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
+        for shown, ticket in self.tickets.items():
+            if ticket.character is character and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK:
+                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party), None)
+                if mate:
+                    ticket.map = mate.ticket.map
+                    return self.tickets.pop(shown)
+        return None
 
     def read_news(self, name):
         """As the client stores it."""

@@ -295,14 +295,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
         client.greet()
         client.enter(Account(), hero)
-        now = time.monotonic()
-        for lost_at, map, comes_back in (now - 60, 1, True), (now - 3600, 1, False), (now - 60, 2, False), (0, 1, False):
-            with self.subTest(now - lost_at, map=map):
-                lost = Ticket(client.account, hero, world.maps[map], 7, lost_at=lost_at)
+        self.friend.ticket.party, self.friend.ticket.map, now = 7, world.maps[2], time.monotonic()
+        for lost_at, party, comes_back in (now - 60, 7, True), (now - 3600, 7, False), (now - 60, 8, False), (0, 7, False):
+            with self.subTest(now - lost_at, party=party):
+                lost = Ticket(client.account, hero, world.maps[1], party, lost_at=lost_at)
                 world.tickets = {b"shown": lost}
                 await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
-                self.assertEqual(list(world.tickets.values())[-1] is lost, comes_back)
-                self.assertEqual(len(world.tickets), 1 if comes_back else 2)
+                [*_, ticket] = world.tickets.values()
+                self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
     async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
         third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
@@ -1188,11 +1188,6 @@ class Players(unittest.IsolatedAsyncioTestCase):
         first, second = (bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG and bag.position)
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
-
-        backpack = next(bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG)
-        with self.assertRaises(Refused):
-            await self.hero.take_off_bag(second.bag.id, backpack.id, 0)
-        self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], ["Only an empty bag can be taken off."])
 
     async def test_a_double_click_opens_a_chest_once(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")

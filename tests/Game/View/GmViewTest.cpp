@@ -392,6 +392,20 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     EXPECT_FALSE(FriendListFind(u"Odo"));
 }
 
+// Whoever sets out after the first click sees somebody else there at the second.
+TEST_F(GmViewTest, TwoClicksMeanOnePerson)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    MoveTo(PERSON);
+    m_user.Click();
+    MoveTo(FOE);
+    m_user.Press(OsMouseButton::LEFT, true);
+    m_user.Release();
+    EXPECT_EQ(AvSelectGetTarget(), PERSON);
+    EXPECT_EQ(Deeds(), "talks ");
+}
+
 // The server decides who is seen: of a match anybody, and for the dead their own companions.
 TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
 {

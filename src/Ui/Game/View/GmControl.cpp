@@ -238,6 +238,7 @@ private:
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
+    AgentId m_clicked{};
     bool m_isObserving = false;
     bool m_named[2] = {};           // groups whose names a key shows
     bool m_selectsOnly = false;     // a key is held
@@ -706,7 +707,10 @@ void GmControl::ClickWorld(const FrMouse& in)
         return;
     }
     constexpr uint32_t OTHERS = FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT;
-    const AgentId agent = EvtRecall(FourCc("pick"), AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point));
+    const auto pick = [&] { return AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point); };
+    // The second click of two means whom the first one met: the view moves as soon as one sets out.
+    const bool isSame = in.isDouble && AvAgentIsValid(m_clicked);
+    const AgentId agent = m_clicked = EvtRecall(FourCc("pick"), isSame ? m_clicked : pick());
     if (AvAgentIsValid(agent))
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
     else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
