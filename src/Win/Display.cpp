@@ -796,8 +796,9 @@ void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
     if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))
         SDL_SetWindowBordered(host, bordered ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowData(host, FIXED_SIZE, style & WS_THICKFRAME ? nullptr : host);
-    TellManager(host, AreaOf(host), SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN);
-    SDL_SetWindowAlwaysOnTop(host, topmost ? SDL_TRUE : SDL_FALSE);
+    const bool fullScreen = SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN;
+    TellManager(host, AreaOf(host), fullScreen);
+    SDL_SetWindowAlwaysOnTop(host, topmost && !fullScreen ? SDL_TRUE : SDL_FALSE);
 }
 
 void WinHostTitle(SDL_Window* host, const std::u16string& title)
@@ -807,8 +808,11 @@ void WinHostTitle(SDL_Window* host, const std::u16string& title)
 
 void WinHostFullScreen(SDL_Window* host, bool on)
 {
-    if (on)     // some managers refuse it to a window of fixed size
-        TellManager(host, AreaOf(host), true);
+    if (on)
+    {
+        TellManager(host, AreaOf(host), true);         // some refuse it to a window of fixed size
+        SDL_SetWindowAlwaysOnTop(host, SDL_FALSE);     // or it would also cover what the user turns to
+    }
     SDL_SetWindowFullscreen(host, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     const auto window = XWindowOf(host);
     SDL_Rect screen;
