@@ -95,3 +95,57 @@ TEST_F(InterfaceSizeTest, NoWindowIsSmallerThanItsContent)
         GmWindowClose(GmWindow(number));
     }
 }
+
+namespace
+{
+constexpr float TOUCH = 3;     // texts have some air around them
+
+// Its texts fit their places, and lie under nothing else of it.
+void ExpectRoomForTexts(FrameId window, std::string (*read)(FrameId))
+{
+    const Array<FrameId> children = FrGetChildren(window);
+    for (const FrameId child : children)
+    {
+        if (!FrIsVisible(child) || (!*CtlTextGetText(child) && !*CtlTextMlGetLastPart(child)))
+            continue;
+        const Rect& room = FrFind(child)->outer;
+        const FrArea needed = FrMeasure(child, {room.x1 - room.x0, 0});
+        const Rect text = {room.x0, room.y1 - needed.height, room.x0 + needed.width, room.y1};
+        EXPECT_GE(text.y0, room.y0 - TOUCH) << read(child);
+        for (const FrameId other : children)
+        {
+            const Rect& part = FrFind(other)->outer;
+            const bool touches = part.x0 < text.x1 - TOUCH && part.x1 > text.x0 + TOUCH && part.y0 < text.y1 - TOUCH &&
+                                 part.y1 > text.y0 + TOUCH;
+            EXPECT_TRUE(other == child || !touches || read(other).empty()) << read(other) << " over " << read(child);
+        }
+    }
+}
+}
+
+// Where the letters are largest for their room, and in languages that need more of it.
+TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    FrSetTextSize(-1);
+    FrSetScreenSize({800, 600});
+    FrRectResetAll();
+    for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_GERMAN, LANGUAGE_ITALIAN, LANGUAGE_RUSSIAN})
+    {
+        Context().cache.groups[language] = {};
+        LoadTexts(language);
+        Create();
+        for (uint32_t number = 0; number < uint32_t(GmWindow::COUNT); ++number)
+        {
+            const FrameId window = GmWindowOpen(GmWindow(number));
+            if (!FrIsValid(window))
+                continue;
+            Settle();
+            SCOPED_TRACE("window " + std::to_string(number) + ", language " + std::to_string(language));
+            ExpectRoomForTexts(window, Read);
+            GmWindowClose(GmWindow(number));
+        }
+    }
+    TextSetLanguage(LANGUAGE_ENGLISH);
+}
