@@ -1,7 +1,9 @@
 // What lies over the world stands as well after the interface has grown as on the next map.
+#include "../../../tools/Support/Pockets.h"
 #include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Item/Inv.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Game/View/GmWindowTable.h"
@@ -148,4 +150,30 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
         }
     }
     TextSetLanguage(LANGUAGE_ENGLISH);
+}
+
+// Weapons are dragged from one to the other.
+TEST_F(InterfaceSizeTest, TheInventoryLeavesTheWeaponSetsFree)
+{
+    const Pockets pockets(m_server);
+    m_server.Enter(InstanceKind::FIELD);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .name = u"Ana"});
+    constexpr struct
+    {
+        ImgSize window;
+        int32_t textSize;
+    } CASES[] = {{{800, 600}, -1}, {{1024, 768}, 0}, {{1920, 1080}, 2}};
+    for (const auto& c : CASES)
+    {
+        FrSetTextSize(c.textSize);
+        FrSetScreenSize(c.window);
+        FrRectResetAll();
+        Create();
+        const FrameId inventory = GmWindowOpen(GmWindow::INVENTORY);
+        FrSendMessage(inventory, InvShowBagMsg{0});
+        Settle();
+        const Rect &window = FrFind(inventory)->outer, &sets = FrFind(GmViewFind(GmChild::WEAPON_BAR))->outer;
+        EXPECT_GT(window.y1 - window.y0, 600) << "it isn't open";
+        EXPECT_GE(window.y0, sets.y1) << c.window.width;
+    }
 }
