@@ -110,8 +110,8 @@ function(ky_keep_portable list)
     set(${list} "${kept}" PARENT_SCOPE)
 endfunction()
 
-# Programs of the lower modules, where numbers, texts and files are read, written and reckoned with.
-foreach(module IN ITEMS Base Text Net Image Path Agent)
+# Programs of the lower modules, where numbers, texts and files are read, written and reckoned with, and of what is only there.
+foreach(module IN ITEMS Base Text Net Image Path Agent Windows)
     ky_test(${module} ${module} Base)
 endforeach()
 

@@ -323,7 +323,10 @@ class AuthenticationConnection(MessageConnection):
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
-        token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
+        # Who starts the client anew comes back to the party, wherever that is.
+        lost = self.realm.world.take_lost(character) if place is not CREATION else None
+        place = lost.map if lost else place
+        token, connect_value = self.realm.world.admit(lost or Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

@@ -25,6 +25,7 @@ ECHO = 45301                # of data/texts
 class Companion(Items, Talk, Searches, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
     status, language = 1, 0     # online; all that it reads is English
+    only_follows = True
 
     def __init__(self, realm, place, at, looks_for=None, team=0, **character):
         """Of an arena's two teams, each is a party."""

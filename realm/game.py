@@ -21,6 +21,7 @@ from game_looks import Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
+from game_party import IS_LOST
 from game_quests import Quests
 from game_trade import Merchants, Trades
 from motion import distance
@@ -86,7 +87,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
+            self.ticket.lost_at = time.monotonic()
             self.keep_party()
+            self.tell_of_leaving(IS_LOST)
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -172,6 +175,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('Leave')
     async def leave(self):
+        if not self.has_left:
+            self.tell_of_leaving()
         self.has_left = True
         raise Ended('the player left')
 
@@ -232,8 +237,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         expect(target is not self.ticket.map, 'one is there already')
         leads = self.party and self.party.leader is self
+        if not leads:
+            self.tell_of_leaving()
+        number = self.party.number if leads else 0
         for player in list(self.party.players) if leads else [self]:
-            player.transfer(target, self.party.id if leads else 0)
+            player.transfer(target, number)
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party, observes=False):
@@ -318,7 +326,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if gold := self.place.open(chest):
             self.inventory.add_gold(gold)
             self.notify(FOUND_GOLD, gold)
-        else:
+        elif not self.place.stands_open(chest):     # else it was a double click
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):

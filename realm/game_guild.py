@@ -2,6 +2,7 @@
 
 import coded
 from connection import Refused, answers, command, expect
+from game_talk import NOBODY_HERE
 from person import Person
 from world import Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
@@ -9,6 +10,7 @@ from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvita
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
 HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
+IS_EXPELLED, HAS_GUILD = 45467, 45468
 RANKS = {OFFICER: 45339, LEADER: 45338}
 
 
@@ -183,6 +185,8 @@ class Guilds(Person):
         if guild.members[name] >= guild.members[self.name]:
             self.fail(transaction, GuildResult.RANK_TOO_LOW, f'{name} has as high a rank')
         self.dismiss_member(guild, name)
+        if member := self.realm.world.find_player(name):
+            member.notify(IS_EXPELLED)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildLeave')
@@ -208,6 +212,8 @@ class Guilds(Person):
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
+        if not guest or guest.guild:
+            self.tell_why_not(*((HAS_GUILD, guest.name) if guest else (NOBODY_HERE, name)))
         if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name

@@ -11,7 +11,7 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
-RESERVED_FOR, BAGS_ARE_FULL = 2502, 45343       # texts, the first with a name
+RESERVED_FOR, BAGS_ARE_FULL, NO_MORE_BAGS = 2502, 45343, 45472        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -68,6 +68,8 @@ class Items(Person):
 
     @answers('BagEquip')
     async def wear_bag(self, bag, position_plus_one):
+        if not position_plus_one and not self.inventory.free_positions:
+            self.tell_why_not(NO_MORE_BAGS)
         self.inventory.wear_bag(self.inventory.find(bag), position_plus_one - 1 if position_plus_one else None)
 
     @answers('BagUnequip')

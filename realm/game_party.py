@@ -7,13 +7,15 @@ import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from place import OWN_SIDE
-from words import AgentType, PartyResult
+from words import AgentType, ChatChannel, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
 DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the first with a name
+HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
+LEADS, YOU_LEAD = 45464, 45465
 
 
 class Party:
@@ -30,6 +32,11 @@ class Party:
     @property
     def leader(self):
         return self.players[0]
+
+    @property
+    def number(self):
+        """By which those who belong together know each other on the next map, and on all others after it."""
+        return self.leader.ticket.party or self.id
 
     @property
     def size(self):
@@ -175,6 +182,13 @@ class Party:
             self.show_size()
         if led and self.players:
             self.leader.send('PartyLeader', 1)
+            if self.leader.only_follows:
+                self.choose_leader()
+
+    def choose_leader(self):
+        """Whoever can lead the others comes first."""
+        self.players.sort(key=lambda player: player.only_follows)
+        self.gather()
 
 
 class Parties(Person):
@@ -187,7 +201,11 @@ class Parties(Person):
         self.party.heroes, self.party.henchmen = list(self.heroes), [ally.agent for ally in self.hired]
         company = (person.party for person in self.place.people
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
-        if hosts := next(company, None):
+        hosts = next(company, None)
+        if hosts and hosts.size + self.party.size <= MOST:
+            if self.ticket.lost_at:
+                for player in hosts.players:
+                    player.tell(ChatChannel.GAME, coded.text(IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads)
         else:
             self.party.gather()
@@ -195,10 +213,19 @@ class Parties(Person):
     def keep_party(self):
         """For whoever loses the connection, and may come back to it."""
         if self.party and len(self.party.players) > 1:
-            number = self.party.leader.ticket.party or self.party.id
+            number = self.party.number
             for player in self.party.players:
                 player.ticket.party = number
             self.ticket.leads = self.party.leader is self
+
+    def tell_of_leaving(self, how=HAS_LEFT):
+        """Before it: those who stay hear of it, and who leads them then."""
+        others = [player for player in self.party.players if player is not self] if self.party else []
+        others.sort(key=lambda player: player.only_follows)
+        for player in others:
+            player.tell(ChatChannel.GAME, coded.text(how, self.name))
+            if self.party.leader is self and len(others) > 1:
+                player.tell(ChatChannel.GAME, coded.text(YOU_LEAD) if player is others[0] else coded.text(LEADS, others[0].name))
 
     def leave_party(self):
         """For good, as from the map."""
@@ -266,13 +293,14 @@ class Parties(Person):
         self.party.end_invitation(self.find_invitation(self.party.sent, party))
 
     @answers('PartyLeave')
-    async def go_alone(self):
+    async def go_alone(self, how=HAS_LEFT):
         """Who has led nobody but followers sends them away."""
         if self.party.size == 1:
             self.tell_why_not(IS_ALONE)
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
             self.send_followers_away()
+        self.tell_of_leaving(how)
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
@@ -283,7 +311,7 @@ class Parties(Person):
         self.check_leads()
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
-        await player.go_alone()
+        await player.go_alone(IS_GONE)
         player.notify(IS_EXPELLED)
 
     @answers('PartySetReady')

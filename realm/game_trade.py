@@ -15,7 +15,7 @@ from person import Person
 from shared import read_table
 from words import ChatChannel, ItCliContainerKind, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
-AGREES = 45326              # a text
+AGREES, IS_TRADING = 45326, 45466       # texts, with a name
 
 
 class Offer:
@@ -86,6 +86,8 @@ class Trades(Person):
         return expect(self.trade, 'nobody trades').offers_of(self)
 
     def ask_to_trade(self, other):
+        if other.trade:
+            self.tell_why_not(IS_TRADING, other.name)
         expect(other is not self and not self.trade and not other.trade, f'{other.name} can not trade now')
         self.asked = other
         other.send('TradeAsked', self.number)

@@ -433,12 +433,18 @@ class Inventory(Kept):
                 self.move_to(item, *self.find_room())
         self.follow_hands(self.equipment, 0)
 
-    def wear_bag(self, item, position):
+    @property
+    def free_positions(self):
+        """For bags."""
         taken = {container.position for container in self.containers.values() if container.kind == ItCliContainerKind.BAG}
+        return [position for position in range(1, BAGS) if position not in taken]
+
+    def wear_bag(self, item, position):
+        free = self.free_positions
         if position is None:
-            position = expect(next((free for free in range(1, BAGS) if free not in taken), None), 'no more bags fit')
+            position = expect(next(iter(free), None), 'no more bags fit')
         expect(item.kind.slots, f'{item.kind.name} is no bag')
-        expect(position < BAGS and position not in taken, f'there is a bag at {position}')
+        expect(position in free, f'there is a bag at {position}')
         self.take(item)
         bag = self.add(ItCliContainerKind.BAG, position, item.kind.slots, item)
         self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)

@@ -259,14 +259,14 @@ class Player(Creature):
 
 
 class Walker(Creature):
-    """Follows its points, waits a little at each, and raises the dead that it finds."""
+    """Follows its points, waits a little at each, and raises the dead of its own side that it finds."""
 
     def __init__(self, place, agent, points):
         super().__init__(place, agent)
         self.points, self.next = points, 0
 
     def wander(self):
-        fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead)
+        fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead and other.tag == self.agent.tag)
         if fallen:
             if fallen.connection:
                 fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))

@@ -21,6 +21,7 @@ class Person:
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
+    only_follows = False    # and leads a party only when nobody else can
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property

@@ -600,6 +600,9 @@ class Place(Fights):
         asyncio.get_running_loop().call_later(SHUTS_AFTER, self.tell, ('GadgetFlags', chest.id, GadgetFlags.SHUTS))
         return chest.gold
 
+    def stands_open(self, chest):
+        return self.clock < chest.filled_at + (SHUTS_AFTER - REFILLS) * 1000
+
     def carry(self, agent, bundle):
         """In place of its weapons. With None it has them again."""
         agent.bundle = bundle

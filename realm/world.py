@@ -4,6 +4,7 @@ import itertools
 import random
 import secrets
 import struct
+import time
 import tomllib
 import uuid
 from dataclasses import dataclass, field
@@ -15,6 +16,7 @@ from shared import read_table
 from words import AccountFeature, FriendStatus, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
+COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
 
 
 def experience(level):
@@ -214,6 +216,7 @@ class Ticket:
     beaten: int = 0                  # enemies on that mission, by the party,
     felled: int = 0                  # and by oneself
     morale: int = 100                # there
+    lost_at: float = 0               # when the connection was lost, in the same way
 
 
 class World:
@@ -238,6 +241,16 @@ class World:
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
+
+    def take_lost(self, character):
+        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
+        for shown, ticket in self.tickets.items():
+            if ticket.character is character and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK:
+                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party), None)
+                if mate:
+                    ticket.map = mate.ticket.map
+                    return self.tickets.pop(shown)
+        return None
 
     def read_news(self, name):
         """As the client stores it."""

@@ -242,7 +242,13 @@ void AvCharResetComposite(AgentId agent);
 
 void AvCharSetAura(AgentId agent, uint32_t aura, bool on);
 void AvCharSignal(AgentId agent);
+enum AvWoundFlags : uint32_t
+{
+    WOUND_IS_CRITICAL = 0x1,
+    WOUND_IS_UNSEEN = 0x2     // nor does it count: the server tells of the health by itself
+};
 void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags);
+constexpr uint32_t CHANGE_IS_UNSEEN = 0x1;     // a flag: without a view it doesn't count either
 void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags);
 void AvCharMeter0Change(AgentId agent, uint32_t meter, float change);
 inline constexpr auto& AvCharEnergyChange = AvCharMeter0Change;

@@ -292,9 +292,8 @@ bool CharView::HitTest(const Vec3& origin, const Vec3& direction, float& distanc
 
 // --- Damage ---
 
-void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t cause, uint32_t style)
+void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t cause, bool heals)
 {
-    constexpr uint32_t SPECIAL = 0x2;
     const SkillId skill{cause < SKILL_COUNT ? cause : 0};     // servers name others, too
     const CharView* from = AvManagerFindCharView(source);
     const bool isObserved = isViewAgent && !isOwn && g_avServices.isObserving && g_avServices.isObserving();
@@ -302,10 +301,10 @@ void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t 
     {
         const float exact = static_cast<float>(data.meters[METER_HEALTH].maximum) * change;     // the server's, both
         const int32_t points = MathRoundToInt(std::clamp(exact, -MATH_MAX_INT, MATH_MAX_INT));
-        const uint32_t color = style & SPECIAL                                 ? DAMAGE_SPECIAL
+        const uint32_t color = heals                                           ? DAMAGE_SPECIAL
                                : isObserved || allegiance != Allegiance::ENEMY ? DAMAGE_TAKEN
                                                                                : DAMAGE_DEALT;
-        const bool isLoss = points < 0 || (points == 0 && !(style & SPECIAL));
+        const bool isLoss = points < 0 || (points == 0 && !heals);
         if ((isObserved || isOwn) && isLoss)
             GameShow(HealthLost{static_cast<uint32_t>(-points), skill});
         if (Opacity())

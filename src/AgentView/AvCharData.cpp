@@ -4,12 +4,6 @@
 
 namespace
 {
-enum ChangeFlags : uint32_t
-{
-    CHANGE_NOT_SEEN = 0x1,     // only shown: without a view nothing changes
-    CHANGE_NOT_STORED = 0x2
-};
-
 struct Known : CCharData
 {
     CharView* view = nullptr;     // while it is seen
@@ -171,7 +165,7 @@ void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t ca
     if (!AvIsSomebody(agent))
         return;
     Known& known = Get(agent);
-    const float applied = flags & CHANGE_NOT_STORED ? 0 : known.meters[METER_HEALTH].Adjust(change);
+    const float applied = flags & WOUND_IS_UNSEEN ? 0 : known.meters[METER_HEALTH].Adjust(change);
     Show(known, EvHealth{source, change, applied, cause, flags});
 }
 
@@ -179,7 +173,7 @@ void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float chan
 {
     if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
         return;
-    if (flags & CHANGE_NOT_SEEN && !AvManagerFindCharView(agent))
+    if (flags & CHANGE_IS_UNSEEN && !AvManagerFindCharView(agent))
         return;
     Known& known = Get(agent);
     const float applied = known.meters[meter].Adjust(change);

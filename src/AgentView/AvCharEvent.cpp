@@ -31,8 +31,6 @@ constexpr float IMPACT_HEIGHT = 0.45f;                          // of that of wh
 constexpr uint32_t BODY_SLOTS[] = {2, 2, 2, 3, 3, 4, 5, 6};     // that blows hit
 constexpr float LITTLE_WOUND = -0.25f, WOUND = -0.5f;
 
-constexpr uint32_t DAMAGE_HEALS = 0x2;     // style of a number that rises
-
 uint32_t RandomOf(uint32_t count)
 {
     return RandomEffectNext() % count;
@@ -87,8 +85,8 @@ struct Shower
 
     void operator()(const EvHealth& event) const
     {
-        if (!(event.flags & HIT_NOT_SHOWN) && event.change <= 0)
-            view.ShowDamage(event.source, event.change, event.applied, event.cause, event.flags & HIT_CRITICAL);
+        if (!(event.flags & WOUND_IS_UNSEEN) && event.change <= 0)
+            view.ShowDamage(event.source, event.change, event.applied, event.cause, false);
         view.Flash();
         view.EnterCombatStance();
         if (event.change != 0 && RandomOf(RANDOM_EFFECT_MAX) < -2 * event.change * RANDOM_EFFECT_MAX)
@@ -115,7 +113,7 @@ struct Shower
 
     void operator()(const EvMeterChange& event) const
     {
-        const bool isShown = !(event.flags & HIT_CRITICAL);
+        const bool isShown = !(event.flags & CHANGE_IS_UNSEEN);
         const bool isOwn = view.isViewAgent || (event.meter == METER_HEALTH && IsViewAgent(event.source));
         const uint32_t ghostFlags = isOwn ? GHOST_INTERFACE_SOUNDS : 0u;
         if (event.meter != METER_HEALTH)
@@ -131,8 +129,7 @@ struct Shower
             view.Flash();
         }
         if (isShown)
-            view.ShowDamage(event.source, event.change, event.applied, event.cause,
-                            event.change > 0 ? DAMAGE_HEALS : 0);
+            view.ShowDamage(event.source, event.change, event.applied, event.cause, event.change > 0);
         if (event.change != 0)
             view.SpawnFollowing(event.change > 0 ? FILE_HEALED : FILE_HURT, ghostFlags);
     }
@@ -312,7 +309,7 @@ void CharView::React(AgentId target, uint32_t reactionFlags)
 
 void CharView::HitReaction(CharView& target, uint32_t reactionFlags, uint32_t cause)
 {
-    const bool isCritical = reactionFlags & HIT_CRITICAL;
+    const bool isCritical = reactionFlags & WOUND_IS_CRITICAL;
     if (!(reactionFlags & HIT_NO_SOUND))
     {
         const bool isRanged = stance == STANCE_BOW || stance == STANCE_STAFF || stance == STANCE_WAND;

@@ -258,7 +258,7 @@ public:
     uint32_t GetNameColour(bool isDetail) const;
     CodedText Name() const;
     CodedText GetNameText() const;     // with its guild, or that it is dead
-    void ShowDamage(AgentId source, float change, float applied, uint32_t cause, uint32_t style);
+    void ShowDamage(AgentId source, float change, float applied, uint32_t cause, bool heals);
     void FadeTo(float target, uint32_t milliseconds);
 
     const DefinitionId definition;

@@ -62,11 +62,9 @@ private:
     List<QueuedEvent, &QueuedEvent::inQueue> m_events;
 };
 
-// Flags of EvHealth.
+// Flags of EvHealth, besides AvWoundFlags.
 enum CharHitFlags : uint32_t
 {
-    HIT_CRITICAL = 0x1,
-    HIT_NOT_SHOWN = 0x2,
     HIT_NO_FLINCH = 0x10000,     // it falls instead
     HIT_WAS_SHOWN = 0x20000,     // whoever struck has reacted
     HIT_NO_SOUND = 0x40000,

@@ -184,8 +184,12 @@ void CharView::Footstep(uint32_t foot)
     }
     if (surface < SURFACE_GROUND)
         surface = plane ? SURFACE_FLOOR : SURFACE_GROUND;
-    AvSoundPlayMaterial(model.get(), foot, surface / 4, IdNumber(data.primaryProfession), position, isViewAgent);
-    AvSoundPlayStep(foot, MaterialFlags(3) | MaterialFlags(2), position, isViewAgent);
+    // In a long frame there may be several: together they would sound like one that is as loud as all.
+    if (const AvTrigger* next = FindUnfiredTrigger<AtStep>(); !next || next->Left() > 0)
+    {
+        AvSoundPlayMaterial(model.get(), foot, surface / 4, IdNumber(data.primaryProfession), position, isViewAgent);
+        AvSoundPlayStep(foot, MaterialFlags(3) | MaterialFlags(2), position, isViewAgent);
+    }
 
     const std::optional<Vec3> sole =
         HasFlag(AV_NO_GROUND) ? std::nullopt : AvUtilGetLinkLocation(model.get(), FEET[foot & 1]);

@@ -30,7 +30,6 @@ GAME_EVENT(0x192, RecentMissions);
 GAME_EVENT(0x193, RecentSkills);
 GAME_EVENT(0x198, HintShown, uint32_t kind;);
 GAME_EVENT(0x169, CreditsToggled);
-GAME_EVENT(0x191, HairStyleWanted);
 
 // --- Heroes and pets ---
 
@@ -79,7 +78,5 @@ GAME_EVENT(0x19C, ItemMoveWanted, ItemId item; uint32_t bag, slot; bool split;);
 GAME_EVENT(0x184, IsTournamentBusy, bool answer;);
 GAME_EVENT(0x186, TournamentBusyChanged, bool isBusy;);
 GAME_EVENT(0x185, TournamentWanted, uint32_t event;);
-GAME_EVENT(0x168, TournamentsToggled);
 GAME_EVENT(0x1A0, BattleChosen, uint32_t event;);
 GAME_EVENT(0x1A1, BattleWindowWanted, bool isOpen;);
-GAME_EVENT(0x1A6, PartySearchToggled);

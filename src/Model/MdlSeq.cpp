@@ -309,7 +309,11 @@ MdlStep MdlStepSequences(MdlInstance& instance, MdlTime units)
         step.hasChanged |= Step(instance, blend.partner, units);
     }
     else
+    {
+        // It may have begun in this very frame, and is heard all the same.
+        Step(instance, blend.partner, blend.duration - blend.elapsed);
         EndBlend(blend);
+    }
     step.hasChanged |= StepDeformers(instance, units);
     return step;
 }

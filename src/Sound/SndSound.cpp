@@ -155,6 +155,22 @@ void Play(CSoundImp& sound)
         sound.inWaitingLoops.Unlink();
 }
 
+// Two that are the same and begin together at one place are heard as one that is too loud: after a long frame, when both
+// waited for their file, or when somebody gains several levels. Of those without a place one is enough where nobody steers
+// them.
+bool HasTwin(const CSoundImp& sound)
+{
+    const auto mayBeLeftOut = [](const SndPlayParams& params)
+    { return params.flags & (SND_FORGOTTEN | SND_PLACED) && !(params.flags & (SND_LOOPS | SND_OWN_DATA)); };
+    if (!mayBeLeftOut(sound.params))
+        return false;
+    for (const CSoundImp& other : sound.entry->sounds)
+        if (&other != &sound && !other.hasEnded && other.buffer && other.started == sound.started &&
+            mayBeLeftOut(other.params) && other.params.position == sound.params.position)
+            return true;
+    return false;
+}
+
 // The least important sound makes room for a more important one.
 bool MakeRoom(const CSoundImp& sound)
 {
@@ -474,7 +490,7 @@ bool SndSoundStartVoice(CSoundImp& sound)
     }
     if (!(params.flags & SND_OWN_DATA) && !IsAudible(sound))
         return false;
-    if (!MakeRoom(sound) || sound.category->playing >= sound.category->limit)
+    if (HasTwin(sound) || !MakeRoom(sound) || sound.category->playing >= sound.category->limit)
         return false;
     if (!(params.flags & SND_OWN_DATA))
         sound.buffer = SndCacheDuplicate(*sound.entry);

@@ -279,18 +279,22 @@ void Speaker::Do(const Request& request)
     }
 }
 
+// The context lasts while no window has the focus: the method keeps there what the user has switched to.
 void Speaker::Focus(Window window, bool saysComposing)
 {
     if (m_context && (window != m_window || saysComposing != m_saysComposing))
     {
         XUnsetICFocus(m_context);
-        XDestroyIC(std::exchange(m_context, nullptr));
+        if (window)
+            XDestroyIC(std::exchange(m_context, nullptr));
         m_text.clear();
         m_shown.text.clear();
     }
+    if (!window)
+        return;
     m_window = window;
     m_saysComposing = saysComposing;
-    if (!m_method || !window)
+    if (!m_method)
         return;
     if (!m_context)
         CreateContext();

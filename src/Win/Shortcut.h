@@ -19,6 +19,6 @@ struct WinTask
 bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask& task);
 bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address);     // http or https
 
-// Deletes the file of this program, and its folder when that is empty, once the program has ended. Where programs that run
-// can be deleted at once, nothing is done later: the answer is false.
+// Deletes the file of this program once it has ended, then its folder and those above, while they are empty. Where programs
+// that run can be deleted at once, nothing is done later: the answer is false.
 BOOL WinDeleteLater(const WCHAR* program);

@@ -47,7 +47,7 @@ BOOL WinWalkStack(WinFrame* frame, BOOL first, ReadMemoryProc read, void* parame
 {
     if (!first)
         frame->registers = CallerOf(frame->registers, read, parameter);
-    if (!frame->registers.Rip)
+    if (!first && !frame->registers.Rip)     // the first one may be a call into nothing
         return FALSE;
     const CONTEXT caller = CallerOf(frame->registers, read, parameter);
     frame->returnAddress = caller.Rip;

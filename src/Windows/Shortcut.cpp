@@ -66,11 +66,15 @@ BOOL WinDeleteLater(const WCHAR* program)
     std::string path;
     for (const char* at = name; *at; ++at)
         path.append(*at == '%' ? 2 : 1, *at);
-    const std::string file = '"' + path + '"', folder = '"' + path.substr(0, path.rfind('\\')) + '"';
+    const std::string file = '"' + path + '"';
+    std::string folders;     // and those above it, while they are empty
+    for (size_t end; (end = path.rfind('\\')) != path.npos && end > path.find('\\');
+         folders += "rmdir \"" + path + "\"\r\n")
+        path.erase(end);
     const std::string text = "@echo off\r\nset tries=0\r\n:next\r\ndel " + file + "\r\nif not exist " + file +
                              " goto gone\r\nping -n 2 127.0.0.1\r\nset /a tries+=1\r\nif not %tries%==600 goto next\r\n"
-                             ":gone\r\nrmdir " +
-                             folder + "\r\ndel \"%~f0\"\r\n";
+                             ":gone\r\n" +
+                             folders + "del \"%~f0\"\r\n";
 
     WCHAR temporary[MAX_PATH], shell[MAX_PATH];
     if (!GetTempPathW(MAX_PATH, temporary) || !GetEnvironmentVariableW(u"ComSpec", shell, MAX_PATH))

@@ -1,5 +1,8 @@
 #include "AgentView/AvRun.h"
 #include "Model/ModelFile.h"
+#include "Sound/DeviceRecorder.h"
+#include "Sound/SoundFile.h"
+#include "Sound/SoundSystem.h"
 #include "Text/TextNames.h"
 
 #include <cmath>
@@ -17,7 +20,8 @@ struct Sequence
     float seconds;
 };
 constexpr Sequence SEQUENCES[] = {{IDLE, 2}, {WALK, 1}, {ATTACK, 1}, {FALL, 0.8f}, {RISE, 0.6f}, {DYING, 1}};
-constexpr uint32_t SHOWS_OFF = 0x43394F1D, SHOWS_NOTHING = 0x31939CBB;     // whatever one holds
+constexpr uint32_t SHOWS_OFF = 0x43394F1D, SHOWS_NOTHING = 0x31939CBB;           // whatever one holds
+constexpr uint32_t STEPS[] = {SndNameCode("stpbcl"), SndNameCode("stpbcr")};     // on earth, in usual armour
 
 CharDefinition s_definition;
 
@@ -50,7 +54,7 @@ private:
         for (const Sequence& each : SEQUENCES)
             sequences.push_back(
                 {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
-        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING})
+        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1]})
             sequences.push_back({0, id, 0, MDL_SECOND, 0, 0, 0, 0});
         std::ranges::sort(sequences, {}, [](const MdlFileSequence& each) { return uint32_t{each.id}; });
         SkeletonFile skeleton;
@@ -63,10 +67,18 @@ private:
             }
             skeleton.Add(MDL_SECTION_SEQUENCES, BytesOf(sequence));
         }
+        const auto indexOf = [&](uint32_t id)
+        {
+            const auto found = std::ranges::find_if(sequences, [id](const auto& each) { return each.id == id; });
+            return static_cast<uint32_t>(found - sequences.begin() + 1);     // behind the one that each skeleton has
+        };
+        skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(indexOf(STEPS[0]), indexOf(STEPS[1])));
+        skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(MdlFileSound{0, 0, 0, {}}, MdlFileSound{0, 1, 0, {}}));
         ChunkedFile file;
         file.Add(MDL_SKELETON, skeleton.Chunk());
         file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
         file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        file.Add(MDL_SOUNDS, NamesChunk({u"C:\\left", u"C:\\right"}));
         for (const uint8_t stream : {MDL_STREAM_BLOATED_MODEL, MDL_STREAM_COMPACT})
         {
             const std::string bytes = stream ? file.Save() : "compact";
@@ -104,6 +116,33 @@ TEST_F(CharTest, MovesAsFastAsItsAgent)
     Receive(In::AgentStop{.agent = AGENT});
     Play(0.5f);
     EXPECT_TRUE(view.animKind == ANIM_READY || view.animKind == ANIM_READY_VARIATION);
+}
+
+TEST_F(CharTest, TwoStepsOfALongFrameAreHeardAsOne)
+{
+    for (const char* foot : {"left", "right"})
+        m_root.Write(foot, SilentFile(100));
+    DeviceRecorder speaker;
+    SoundSystem system(MainSoundDevice::MUTE);
+    SndSetDevice(&speaker);
+    CharView& view = Add();
+    Play(0.1f);
+    const struct
+    {
+        float frame;
+        size_t heard;
+    } cases[] = {{0.15f, 2}, {0.35f, 1}};
+    for (const auto& c : cases)
+    {
+        view.ScheduleTrigger(0.1f, AtStep{{}, 0});
+        view.ScheduleTrigger(0.3f, AtStep{{}, 1});
+        for (float passed = 0; passed < 0.3f; passed += c.frame)
+            AvUpdate(c.frame);
+        ASSERT_TRUE(system.Until([] { return !SndCacheIsLoading(); }));
+        EXPECT_EQ(speaker.Playing().size(), c.heard) << c.frame;
+        SndStopAll();
+        system.Step();
+    }
 }
 
 TEST_F(CharTest, BlowsLandInTheMiddleOfTheirInterval)

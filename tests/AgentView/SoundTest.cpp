@@ -51,3 +51,13 @@ TEST_F(ModelSounds, BlowsSoundByWhatIsHit)
         m_system.Step();
     }
 }
+
+// At three frames a second a cry would be over before its first step.
+TEST_F(ModelSounds, AreHeardThoughTheMovementEndsWithinAFrame)
+{
+    constexpr float LONG_FRAME = 0.4f;
+    const Owned<HModel> beast = MakeBeast();
+    ModelPlaySequenceBlend(beast.get(), 1, {.duration = 0.25f, .fadeIn = 0.05f, .fadeOut = 0.2f, .weight = 0.5f});
+    ModelAnimate(beast.get(), nullptr, LONG_FRAME);
+    EXPECT_TRUE(m_system.Until([&] { return !m_speaker.Playing().empty(); }));
+}

@@ -376,6 +376,29 @@ TEST(GrTexLoad, FilesAreReadOnceForAll)
         HandleClose(texture);
 }
 
+// Files of half a megabyte can say that they are as large.
+TEST(GrTexLoad, HugePicturesHaveNoRoomTogether)
+{
+    struct Data final : CIGrTextureData
+    {
+        Data() : CIGrTextureData(0) {}
+        GrTextureKind GetKind() const override { return GrTextureKind::FLAT; }
+        GrLoadError TakeFile(std::span<const uint8_t>) override { return JudgeFile(IMG_ARGB_8888, {4096, 4096}); }
+        bool HasPixels() const override { return false; }
+        void SetPlaceholder() override {}
+    };
+    constexpr size_t FIT = 8;
+    std::vector<GrRef<Data>> all;
+    for (size_t i = 0; i <= FIT; ++i)
+    {
+        all.emplace_back(new Data);
+        for (int load = 0; load < 2; ++load)     // the second takes the place of the first
+            EXPECT_EQ(all[i]->TakeFile({}), i < FIT ? GR_LOAD_OK : GR_LOAD_TOO_MUCH) << i;
+    }
+    all.erase(all.begin());
+    EXPECT_EQ(all.back()->TakeFile({}), GR_LOAD_OK);
+}
+
 TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
 {
     TestRoot root;

@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult
+from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -289,6 +289,35 @@ class Players(unittest.IsolatedAsyncioTestCase):
             people.remove(lost)
             self.assertEqual([player.name for player in people[-1].party.players], expected)
 
+    async def test_whoever_starts_the_client_anew_soon_comes_back_too(self):
+        world, hero = self.realm.world, self.hero.ticket.character
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), hero)
+        self.friend.ticket.party, self.friend.ticket.map, now = 7, world.maps[2], time.monotonic()
+        for lost_at, party, comes_back in (now - 60, 7, True), (now - 3600, 7, False), (now - 60, 8, False), (0, 7, False):
+            with self.subTest(now - lost_at, party=party):
+                lost = Ticket(client.account, hero, world.maps[1], party, lost_at=lost_at)
+                world.tickets = {b"shown": lost}
+                await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+                [*_, ticket] = world.tickets.values()
+                self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
+
+    async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
+        third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
+        for person in mira, self.friend, third:
+            self.hero.party.absorb(person.party)
+        await self.hero.go_alone()
+        heard = [[read(text) for text, in person.take("ChatPiece")] for person in (self.hero, self.friend, third)]
+        self.assertEqual(heard, [[], ["Hero has left the party.", "You lead the party now."],
+                                 ["Hero has left the party.", "Old Friend leads the party now."]])
+        self.assertEqual((self.friend.leads, third.parties[third.own_party]), (True, [
+            person.number for person in (self.friend, third, mira)]))
+        await self.friend.expel_player(third.number)
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Third is no longer in the party."])
+        self.assertEqual([read(text) for text, in third.take("TextPiece")], ["You are no longer in the party."])
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -321,11 +350,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         late.agent.tag = TEAMS[1]
         late.take_part()
         self.assertEqual(first.take("MatchPartyAdd"), [(late.party.id, 2, 0, 2, 7, "Late")])
-        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Red: Late joins the match.")
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Late joins the other team.")
         self.assertEqual(late.take("TextPiece"), [])
         third = Client(self.realm, arena, "Third")
         third.take_part()
         self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Third joins your team.")
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
@@ -1159,6 +1189,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         first, second = (bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG and bag.position)
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
+
+    async def test_a_double_click_opens_a_chest_once(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold = 30
+        self.place.add(chest)
+        for gold, said in (30, []), (30, []), (30, ["The chest is empty. Come back later."]):
+            await GameConnection.go_and_open(hero, chest)
+            self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
+            if hero.take("TextPiece") == []:
+                chest.filled_at -= 10_000       # it has shut meanwhile
 
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""

@@ -229,10 +229,11 @@ class Places(PlaceTest):
 
         reborn = next(agent for agent in self.place.agents.values() if agent.name == "Wolf")
         self.place.hurt(hero, reborn, 150)
+        self.place.hurt(reborn, hero, 1000)
         healer = Agent(self.place, AgentType.CHARACTER, self.place.define(420050), (0.0, 0.0), "Healer", OWN_SIDE, 288.0, 12.0, 100)
         self.place.lives.append(Walker(self.place, self.place.add(healer), [(0.0, 0.0), (50.0, 0.0)]))
         self.live(1)
-        self.assertFalse(reborn.is_dead)
+        self.assertEqual((reborn.is_dead, hero.is_dead), (True, False))
 
     def test_steps_of_the_clock_come_before_whatever_moves(self):
         viewer, hero = self.enter()

@@ -158,7 +158,7 @@ realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294
     click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0] 0.4 0.93; click [PARTY_SEARCH.1]; rest 1000; \
     click [Invitation]; click [Btn#4 in PtTown]
-realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.88; \
+realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.97; \
     click [OBSERVE_SELECT.1]; rest 3000; press 79; click [SCORE_CHART]; click [SCORE_CHART]; press 13; type hello; \
     press 13; press 66
 realm travel 1; rest 1000; realm lose 40; realm item key; press 186; press 32; rest 2000; open INVENTORY; \

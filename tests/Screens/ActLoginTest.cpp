@@ -42,6 +42,19 @@ TEST_F(ActLoginTest, ANewcomerLogsInByKeys)
     EXPECT_EQ(TakeHeard(), "0UiLoggedIn");
 }
 
+TEST_F(ActLoginTest, TheEndingOfALanguageStandsBehindTheName)
+{
+    TextSetLanguage(LANGUAGE_KOREAN);
+    const auto place = [this](const char16_t* name)
+    {
+        Type(Field(u"EditAccount"), name);
+        return FrGetPositionFromTop(FrGetChild(Field(u"EditAccount"), 0)).x;
+    };
+    const float first = place(u"m");
+    EXPECT_GT(place(u"iraculous"), first + 20);
+    TextSetLanguage(LANGUAGE_ENGLISH);
+}
+
 TEST_F(ActLoginTest, AFailureIsToldAndThePasswordForgotten)
 {
     LogIn();

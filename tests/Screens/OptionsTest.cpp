@@ -12,10 +12,12 @@
 #include "Ui/Screens/Options/DlgOptGr.h"
 #include "Ui/Screens/Options/DlgOptSound.h"
 #include "Ui/Screens/Options/UiSettings.h"
+#include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiKeys.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiLanguage.h"
 
+#include <array>
 #include <map>
 
 // --- The window ---
@@ -215,6 +217,47 @@ TEST_F(GraphicsTest, WhatKeysPassInAListIsNotTried)
     EXPECT_EQ(PrGetEnum(PR_ENUM_MULTI_SAMPLE), 0);
     Press(KEY_ENTER);
     EXPECT_EQ(PrGetEnum(PR_ENUM_MULTI_SAMPLE), 1);
+}
+
+// A program that ends while it still asks begins with what could be seen.
+TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
+{
+    m_device.layer.answer = [](uint32_t, const DdiPacket& packet)
+    {
+        constexpr GrDisplayMode MODES[] = {{1024, 768, 32, 60}, {1600, 1200, 32, 75}};
+        if (packet.op != DdiOp::DISPLAY_MODE)
+            return DdiResult::OK;
+        const auto& asked = DdiAs<DdiDisplayMode>(packet);
+        if (asked.mode >= std::size(MODES))
+            return DdiResult::FAILED;
+        const GrDisplayMode& mode = MODES[asked.mode];
+        *asked.width = mode.width;
+        *asked.height = mode.height;
+        *asked.colorBits = mode.colorBits;
+        *asked.refreshRate = mode.refreshRate;
+        return DdiResult::OK;
+    };
+    constexpr int32_t LARGEST = 2;
+    const auto read = []
+    {
+        UiDeviceKeepMode();     // as whenever the size changes
+        return std::array{PrGetFlag(PR_FLAG_WINDOWED), PrGetNumber(PR_NUMBER_SCREEN_SIZE_X),
+                          PrGetNumber(PR_NUMBER_REFRESH)};
+    };
+    const auto before = read();
+    for (const DlgMsgButton answer : {DlgMsgButton::NO, DlgMsgButton::YES})
+    {
+        Open(DlgOptGrProc, 0, {}, ROOM);
+        const FrameId mode = At(u"DropResolution"), rate = At(u"DropRefresh");
+        CtlDropListChoose(mode, LARGEST);
+        FrNotifyParent(mode, CtlChanged{LARGEST});
+        CtlDropListChooseValue(rate, 75);
+        FrNotifyParent(rate, CtlChanged{});
+        EXPECT_EQ(GrDeviceGetSetting(nullptr, GR_SET_WIDTH), 1600u);
+        EXPECT_EQ(read(), before);
+        FrNotifyParent(At(0u), DlgMsgAnswered{answer});
+        EXPECT_EQ(read(), answer == DlgMsgButton::YES ? (std::array{0u, 1600u, 75u}) : before);
+    }
 }
 
 TEST_F(GraphicsTest, WhatIsChosenForThePlayerLeavesNothingAsItWas)

@@ -90,6 +90,22 @@ TEST_F(Sounds, PlayFromTheirFilesToTheirEnds)
     EXPECT_EQ(checks.Take(), 4u);
 }
 
+// Two clicks that waited for the same file would be heard as a loud one.
+TEST_F(Sounds, ThatBeginTogetherAreHeardOnce)
+{
+    const auto click = [] { SndPlay(MONO, SND_CATEGORY_INTERFACE | SND_FORGET); };
+    click(), click();
+    ASSERT_TRUE(system.Until([&] { return !device.Playing().empty(); }));
+    EXPECT_EQ(device.Playing().size(), 1u);
+    system.Step();
+    click(), click();
+    EXPECT_EQ(device.Playing().size(), 2u) << "once more a frame later";
+    Owned<HSound> placed[3];
+    for (int i = 0; i < 3; ++i)
+        placed[i].reset(SndPlay3d(MONO, 0, {i ? 100.0f : 0, 0, 0}));
+    EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 4; })) << "from two places";
+}
+
 TEST_F(Sounds, EndWithTheirHandlesWhenNothingElseEndsThem)
 {
     Load(MONO);

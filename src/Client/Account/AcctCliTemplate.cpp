@@ -143,13 +143,19 @@ AcctTemplateResult Get(uint32_t id, AcctTemplateKind kind, std::optional<Body> A
     return AcctTemplateResult::DONE;
 }
 
+// On a full disk, the template that was there stays, and a new one leaves nothing.
 bool WriteCode(const std::u16string& path, const Array<char16_t>& code)
 {
     if (path.empty() || PathCreateDirectory(path.c_str(), PATH_FOLDER_CHAIN | PATH_FOLDER_OF_FILE))
         return false;
     const std::string letters(code.begin(), code.end() - 1);
-    const Owned<HFile> file(FileOpen(path.c_str(), FILE_ACCESS_WRITE | FILE_ACCESS_SAFE));
-    return file && FileWrite(file.get(), letters.data(), letters.size());
+    const bool isNew = !PathIsFile(path.c_str());
+    Owned<HFile> file(FileOpen(path.c_str(), FILE_ACCESS_WRITE | FILE_ACCESS_SAFE));
+    const bool isWritten = file && FileWrite(file.get(), letters.data(), letters.size());
+    file.reset();
+    if (isNew && !isWritten)
+        PathDeleteFile(path.c_str());
+    return isWritten;
 }
 
 template <typename Body>

@@ -336,6 +336,19 @@ uint32_t CharCliGetPointCounter(uint32_t counter);
 uint32_t CharCliGetFactionBalance();        // 0 or 1: the side with more; 4 when they are equal
 uint32_t CharCliGetStat(uint32_t stat);     // the most that the counters 1, 3, 11 and 5 can hold
 inline constexpr auto& CharCliGetMostPoints = CharCliGetStat;
+
+// What the player may hide of the own character, with two flags each: whether it is seen in the field, and in towns.
+enum class CharCliPiece : uint32_t
+{
+    CAPE,
+    HEADGEAR,
+    COSTUME,
+    HEAD_COSTUME
+};
+constexpr uint32_t CharCliVisibilityBit(CharCliPiece piece, bool inTown)
+{
+    return 2 * static_cast<uint32_t>(piece) + inTown;
+}
 uint32_t CharCliGetVisibilityFlags();
 bool CharCliIsVisibilityFlagSet(uint32_t bit);
 void CharCliSetVisibilityFlags(uint32_t bits, uint32_t mask);

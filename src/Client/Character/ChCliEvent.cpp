@@ -203,15 +203,14 @@ constexpr bool IsKept(AgentEventKind kind)
                                              float value)
 {
     using enum AgentEventKind;
-    constexpr uint32_t CRITICAL = 0x1, UNSEEN = 0x2;     // wounds
     switch (kind)
     {
     case WOUND:
         return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), 0);
     case WOUND_CRITICAL:
-        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), CRITICAL);
+        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), WOUND_IS_CRITICAL);
     case WOUND_UNSEEN:
-        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), UNSEEN);
+        return AvCharHealthChange(agent, source, value, std::exchange(cause, 0), WOUND_IS_UNSEEN);
     case ENERGY_FRACTION:
         return AvCharSetMeterAtOnce(agent, METER_ENERGY, value);
     case HEALTH_FRACTION:

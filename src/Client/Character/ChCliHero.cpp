@@ -57,12 +57,13 @@ Wear DyedLike(uint32_t model, ItemId item)
 std::array<Wear, 5> WhatOwnWears()
 {
     constexpr uint32_t FIRST_ARMOUR = 2, COSTUME = 7, HEAD_COSTUME = 8;
-    constexpr uint32_t SHOWS_COSTUME = 4, SHOWS_HEAD_COSTUME = 6;     // bits of the visibility
     const auto equipped = [agent = ItCliGetOwnInventoryAgent()](uint32_t slot)
     {
         const ItemId item = ItCliAgentGetEquippedItem(agent, slot).item;
         return ItCliItemExists(item) ? item : ItemId{};
     };
+    const auto isSeen = [](CharCliPiece piece)
+    { return CharCliIsVisibilityFlagSet(CharCliVisibilityBit(piece, false)); };
 
     std::array<Wear, 5> wear;
     for (uint32_t i = 0; i < wear.size(); ++i)
@@ -72,11 +73,11 @@ std::array<Wear, 5> WhatOwnWears()
     const uint32_t profession = IdNumber(CharCliAgentGetPrimary(CharCliPlayerGetAgent())) - 1;
     if (profession >= COSTUME_SLOTS)
         return wear;
-    if (const ItemId item = equipped(COSTUME); item != ItemId{} && CharCliIsVisibilityFlagSet(SHOWS_COSTUME))
+    if (const ItemId item = equipped(COSTUME); item != ItemId{} && isSeen(CharCliPiece::COSTUME))
         if (const uint32_t costume = ConstCostumeFind(ItCliItemGetData(item).file, 0))
             for (const auto& [component, piece] : {std::pair(0u, 3u), {1, 1}, {3, 0}, {4, 2}})
                 wear[component] = DyedLike(ConstCostumeGetFile(costume, piece, profession), item);
-    if (const ItemId item = equipped(HEAD_COSTUME); item != ItemId{} && CharCliIsVisibilityFlagSet(SHOWS_HEAD_COSTUME))
+    if (const ItemId item = equipped(HEAD_COSTUME); item != ItemId{} && isSeen(CharCliPiece::HEAD_COSTUME))
         if (const uint32_t costume = ConstHeadCostumeFind(ItCliItemGetData(item).file, 0))
             wear[2] = DyedLike(ConstHeadCostumeGetFile(costume, profession), item);
     return wear;

@@ -177,8 +177,12 @@ bool WriteDump(const char16_t* path, const char16_t* text)
     std::u16string lines;
     for (; *text; ++text)
         *text == u'\n' ? void(lines += u"\r\n") : lines.push_back(*text);
-    const Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
-    return file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));
+    Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
+    const bool isWritten = file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));
+    file.reset();
+    if (!isWritten)
+        PathDeleteFile(path);
+    return isWritten;
 }
 
 void CtChatDumpWrite(uintptr_t, const char16_t* text)
@@ -186,18 +190,16 @@ void CtChatDumpWrite(uintptr_t, const char16_t* text)
     char16_t folder[PATH_SIZE];
     InGetUserDir(folder, std::size(folder));
     PathJoin(folder, folder, u"ChatDumps", std::size(folder));
-    if (!ED_CHECK(text) || PathCreateDirectory(folder, PATH_FOLDER_CHAIN))
+    if (!ED_CHECK(text))
         return;
-    const std::optional<uint32_t> number = PickDumpNumber(folder);
+    const bool isThere = PathCreateDirectory(folder, PATH_FOLDER_CHAIN) == PATH_FOLDER_OK;
+    const std::optional<uint32_t> number = isThere ? PickDumpNumber(folder) : std::nullopt;
     char16_t name[16], path[PATH_SIZE], shown[PATH_SIZE];
     PathForUser(shown, folder, std::size(shown));
-    if (!number)
-        return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(shown)});
-
-    StrPrintfW(name, std::size(name), u"ky%03u.txt", *number);
+    StrPrintfW(name, std::size(name), u"ky%03u.txt", number.value_or(0));
     PathJoin(path, folder, name, std::size(path));
-    if (!WriteDump(path, text))
-        return;
+    if (!number || !WriteDump(path, text))
+        return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(shown)});
     PathForUser(shown, path, std::size(shown));
     CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(shown)});
 }

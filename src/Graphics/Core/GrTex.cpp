@@ -17,6 +17,7 @@ constexpr GrTextureCache::Messages MESSAGES = {
     u"Texture '%s' format unrecognized",
     u"Texture '%s' dimensions too small",
     u"Texture '%s' dimensions not a power of two",
+    u"Texture '%s' has no room beside the others",
 };
 
 // Loaders of textures in static objects may outlive any other end.

@@ -11,6 +11,7 @@ constexpr GrTextureCache::Messages MESSAGES = {
     u"Cube texture '%s' format unrecognized",
     u"Cube texture '%s' dimensions too small",
     u"Cube texture '%s' dimensions not a power of two",
+    u"Cube texture '%s' has no room beside the others",
 };
 
 GrTextureCache& Cache()
@@ -69,7 +70,8 @@ public:
         ImgCube cube;
         if (!GrImageLoadDds(bytes, cube))
             return GR_LOAD_UNRECOGNIZED;
-        const GrLoadError error = IsSquare(cube.size) ? GrTextureJudgeSize(cube.size) : GR_LOAD_UNRECOGNIZED;
+        const GrLoadError error =
+            IsSquare(cube.size) ? JudgeFile(cube.format, cube.size, IMG_CUBE_FACES) : GR_LOAD_UNRECOGNIZED;
         if (error != GR_LOAD_OK)
         {
             GrImageFree(cube.faces);

@@ -3,11 +3,17 @@
 #include "Graphics/Image/ImgMip.h"
 
 #include <bit>
+#include <utility>
 
 namespace
 {
 constexpr uint32_t LEAST_SIDE = 4;
 constexpr uint32_t PLACEHOLDER_BYTES = 8;
+
+// What images from files may take together, without their smaller levels: several times what the whole game has. Small
+// files can say that they are large, and there can be any number of them.
+constexpr uint64_t MOST_FILE_BYTES = 512 << 20;
+constinit uint64_t s_fileBytes = 0;
 
 uint32_t NormalizeFlags(uint32_t flags)
 {
@@ -33,7 +39,10 @@ CIGrTextureData::CIGrTextureData(uint32_t flags) : GrIdObject(GR_ID_TEXTURE), m_
 {
 }
 
-CIGrTextureData::~CIGrTextureData() = default;
+CIGrTextureData::~CIGrTextureData()
+{
+    s_fileBytes -= m_fileBytes;
+}
 
 void CIGrTextureData::AttachTexture(CIGrTexture& texture, bool exclusive)
 {
@@ -153,11 +162,19 @@ bool GrTextureCheckImage(ImgPixelFormat format, ImgSize size, uint32_t levelCoun
            ED_CHECK(size.width <= IMG_SIDE_LIMIT && size.height <= IMG_SIDE_LIMIT) && ED_CHECK(levelCount > 0);
 }
 
-GrLoadError GrTextureJudgeSize(ImgSize size)
+GrLoadError CIGrTextureData::JudgeFile(ImgPixelFormat format, ImgSize size, uint32_t faces)
 {
     if (size.width < LEAST_SIDE || size.height < LEAST_SIDE)
         return GR_LOAD_TOO_SMALL;
-    return HasPowerOfTwoSides(size) ? GR_LOAD_OK : GR_LOAD_NOT_POWER_OF_TWO;
+    if (!HasPowerOfTwoSides(size))
+        return GR_LOAD_NOT_POWER_OF_TWO;
+    s_fileBytes -= std::exchange(m_fileBytes, 0);     // it may be loaded again
+    const uint64_t bytes = faces * ImgCalcLevelBytes(format, size, 0);
+    if (bytes > MOST_FILE_BYTES - s_fileBytes)
+        return GR_LOAD_TOO_MUCH;
+    m_fileBytes = bytes;
+    s_fileBytes += bytes;
+    return GR_LOAD_OK;
 }
 
 GrRef<CIGrTexture> GrTextureForLoad(CIGrTextureData& data, uint32_t flags)

@@ -74,6 +74,9 @@ protected:
     // True when it completed a load.
     bool LoadNow();
 
+    // What is wrong with an image from a file. What is right counts among all of them until the data ends.
+    GrLoadError JudgeFile(ImgPixelFormat format, ImgSize size, uint32_t faces = 1);
+
     // How many levels an image of the size gets when so many are wanted, and so many given.
     uint32_t CountLevels(ImgPixelFormat format, ImgSize size, uint32_t given, uint32_t wanted) const;
 
@@ -87,6 +90,7 @@ protected:
     uint32_t m_levelCount = 0;
     uint32_t m_users = 0;     // textures that show the data
     CIGrTexture* m_primary = nullptr;
+    uint64_t m_fileBytes = 0;     // of its file's image
     bool m_isReady = false;       // the pixels are there, or left on purpose
     bool m_isChanged = false;     // until a device asks
     bool m_isValid = true;        // false once a load failed: changes then do nothing
@@ -213,9 +217,6 @@ void GrTextureCopyLevel(void* pixels, const DdiLevelTarget& target, const GrText
 
 // Whether an image may become a texture; a failed check, if not.
 bool GrTextureCheckImage(ImgPixelFormat format, ImgSize size, uint32_t levelCount);
-
-// What is wrong with an image from a file.
-GrLoadError GrTextureJudgeSize(ImgSize size);
 
 // A texture object for data that was loaded: the one that all loads share, unless each is to have its own.
 GrRef<CIGrTexture> GrTextureForLoad(CIGrTextureData& data, uint32_t flags);

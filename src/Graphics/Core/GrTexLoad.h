@@ -17,6 +17,7 @@ enum GrLoadError : uint32_t
     GR_LOAD_UNRECOGNIZED,
     GR_LOAD_TOO_SMALL,
     GR_LOAD_NOT_POWER_OF_TWO,
+    GR_LOAD_TOO_MUCH,     // together with all others
     GR_LOAD_ERRORS,
     GR_LOAD_OK = GR_LOAD_ERRORS
 };

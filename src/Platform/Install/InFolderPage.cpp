@@ -71,6 +71,7 @@ std::u16string Shown(std::u16string path)
 
 // ------------------------------------------------------------------------------------------------ a line of text
 
+// What is marked lies between the caret and where the marking began.
 class Field
 {
 public:
@@ -78,64 +79,80 @@ public:
     void SetText(std::u16string text)
     {
         m_text = std::move(text);
-        m_caret = m_text.size();
+        MoveTo(m_text.size());
     }
 
-    void Type(std::u16string_view text)
+    std::u16string Marked() const { return m_text.substr(First(), Last() - First()); }
+    void MarkAll()
     {
+        MoveTo(0);
+        MoveTo(m_text.size(), true);
+    }
+
+    void Type(std::u16string_view text)     // in place of what is marked
+    {
+        m_text.erase(First(), Last() - First());
+        MoveTo(First());
         for (const char16_t c : text)
             if (c >= ' ' && c != 0x7F && m_text.size() + 1 < PATH_SIZE)
                 m_text.insert(m_caret++, 1, c);
+        m_start = m_caret;
     }
 
-    bool OnKey(uint32_t key)     // false when it means nothing to a text
+    bool OnKey(uint32_t key, bool marks)     // false when it means nothing to a text
     {
+        const bool leavesMark = m_caret != m_start && !marks;
+        const size_t before = m_caret - (m_caret > 0), behind = std::min(m_caret + 1, m_text.size());
         switch (key)
         {
         case KEY_LEFT:
-            m_caret -= m_caret > 0;
+            MoveTo(leavesMark ? First() : before, marks);
             return true;
         case KEY_RIGHT:
-            m_caret += m_caret < m_text.size();
+            MoveTo(leavesMark ? Last() : behind, marks);
             return true;
         case KEY_HOME:
-            m_caret = 0;
+            MoveTo(0, marks);
             return true;
         case KEY_END:
-            m_caret = m_text.size();
+            MoveTo(m_text.size(), marks);
             return true;
         case KEY_BACKSPACE:
-            if (m_caret > 0)
-                m_text.erase(--m_caret, 1);
-            return true;
         case KEY_DELETE:
-            if (m_caret < m_text.size())
-                m_text.erase(m_caret, 1);
+            if (m_caret == m_start)
+                MoveTo(key == KEY_DELETE ? behind : before, true);
+            Type({});
             return true;
         default:
             return false;
         }
     }
 
-    void OnClick(int x)
+    void OnMouse(int x, bool marks)
     {
         const auto before = std::ranges::lower_bound(m_edges, x);
-        m_caret = std::min(m_first + static_cast<size_t>(before - m_edges.begin()), m_text.size());
+        MoveTo(std::min(m_first + static_cast<size_t>(before - m_edges.begin()), m_text.size()), marks);
     }
 
     void Paint(DlgCanvas& canvas, const DlgControl& box)
     {
         const OsRect room = {box.rect.left + INSET, box.rect.top, box.rect.right - INSET, box.rect.bottom};
-        const auto widthTo = [&](size_t end) {
-            return CanvasTextWidth(canvas, 0,
-                                   ToNarrow(std::u16string_view(m_text).substr(m_first, end - m_first)).c_str());
+        const auto width = [&](size_t first, size_t end) {
+            return CanvasTextWidth(canvas, 0, ToNarrow(std::u16string_view(m_text).substr(first, end - first)).c_str());
         };
+        const auto widthTo = [&](size_t end) { return width(m_first, end); };
         m_first = std::min(m_first, m_caret);
+        while (m_first > 0 && width(m_first - 1, m_text.size()) <= RectWidth(room))
+            --m_first;
         while (m_first < m_caret && widthTo(m_caret) > RectWidth(room))
             ++m_first;
         m_edges.clear();
         for (size_t end = m_first + 1; end <= m_text.size(); ++end)
             m_edges.push_back(room.left + widthTo(end));
+        if (box.flags & DLG_FOCUSED && First() < Last())
+            CanvasFill(canvas, MARKED,
+                       {room.left + widthTo(std::max(First(), m_first)), room.top + 2,
+                        std::min(room.left + widthTo(Last()), room.right), room.bottom - 2});
         CanvasText(canvas, DLG_BLACK, room, DLG_TEXT_MIDDLE,
                    ToNarrow(std::u16string_view(m_text).substr(m_first)).c_str());
         const int caret = room.left + widthTo(m_caret);
@@ -144,8 +161,18 @@ public:
     }
 
 private:
+    size_t First() const { return std::min(m_caret, m_start); }
+    size_t Last() const { return std::max(m_caret, m_start); }
+    void MoveTo(size_t caret, bool marks = false)
+    {
+        m_caret = caret;
+        if (!marks)
+            m_start = caret;
+    }
+
     std::u16string m_text;
     size_t m_caret = 0;
+    size_t m_start = 0;           // of what is marked
     size_t m_first = 0;           // the first character that is shown
     std::vector<int> m_edges;     // where the shown ones end, as they were painted last
 };
@@ -349,6 +376,7 @@ public:
                         DlgButton(OK, OsWindowPlace(257, 4, 50, 14), DLG_FACE, InStringGet(OK_LABEL), DLG_FALLBACK),
                         DlgButton(CANCEL, OsWindowPlace(257, 22, 50, 14), DLG_FACE, InStringGet(CANCEL_LABEL))});
         m_field.SetText(Shown(m_start));
+        m_field.MarkAll();
         ImmAssociateContextEx(OsWindowGetCurrent(), nullptr, IACE_DEFAULT);     // folders have names in any language
     }
 
@@ -364,8 +392,14 @@ public:
 
     void OnInput(const OsInputRecord& input) override
     {
+        const uint32_t focused = Focused();
         if (!Take(input))
-            return Dlg::OnInput(input);
+        {
+            Dlg::OnInput(input);
+            if (Focused() != focused && Focused() == FIELD)
+                m_field.MarkAll();
+            return;
+        }
         isDirty = true;
     }
 
@@ -416,6 +450,13 @@ private:
             return OnKey(input.first);
         case OsInputKind::MOUSE_DOWN:
             return OnClick(input);
+        case OsInputKind::MOUSE_MOVE:
+            if (m_isMarking)
+                m_field.OnMouse(input.x, true);
+            return m_isMarking;
+        case OsInputKind::MOUSE_UP:
+        case OsInputKind::CAPTURE_LOST:
+            return std::exchange(m_isMarking, false);
         case OsInputKind::MOUSE_WHEEL:
             m_tree.Scroll(static_cast<int32_t>(input.first) > 0 ? -WHEEL_ROWS : WHEEL_ROWS);
             return true;
@@ -431,20 +472,40 @@ private:
             isDone = true;
             return true;
         }
-        if (Focused() == FIELD && key == 'V' && OsInputIsKeyDown(KEY_CTRL))
+        if (Focused() == FIELD && OsInputIsKeyDown(KEY_CTRL) && !OsInputIsKeyDown(KEY_ALT) && OnCommandKey(key))
+            return true;
+        if (Focused() == FIELD)
+            return m_field.OnKey(key, OsInputIsKeyDown(KEY_SHIFT));
+        if (Focused() != TREE || (key != KEY_UP && key != KEY_DOWN && key != KEY_LEFT && key != KEY_RIGHT))
+            return false;
+        if (m_tree.OnKey(key))
+            FollowMark();
+        return true;
+    }
+
+    bool OnCommandKey(uint32_t key)     // with Ctrl, in the field
+    {
+        switch (key)
+        {
+        case 'A':
+            m_field.MarkAll();
+            return true;
+        case 'C':
+        case 'X':
+            if (const std::u16string marked = m_field.Marked();
+                !marked.empty() && OsClipboardSetText(marked.c_str()) && key == 'X')
+                m_field.Type({});
+            return true;
+        case 'V':
         {
             Array<char16_t> text;
             if (OsClipboardGetText(PATH_SIZE, &text))
                 m_field.Type(text.Data());
             return true;
         }
-        if (Focused() == FIELD)
-            return m_field.OnKey(key);
-        if (Focused() != TREE || (key != KEY_UP && key != KEY_DOWN && key != KEY_LEFT && key != KEY_RIGHT))
+        default:
             return false;
-        if (m_tree.OnKey(key))
-            FollowMark();
-        return true;
+        }
     }
 
     bool OnClick(const OsInputRecord& input)
@@ -453,8 +514,9 @@ private:
         if (!control || (control->id != FIELD && control->id != TREE))
             return false;
         Focus(*control);
-        if (control->id == FIELD)
-            m_field.OnClick(input.x);
+        m_isMarking = control->id == FIELD;
+        if (m_isMarking)
+            m_field.OnMouse(input.x, OsInputIsKeyDown(KEY_SHIFT));
         else if (m_tree.OnClick(control->rect, input.x, input.y))
             FollowMark();
         return true;
@@ -464,6 +526,7 @@ private:
 
     const std::u16string m_start;
     Field m_field;
+    bool m_isMarking = false;     // by the mouse
     Tree m_tree;
 };
 }

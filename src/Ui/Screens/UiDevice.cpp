@@ -9,6 +9,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace
@@ -70,13 +71,22 @@ GrDisplayMode DisplayMode()
             COLOR_BITS, 0};
 }
 
-UiFullScreenSize s_startSize;
+struct Size
+{
+    uint32_t width = 0, height = 0;
+    bool operator==(const Size&) const = default;
+};
+
+// Of the full screen, as at the start or as the player chose it. Only another size is a choice, and worth to be kept:
+// another display may need another one.
+Size s_keptSize;
+bool s_isFullScreenTried = false;
 
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode = UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(),
                                                   UiGetStartRecord()->safeDisplayMode);
-    s_startSize = {mode.width, mode.height};
+    s_keptSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
@@ -148,9 +158,30 @@ GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplay
     return wanted;
 }
 
-UiFullScreenSize UiDeviceGetStartSize()
+void UiDeviceKeepMode()
 {
-    return s_startSize;
+    const GrBank bank = GrDeviceGetSettingBank(nullptr);
+    const bool isFull = bank == GrBank::FULL_SCREEN;
+    if ((bank != GrBank::WINDOWED && !isFull) || (isFull && s_isFullScreenTried))
+        return;     // pictures that nobody sees, or perhaps nobody
+    PrSetFlag(PR_FLAG_WINDOWED, !isFull);
+    const Size size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
+    if (isFull && size == std::exchange(s_keptSize, size))
+        return;
+    if (isFull)
+        PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
+    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
+    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
+}
+
+void UiDeviceBeginTrial()
+{
+    s_isFullScreenTried = true;
+}
+
+void UiDeviceEndTrial()
+{
+    s_isFullScreenTried = false;
 }
 
 void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate)

@@ -15,13 +15,13 @@ bool UiDeviceCheckDriver(HGrDevice device);
 // so these are limited as well.
 void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate);
 
-// What full-screen pictures had at the start. Only another size is the player's choice, and worth to be kept.
-struct UiFullScreenSize
-{
-    uint32_t width = 0, height = 0;
-    bool operator==(const UiFullScreenSize&) const = default;
-};
-UiFullScreenSize UiDeviceGetStartSize();
+// Has the next start show pictures as they are shown now. It does nothing while they have a mode that is only tried.
+void UiDeviceKeepMode();
+
+// What the full screen gets next is only tried, until the player says that it can be seen. A program that ends before that
+// begins with the last mode that was kept.
+void UiDeviceBeginTrial();
+void UiDeviceEndTrial();
 
 // --- The rules, without a device ---
 

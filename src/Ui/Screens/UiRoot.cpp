@@ -294,7 +294,6 @@ private:
     Owned<HFrameImageList> m_signs;     // of message boxes
     Graphs m_graphs;
     std::string m_link;     // that the player is asked about
-    UiFullScreenSize m_fullSize = UiDeviceGetStartSize();
     bool m_hasShown = false, m_isLeaveConfirmed = false, m_isInterfaceHidden = false;
     bool m_isWatching = false;     // the window's place
 };
@@ -366,21 +365,9 @@ void Root::OnWindowMoved(const EvtInfo&, const void*)
 
 void Root::Arrange()
 {
-    const GrBank bank = GrDeviceGetSettingBank(nullptr);
-    const bool isFull = bank == GrBank::FULL_SCREEN;
     for (const uint32_t button : {EXIT, RESTORE, MINIMISE})
-        FrShow(Child(button), isFull);
-    if (bank != GrBank::WINDOWED && !isFull)
-        return;     // pictures that nobody sees
-    PrSetFlag(PR_FLAG_WINDOWED, !isFull);
-    const UiFullScreenSize size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH),
-                                   GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
-    if (isFull && size == std::exchange(m_fullSize, size))
-        return;     // nobody has chosen it: another display may need another one
-    if (isFull)
-        PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
+        FrShow(Child(button), GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN);
+    UiDeviceKeepMode();
 }
 
 FrFlow Root::Press(const FrKeyDownMsg& in)

@@ -100,7 +100,7 @@ void UiScreenshotEnd()
         CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
     }
     else
-        CommCliShowText(CHAT_GAME, TEXT_PICTURE_NOT_SAVED);
+        CommCliShowText(CHAT_GAME, {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_PICTURE_NOT_SAVED)});
 
     if (s_pending->hidesInterface)
         FrShowInterface(true);

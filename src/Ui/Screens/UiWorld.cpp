@@ -44,7 +44,7 @@ CharSummary Describe(const CompositeItems& look, MapId map, uint32_t missionWord
     now.missionWord = missionWord;
     now.chapter = static_cast<uint8_t>(CharCliGetChapter());
     now.isPvp = CharCliPlayerIsForMatches();
-    now.showsAll = CharCliIsVisibilityFlagSet(3);
+    now.showsAll = CharCliIsVisibilityFlagSet(CharCliVisibilityBit(CharCliPiece::HEADGEAR, true));
     now.itemCount = std::min(look.count, SUMMARY_ITEMS);
     for (uint32_t i = 0; i < now.itemCount; ++i)
         now.items[i] = {static_cast<uint16_t>(look.compositeIds[i]), static_cast<uint16_t>(look.colors[i]),

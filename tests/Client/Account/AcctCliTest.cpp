@@ -3,6 +3,9 @@
 #include "Text/Const/ConstItemPvp.h"
 #include "Text/TextNames.h"
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace
 {
 using AcctCli = ClientRun;
@@ -124,6 +127,21 @@ TEST_F(AcctCliTemplates, KeepTheirContentUnderAnotherName)
     AcctSkillTemplate read;
     EXPECT_EQ(AcctCliTemplateGetSkill(AcctCliTemplateNext(SKILLS, u"Hot\\", 0), read), DONE);
     EXPECT_EQ(read, BUILD);
+}
+
+TEST_F(AcctCliTemplates, AFullDiskTakesNoneAndLeavesNoPart)
+{
+    using enum AcctTemplateResult;
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Fire", BUILD), FILE_ERROR);
+    setrlimit(RLIMIT_FSIZE, &before);
+    AcctCliTemplateLoad(SKILLS);
+    EXPECT_EQ(List(u""), std::vector<std::u16string>());
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Fire", BUILD), DONE);
 }
 
 TEST_F(AcctCliTemplates, CodesTellWhatTheyAre)

@@ -392,6 +392,48 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     EXPECT_FALSE(FriendListFind(u"Odo"));
 }
 
+// Whoever sets out after the first click sees somebody else there at the second.
+TEST_F(GmViewTest, TwoClicksMeanOnePerson)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    MoveTo(PERSON);
+    m_user.Click();
+    MoveTo(FOE);
+    m_user.Press(OsMouseButton::LEFT, true);
+    m_user.Release();
+    EXPECT_EQ(AvSelectGetTarget(), PERSON);
+    EXPECT_EQ(Deeds(), "talks ");
+}
+
+// The server decides who is seen: of a match anybody, and for the dead their own companions.
+TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
+{
+    constexpr PartyId PARTY{5};
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PLAYER, .bits = 1});
+    m_server.Say(In::HeroJoin{.party = PARTY, .player = PLAYER, .agent = PERSON, .hero = HeroId{1}});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+    FrameId view = OpenView();
+    for (const bool isDead : {false, true})
+    {
+        m_server.Say(In::AgentStateFlags{.agent = OWN, .flags = isDead ? uint32_t{CHAR_DEAD} : 0});
+        ShowFrame(0.1f);
+        for (const AgentId agent : {PERSON, FOE})
+            GamePost(AgentChosen{CHOSEN_ONLY, agent});
+        EXPECT_EQ(GameServer::CountSent<Out::AgentFollow>(), isDead);
+    }
+    FrDestroy(view);
+    m_server.Say(In::InstanceInfo{
+        .instance = {.player = PLAYER, .map = MapId{2}, .kind = uint32_t(InstanceKind::FIELD), .observing = 1}});
+    view = OpenView();
+    AvSelectSetTarget({});
+    FrSendMessage(view, FrKeyDownMsg{{ACTION_NEXT_ENEMY}});
+    EXPECT_EQ(AvSelectGetTarget(), FOE);
+    EXPECT_EQ(GameServer::Sent<Out::AgentFollow>().agent, FOE);
+}
+
 // Servers name any.
 TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
 {
@@ -532,8 +574,24 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
     PrSetWindowVisible(PR_WINDOW_HELP_GUIDE, true);
     OpenView();
     ShowFrame(0.1f);
-    EXPECT_TRUE(FrIsVisible(GmWindowFind(GmWindow::HELP_GUIDE)));
+    const FrameId help = GmWindowFind(GmWindow::HELP_GUIDE);
+    EXPECT_TRUE(FrIsVisible(help));
     EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+
+    // They are still when another window in front of it goes, such as the loading screen.
+    GmWindowOpen(GmWindow::QUEST);
+    GmWindowClose(GmWindow::QUEST);
+    ShowFrame(0.1f);
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+
+    // A box with a question gives them back to who had them.
+    for (const bool hasKeys : {false, true})
+    {
+        if (hasKeys)
+            FrSendMessage(help, FrPressMsg{{.button = OsMouseButton::LEFT}});
+        FrDestroy(FrCreate(FR_ROOT, {.proc = &CtlDefProc, .style = FR_STYLE_WINDOW | FR_STYLE_MODAL}));
+        EXPECT_EQ(FrIsAncestor(help, FrGetKeyFocus()), hasKeys);
+    }
 }
 
 TEST_F(GmViewTest, NoticesCoverNoWindow)

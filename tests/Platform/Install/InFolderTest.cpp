@@ -87,7 +87,8 @@ TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
     EXPECT_EQ(process.Wait(), 0);
 }
 
-// Opens the home, marks a folder there, and types a name of one's own after it.
+// Opens the home, marks a folder there, and types a name of one's own after it. All of that is cut, and takes the place of
+// another text.
 TEST_ON_DISPLAY(InFolder, IsChosenByKeys)
 {
     const TestRoot root;
@@ -103,8 +104,8 @@ TEST_ON_DISPLAY(InFolder, IsChosenByKeys)
                              "xdotool windowfocus --sync $id; "
                              "xdotool key --delay 30 Tab Down Right Right Right; " +
                              picture +
-                             "xdotool key --delay 30 Down shift+Tab BackSpace BackSpace; xdotool type --delay 30 xy; "
-                             "xdotool key --delay 30 Return";
+                             "xdotool key --delay 30 Down shift+Tab End BackSpace BackSpace; "
+                             "xdotool type --delay 30 xy; xdotool key --delay 30 ctrl+a ctrl+x a ctrl+a ctrl+v Return";
     ASSERT_EQ(std::system(("(" + keys + ") &").c_str()), 0);
     char16_t path[PATH_SIZE] = u"C:\\start";
     const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;

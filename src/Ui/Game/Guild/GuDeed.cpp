@@ -21,9 +21,11 @@ std::u16string Person(const GuSubject& subject)
 
 constexpr GuDeed DEEDS[] = {
     {GuPage::MEMBERS, u"Invite", TEXT_INVITE, GUILD_RANK_OFFICER, GuNeeds::TEXT,
-     [](const GuSubject& subject, uint32_t deed) { GuCliInvite(Person(subject).c_str(), Kind::MEMBER, deed); }},
+     [](const GuSubject& subject, uint32_t deed) { GuCliInvite(Person(subject).c_str(), Kind::MEMBER, deed); },
+     TEXT_NONE, 0, TEXT_GUILD_INVITATION_SENT},
     {GuPage::MEMBERS, u"TakeBack", TEXT_TAKE_BACK, GUILD_RANK_OFFICER, GuNeeds::TEXT,
-     [](const GuSubject& subject, uint32_t deed) { GuCliInviteTakeBack(Person(subject).c_str(), Kind::MEMBER, deed); }},
+     [](const GuSubject& subject, uint32_t deed) { GuCliInviteTakeBack(Person(subject).c_str(), Kind::MEMBER, deed); },
+     TEXT_NONE, 0, TEXT_GUILD_INVITATION_BACK},
     {GuPage::MEMBERS, u"Promote", TEXT_GUILD_PROMOTE, GUILD_RANK_OFFICER, GuNeeds::ROW,
      [](const GuSubject& subject, uint32_t deed) { GuCliPromote(subject.member.c_str(), deed); }, TEXT_NONE, 1},
     {GuPage::MEMBERS, u"Demote", TEXT_GUILD_DEMOTE, GUILD_RANK_LEADER, GuNeeds::ROW,
@@ -39,9 +41,11 @@ constexpr GuDeed DEEDS[] = {
     {GuPage::INVITATIONS, u"Decline", TEXT_DECLINE, 0, GuNeeds::ROW,
      [](const GuSubject& subject, uint32_t deed) { GuCliInviteDecline(subject.invitation, deed); }},
     {GuPage::ALLIANCE, u"InviteGuild", TEXT_INVITE, GUILD_RANK_LEADER, GuNeeds::TEXT,
-     [](const GuSubject& subject, uint32_t deed) { GuCliInvite(subject.text.c_str(), Kind::ALLIANCE, deed); }},
+     [](const GuSubject& subject, uint32_t deed) { GuCliInvite(subject.text.c_str(), Kind::ALLIANCE, deed); },
+     TEXT_NONE, 0, TEXT_GUILD_INVITATION_SENT},
     {GuPage::ALLIANCE, u"TakeBackGuild", TEXT_TAKE_BACK, GUILD_RANK_OFFICER, GuNeeds::TEXT,
-     [](const GuSubject& subject, uint32_t deed) { GuCliInviteTakeBack(subject.text.c_str(), Kind::ALLIANCE, deed); }},
+     [](const GuSubject& subject, uint32_t deed) { GuCliInviteTakeBack(subject.text.c_str(), Kind::ALLIANCE, deed); },
+     TEXT_NONE, 0, TEXT_GUILD_INVITATION_BACK},
     {GuPage::ALLIANCE, u"LeaveAlliance", TEXT_LEAVE_ALLIANCE, GUILD_RANK_LEADER, GuNeeds::NOTHING,
      [](const GuSubject&, uint32_t deed) { GuCliAllianceLeave(deed); }, TEXT_LEAVE_ALLIANCE_QUESTION},
     {GuPage::NEWS, u"Post", TEXT_GUILD_POST, GUILD_RANK_OFFICER, GuNeeds::ANY_TEXT,
@@ -58,16 +62,15 @@ std::span<const GuDeed> GuDeedGetAll()
 
 CodedText GuDeedGetAnswer(uint32_t deed, uint32_t result)
 {
-    const CodedText label = deed < std::size(DEEDS) ? DEEDS[deed].label : TextId(TEXT_GUILD);
     switch (result)
     {
     case GUILD_RESULT_DONE:
-        return {TEXT_GUILD_DEED_DONE, Str1(label)};
+        return deed < std::size(DEEDS) && DEEDS[deed].done != TEXT_NONE ? CodedText(DEEDS[deed].done) : CodedText();
     case GUILD_RESULT_GONE:
-        return {TEXT_GUILD_INVITATION_GONE, Str1(label)};
+        return TEXT_GUILD_INVITATION_GONE;
     case GUILD_RESULT_RANK_TOO_LOW:
-        return {TEXT_GUILD_RANK_TOO_LOW, Str1(label)};
+        return TEXT_GUILD_RANK_TOO_LOW;
     default:
-        return {TEXT_GUILD_NOT_NOW, Str1(label)};
+        return TEXT_GUILD_NOT_NOW;
     }
 }

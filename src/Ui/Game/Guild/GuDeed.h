@@ -40,8 +40,9 @@ struct GuDeed
     void (*request)(const GuSubject& subject, uint32_t deed);
     TextId question = TEXT_NONE;     // before what can't be taken back
     int32_t step = 0;                // by which it changes the member's rank
+    TextId done = TEXT_NONE;         // said afterwards, where nothing in the window shows it
 };
 std::span<const GuDeed> GuDeedGetAll();
 
-// In words.
+// In words, or nothing where the window shows it.
 CodedText GuDeedGetAnswer(uint32_t deed, uint32_t result);

@@ -88,7 +88,8 @@ public:
     }
     void TellAnswer(const GuildAnswered& in)
     {
-        CommCliShowText(CHAT_GAME, GuDeedGetAnswer(in.transaction, in.result));
+        if (const CodedText answer = GuDeedGetAnswer(in.transaction, in.result))
+            CommCliShowText(CHAT_GAME, answer);
         Later();
     }
 

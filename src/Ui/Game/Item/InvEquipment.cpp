@@ -65,13 +65,13 @@ struct Toggle
 {
     uint32_t child;
     const char16_t* name;
-    InvVisible piece;
+    CharCliPiece piece;
 };
 constexpr Toggle TOGGLES[] = {
-    {SHOWN_CAPE, u"VisCape", InvVisible::CAPE},
-    {SHOWN_HELMET, u"VisHelm", InvVisible::HELMET},
-    {SHOWN_COSTUME, u"VisCostume1", InvVisible::COSTUME},
-    {SHOWN_COSTUME_HEAD, u"VisCostume2", InvVisible::COSTUME_HEAD},
+    {SHOWN_CAPE, u"VisCape", CharCliPiece::CAPE},
+    {SHOWN_HELMET, u"VisHelm", CharCliPiece::HEADGEAR},
+    {SHOWN_COSTUME, u"VisCostume1", CharCliPiece::COSTUME},
+    {SHOWN_COSTUME_HEAD, u"VisCostume2", CharCliPiece::HEAD_COSTUME},
 };
 
 class InvEquipment : public GmFollower
@@ -210,8 +210,7 @@ constexpr FrRow<InvEquipment> ROWS[] = {
 
 // --- Whether a piece is seen ---
 
-// Of the two bits of each piece, the lower one shows it in the field and the upper one in towns.
-constexpr uint32_t CHOICES = 4;
+constexpr uint32_t CHOICES = 4;     // what both flags of a piece can say
 struct Piece
 {
     TextId label;
@@ -223,13 +222,13 @@ constexpr Piece PIECES[] = {
     {TEXT_SHOW_COSTUME, {TEXT_SHOWN_NEVER, TEXT_SHOWN_OUTSIDE_TOWNS, TEXT_SHOWN_IN_TOWNS, TEXT_SHOWN_ALWAYS_2}},
     {TEXT_SHOW_FESTIVE_HAT, {TEXT_SHOWN_NEVER, TEXT_SHOWN_OUTSIDE_TOWNS, TEXT_SHOWN_IN_TOWNS, TEXT_SHOWN_ALWAYS_2}},
 };
-constexpr uint32_t MaskOf(uint32_t piece)
+constexpr uint32_t ShiftOf(uint32_t piece)
 {
-    return (CHOICES - 1) << 2 * piece;
+    return CharCliVisibilityBit(CharCliPiece{piece}, false);
 }
 uint32_t GetChoice(uint32_t piece)
 {
-    return CharCliGetVisibilityFlags() >> 2 * piece & (CHOICES - 1);
+    return CharCliGetVisibilityFlags() >> ShiftOf(piece) & (CHOICES - 1);
 }
 CodedText GetChoiceText(const uint32_t& piece)
 {
@@ -279,7 +278,7 @@ public:
     void Choose(const UiCtlDropMenuChosen& in)
     {
         if (in.value != GetChoice(m_piece))
-            CharCliSetVisibilityFlags(in.value << 2 * m_piece, MaskOf(m_piece));
+            CharCliSetVisibilityFlags(in.value << ShiftOf(m_piece), (CHOICES - 1) << ShiftOf(m_piece));
     }
     void Measure(FrMeasureMsg& in) { in.needed = FrMeasure(Child(MENU), in); }
     void Refresh() { FrSendMessage(Child(MENU), UiCtlDropMenuIconMsg{GetChoice(m_piece)}); }
@@ -287,7 +286,7 @@ public:
 private:
     static constexpr uint32_t MENU = 0;
 
-    uint32_t m_piece = 0;     // an InvVisible
+    uint32_t m_piece = 0;     // a CharCliPiece
 };
 constexpr FrRow<InvVisibilityStatus> VISIBILITY_ROWS[] = {
     FrOn<FrCreateMsg, &InvVisibilityStatus::Create>,

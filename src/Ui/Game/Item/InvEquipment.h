@@ -9,13 +9,6 @@ extern const FrClass InvEquipmentProc;
 FR_MESSAGE(6, InvEquipmentSetsWanted);
 FR_MESSAGE(7, InvEquipmentPvpWanted);
 
-extern const FrClass InvVisibilityStatusProc;     // whether a piece is seen; the parameter is an InvVisible
-enum class InvVisible : uint32_t
-{
-    CAPE,
-    HELMET,
-    COSTUME,
-    COSTUME_HEAD
-};
+extern const FrClass InvVisibilityStatusProc;     // whether a piece is seen; the parameter is a CharCliPiece
 
 extern const FrClass InvEquipSetProc;     // the window that says which keys change weapons

@@ -15,11 +15,9 @@ uint32_t GmOwnLookGet()
 
 void GmOwnLookWear(FrameId doll, uint32_t emptySlots, bool inField)
 {
-    constexpr uint32_t COSTUME_FLAG = 0x10, COSTUME_HEAD_FLAG = 0x40;     // in the field; the next bits are for towns
-    const uint32_t shown = CharCliGetVisibilityFlags() >> !inField;
-    if (!(shown & COSTUME_FLAG))
+    if (!CharCliIsVisibilityFlagSet(CharCliVisibilityBit(CharCliPiece::COSTUME, !inField)))
         emptySlots |= 1 << ITEM_SLOT_COSTUME;
-    if (!(shown & COSTUME_HEAD_FLAG))
+    if (!CharCliIsVisibilityFlagSet(CharCliVisibilityBit(CharCliPiece::HEAD_COSTUME, !inField)))
         emptySlots |= 1 << ITEM_SLOT_HEAD_COSTUME;
     for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
     {

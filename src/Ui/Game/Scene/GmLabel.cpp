@@ -116,9 +116,8 @@ CodedText GuildName(const char16_t* name, const char16_t* tag)
 
 bool HasBanner(uint32_t kind)
 {
-    constexpr uint32_t ALWAYS = 1 << 2 | 1 << 14 | 1 << 18;     // where one fights, too
     constexpr MapId NAMELESS{646};
-    const bool isAlways = kind < 32 && ALWAYS >> kind & 1;
+    const bool isAlways = kind < 32 && MISSION_KINDS_TO_PLAY >> kind & 1;
     return MsCliGetMapId() != MISSION_NONE && MsCliGetMapId() != NAMELESS &&
            (isAlways || MsCliGetInstanceKind() == InstanceKind::TOWN);
 }

@@ -101,7 +101,8 @@ constexpr FrChild CHILDREN[] = {
     {ATTRIBUTES, nullptr, &ATTRIBUTES_PROC, FR_STYLE_ARRANGED},
     {PROFESSION, nullptr, &UiCtlDropListProc, FR_STYLE_ARRANGED},
     {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
-    {LABEL, nullptr, &CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED, TEXT_PROFESSION_CHOICE},
+    {LABEL, nullptr, &UiCtlLabelSkinProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED,
+     TEXT_PROFESSION_CHOICE},
     {ROSTER, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
     {SKILLS, nullptr, &GmDeckSkillsProc},
     {TEMPLATES, nullptr, &TplMenuProc, FR_STYLE_ARRANGED},
@@ -154,7 +155,6 @@ void DeckBuilder::Create(const FrCreateMsg& in)
 {
     FrSetMouseMask(Frame(), FR_MOUSE_DROP);
     FrCreateChildren(Frame(), CHILDREN);
-    FrSetFont(Child(LABEL), TXT_CONTROL);
     const AgentId wanted{in.Number()};
     if (wanted != AgentId{})
         FrSendMessage(Child(ROSTER), GmRosterChooseMsg{wanted});

@@ -107,7 +107,7 @@ void SkPlace::Create(const FrCreateMsg& in)
     const auto name = Str1(ConstSkillGet(skill).name);
     FrHandlerPush(Frame(), &CtlDefProc);
     const FrChild children[] = {
-        {TITLE, u"TxtTitle", &CtlTextProc, 0, TEXT_NEW_SKILL_TITLE},
+        {TITLE, u"TxtTitle", &UiCtlListLabelProc, 0, TEXT_NEW_SKILL_TITLE},
         {LEARNED, u"TxtLearned", &CtlTextProc},
         {CARD, u"SkillInfo", &GmCtlSkCardProc},
         {NO_ROOM, u"TxtNoRoom", &CtlTextProc, 0,
@@ -131,7 +131,6 @@ void SkPlace::Create(const FrCreateMsg& in)
                  {.id = LATER, .proc = &CtlTextProc, .parameter = TEXT_LATER_IS_POSSIBLE, .name = u"TxtLater"});
     FrFormApply(Frame(), isNew ? u"GmSkillPlace-NotOwned" : u"GmSkillPlace");
 
-    FrSetFont(Child(TITLE), TXT_HEADER_2);
     CtlTextSetText(Child(LEARNED),
                    isNew ? CodedText{TEXT_SKILL_LEARNED, name} : CodedText{TEXT_SKILL_IS_AVAILABLE, name});
     FrHandlerPush(Child(CARD), &UiCtlFrameArtProc, UI_CTL_FRAME_ART_RAISED);

@@ -165,7 +165,9 @@ private:
     }
     void Tell(AcctTemplateResult result)
     {
-        if (result != AcctTemplateResult::DONE)
+        if (result == AcctTemplateResult::FILE_ERROR && Has(SAVES))
+            UiTell(Frame(), FAILED, {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_TEMPLATE_NOT_SAVED)});
+        else if (result != AcctTemplateResult::DONE)
             UiTell(Frame(), FAILED, TEXT_TEMPLATE_FAILED);
         else if (Has(SAVES))
             FrDestroy(Frame());

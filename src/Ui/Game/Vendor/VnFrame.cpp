@@ -62,7 +62,7 @@ public:
     {
         if (m_kind != FOUNDING)
             return;
-        CommCliShowText(CHAT_GAME, {TEXT_GUILD_DEED_DONE, Str1(TEXT_FOUND_GUILD)});
+        CommCliShowText(CHAT_GAME, TEXT_GUILD_IS_FOUNDED);
         FrClose(Frame());
     }
 

@@ -120,6 +120,7 @@ public:
     void ChooseNearest(const KeyPress&)
     {
         AvSelectTargetNearest(FilterOf(GROUP) & ~NotChosen(GROUP));
+        WatchTarget();
     }
     template <Group GROUP>
     void ChooseNext(const KeyPress& press)
@@ -229,6 +230,7 @@ private:
     void ChooseInParty(uint32_t place);
     void CycleParty(int32_t step);
     void Cycle(Group group, bool isForward);
+    void WatchTarget();
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
     // Gadgets and items are only named, unless they are meant.
@@ -236,6 +238,7 @@ private:
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
+    AgentId m_clicked{};
     bool m_isObserving = false;
     bool m_named[2] = {};           // groups whose names a key shows
     bool m_selectsOnly = false;     // a key is held
@@ -579,6 +582,14 @@ void GmControl::Cycle(Group group, bool isForward)
 {
     const uint32_t filter = FilterOf(group) & ~NotChosen(group);
     isForward ? AvSelectTargetNext(filter) : AvSelectTargetPrevious(filter);
+    WatchTarget();
+}
+
+// Whoever watches a match sees whom the keys have chosen, as after a click.
+void GmControl::WatchTarget()
+{
+    if (const AgentId target = AvSelectGetTarget(); m_isObserving && AvAgentIsValid(target))
+        Select(target, AvCharGetPlayerNumber(target));
 }
 
 // By windows and keys alike: everybody hears of it, and this view, too.
@@ -696,7 +707,10 @@ void GmControl::ClickWorld(const FrMouse& in)
         return;
     }
     constexpr uint32_t OTHERS = FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT;
-    const AgentId agent = EvtRecall(FourCc("pick"), AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point));
+    const auto pick = [&] { return AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point); };
+    // The second click of two means whom the first one met: the view moves as soon as one sets out.
+    const bool isSame = in.isDouble && AvAgentIsValid(m_clicked);
+    const AgentId agent = m_clicked = EvtRecall(FourCc("pick"), isSame ? m_clicked : pick());
     if (AvAgentIsValid(agent))
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
     else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)

@@ -57,13 +57,13 @@ public:
     }
     void SaySpeaker(const SpeakerLine& in)
     {
-        constexpr uint32_t SAID = 1 << 1 | 1 << 11;
+        constexpr uint32_t SAID = 1 << CHAT_PARTY_2 | 1 << CHAT_PARTY;
         if (!in.noBubble && HasBubble(in.channel, SAID))
             Say({in.agent, in.text, BUBBLE_MILLISECONDS, false});
     }
     void SayPlayer(const PlayerLine& in)
     {
-        constexpr uint32_t SAID = 1 << 1 | 1 << 3 | 1 << 11;
+        constexpr uint32_t SAID = 1 << CHAT_PARTY_2 | 1 << CHAT_ALL | 1 << CHAT_PARTY;
         const AgentId agent = CharCliPlayerGetAgentId(in.player);
         if (agent != AgentId{} && HasBubble(in.channel, SAID))
             Say({agent, in.text, BUBBLE_MILLISECONDS, true});

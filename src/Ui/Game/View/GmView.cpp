@@ -78,11 +78,6 @@ public:
     {
         GmWindowOpen(WINDOW);
     }
-    template <GmWindow WINDOW>
-    void Toggle()
-    {
-        GmWindowToggle(WINDOW);
-    }
 
     // --- Skills ---
     void ShowDeck(const DeckBuilderWanted& in)
@@ -485,11 +480,8 @@ constexpr FrRow<GmView> ROWS[] = {
     OPENS<VoteAsked, GmWindow::VOTE>,
     OPENS<DyeWanted, GmWindow::DYE>,
     FrHear<HairStyleOpened, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
-    FrHear<HairStyleWanted, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
     FrHear<MercenariesOpened, &GmView::OpenPlain<GmWindow::MERCENARY_ROSTER>>,
     FrHear<HelpWanted, &GmView::OpenPlain<GmWindow::HELP_GUIDE>>,
-    FrHear<TournamentsToggled, &GmView::Toggle<GmWindow::AUTO_TOURNAMENT>>,
-    FrHear<PartySearchToggled, &GmView::Toggle<GmWindow::PARTY_SEARCH>>,
 };
 }
 

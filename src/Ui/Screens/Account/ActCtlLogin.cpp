@@ -105,7 +105,9 @@ public:
     void Arrange(const FrLayoutMsg& in)
     {
         constexpr float GAP = 4;
-        const float x = GAP + FrTextMeasure(Frame(), {.text = Typed(), .flags = FR_TEXT_SINGLE_LINE}).width;
+        const FrArea typed = FrTextMeasure(
+            Frame(), {.text = Typed(), .rect = {0, 0, in.width, in.height}, .flags = FR_TEXT_SINGLE_LINE});
+        const float x = GAP + typed.width;
         FrSetPlacement(Child(ENDING), {x, 0, std::max(x, in.width), in.height});
     }
 
@@ -135,7 +137,7 @@ void AccountEdit::UpdateEnding()
             FrSendMessage(label, CtlTextColorMsg{FAINT});
         }
     }
-    FrUpdateRect(Frame());
+    FrInvalidateRect(Frame());     // it follows the name
 }
 
 void AccountEdit::MarkRefused()

@@ -10,6 +10,7 @@
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Options/DlgGraphics.h"
 #include "Ui/Screens/Options/UiSettings.h"
+#include "Ui/Screens/UiDevice.h"
 #include "Ui/Shell/DlgTimeout.h"
 #include "Ui/Shell/UiWait.h"
 #include "Win/Window.h"
@@ -104,7 +105,7 @@ public:
     void Answer(const DlgMsgAnswered& in)
     {
         if (in.button == DlgMsgButton::YES)
-            Save();
+            Keep();
         else
             Revert();
     }
@@ -148,6 +149,7 @@ private:
         m_saved = {CtlDropListGetChosen(Child(MODE)), CtlDropListGetChosen(Child(REFRESH)),
                    CtlDropListGetChosen(Child(SAMPLES))};
     }
+    void Keep();
     bool Revert() const;
 
     std::vector<DlgScreenMode> m_modes;
@@ -244,12 +246,9 @@ Page::Outcome Page::SetDevice() const
             GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, kind, value);
             isNew = true;
         };
-        const uint32_t rate = CtlDropListGetChosenValue(Child(REFRESH));
         set(GR_SET_WIDTH, mode.width);
         set(GR_SET_HEIGHT, mode.height);
-        set(GR_SET_REFRESH_RATE, rate);
-        if (PrGetNumber(PR_NUMBER_REFRESH) != rate)
-            PrSetNumber(PR_NUMBER_REFRESH, rate);
+        set(GR_SET_REFRESH_RATE, CtlDropListGetChosenValue(Child(REFRESH)));
     }
     if (GrDeviceGetSettingBank(nullptr) != mode.bank)
     {
@@ -263,7 +262,6 @@ Page::Outcome Page::SetDevice() const
         GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_MULTISAMPLE, samples);
         if (!GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_LOCKABLE))
             GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_MULTISAMPLE, samples);
-        PrSetEnum(PR_ENUM_MULTI_SAMPLE, static_cast<int32_t>(samples));
     }
     if (!GrDeviceApplySettings(nullptr))
         return Outcome::REFUSED;
@@ -273,10 +271,11 @@ Page::Outcome Page::SetDevice() const
 void Page::Apply()
 {
     constexpr uint32_t SECONDS = 15, NO_MODE_TEXT = 60, HELP_PAGE = 1;
+    UiDeviceBeginTrial();
     switch (SetDevice())
     {
     case Outcome::DONE:
-        return Save();
+        return Keep();
     case Outcome::NEW_MODE:
     {
         const FrameId box = DlgTimeoutAsk(Frame(), KEEP_QUESTION, TEXT_KEEP_SETTINGS_QUESTION, SECONDS);
@@ -295,13 +294,25 @@ void Page::Apply()
     }
 }
 
+void Page::Keep()
+{
+    Save();
+    UiDeviceEndTrial();
+    UiDeviceKeepMode();
+    if (ChosenMode().bank == GrBank::FULL_SCREEN)
+        PrSetNumber(PR_NUMBER_REFRESH, CtlDropListGetChosenValue(Child(REFRESH)));
+    PrSetEnum(PR_ENUM_MULTI_SAMPLE, static_cast<int32_t>(CtlDropListGetChosenValue(Child(SAMPLES))));
+}
+
 bool Page::Revert() const
 {
     CtlDropListChoose(Child(MODE), m_saved.mode);
     ShowRefreshRates();
     CtlDropListChoose(Child(REFRESH), m_saved.refresh);
     CtlDropListChoose(Child(SAMPLES), m_saved.samples);
-    return SetDevice() != Outcome::REFUSED;
+    const bool isDone = SetDevice() != Outcome::REFUSED;
+    UiDeviceEndTrial();
+    return isDone;
 }
 
 // --- How large the interface is: in small windows that can't be chosen ---

@@ -98,7 +98,10 @@ bool GmAgentIsOnOwnSide(AgentId agent)
         return false;
     if (const PlayerId player = AvCharGetPlayerNumber(agent); player != PlayerId{})
         return GmPlayerIsOnOwnSide(player);
-    const auto isMinion = [&] { return std::ranges::count(PyCliPartyGetMinions({}), agent) > 0; };
-    return MsCliIsObserving() || agent == CharCliPlayerGetAgent() ||
-           (IsOwnDead() && (PyCliPartyFindHenchman({}, agent).has_value() || isMinion()));
+    const auto isCompanion = [&]
+    {
+        return PyCliPartyFindHenchman({}, agent) || PyCliPartyFindHero({}, agent) ||
+               std::ranges::count(PyCliPartyGetMinions({}), agent) > 0;
+    };
+    return MsCliIsObserving() || agent == CharCliPlayerGetAgent() || (IsOwnDead() && isCompanion());
 }

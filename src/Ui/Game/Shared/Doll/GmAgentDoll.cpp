@@ -29,19 +29,21 @@ enum : uint32_t
 };
 constexpr uint32_t BLACK = 0xFF000000;
 
-// What of the own character the player wants to be seen: a pair of bits each, for the field and for towns.
+// What of the own character the player doesn't want to be seen here.
 uint32_t GetHidden(bool hasOtherEmblem)
 {
-    constexpr uint32_t HIDES[] = {GM_DOLL_HIDE_EMBLEM, GM_DOLL_HIDE_HELMET, GM_DOLL_HIDE_COSTUME,
-                                  GM_DOLL_HIDE_COSTUME_HEAD};
+    constexpr std::pair<CharCliPiece, uint32_t> HIDES[] = {{CharCliPiece::CAPE, GM_DOLL_HIDE_EMBLEM},
+                                                           {CharCliPiece::HEADGEAR, GM_DOLL_HIDE_HELMET},
+                                                           {CharCliPiece::COSTUME, GM_DOLL_HIDE_COSTUME},
+                                                           {CharCliPiece::HEAD_COSTUME, GM_DOLL_HIDE_COSTUME_HEAD}};
     constexpr uint32_t COSTUMES = GM_DOLL_HIDE_COSTUME | GM_DOLL_HIDE_COSTUME_HEAD;
     const InstanceKind kind = MsCliGetInstanceKind();
-    const uint32_t shown = CharCliGetVisibilityFlags(), map = MsCliGetMapFlags();
+    const uint32_t map = MsCliGetMapFlags();
     uint32_t hidden = 0;
     if (kind != InstanceKind::NONE)
-        for (uint32_t i = 0; i < std::size(HIDES); ++i)
-            if (!(shown >> (2 * i + (kind == InstanceKind::TOWN)) & 1))
-                hidden |= HIDES[i];
+        for (const auto& [piece, hides] : HIDES)
+            if (!CharCliIsVisibilityFlagSet(CharCliVisibilityBit(piece, kind == InstanceKind::TOWN)))
+                hidden |= hides;
     if (kind == InstanceKind::FIELD && map & MISSION_HAS_MATCHES && !(map & MISSION_ALLOWS_COSTUMES))
         hidden |= COSTUMES;
     return hasOtherEmblem ? (hidden & ~uint32_t{GM_DOLL_HIDE_EMBLEM}) | COSTUMES : hidden;

@@ -1,7 +1,9 @@
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 
 #include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
+#include "Text/TextNames.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <algorithm>
@@ -84,7 +86,10 @@ bool GmItemHelpersMoveItem(ItemId item, uint32_t quantity, uint32_t bag, uint32_
     const ItCliBagSize size = ItCliItemGetBagSize(item);
     const bool isMounted = size.position != BAG_NONE;
     if (isMounted && size.count)
+    {
+        CommCliShowText(CHAT_ERROR, TEXT_BAG_IS_NOT_EMPTY);
         return false;
+    }
     const uint32_t worn = ItCliItemGetEquipSlot(item);
     if (worn != ITEM_SLOT_NONE)
         GmItemHelpersUnequipToBag(GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)), worn, bag, slot);
