@@ -196,10 +196,13 @@ WinKeyAct KeyFromHost(int scanCode, SDL_Keycode key)
     return {scanCode, VirtualKeyOf(scanCode, key), isText ? static_cast<char16_t>(key) : char16_t{0}};
 }
 
+HWND WindowOf(SDL_Window* host)
+{
+    return host ? static_cast<HWND>(SDL_GetWindowData(host, WINDOW_ID)) : 0;
+}
 HWND WindowOf(Uint32 hostId)
 {
-    SDL_Window* host = SDL_GetWindowFromID(hostId);
-    return host ? static_cast<HWND>(SDL_GetWindowData(host, WINDOW_ID)) : 0;
+    return WindowOf(SDL_GetWindowFromID(hostId));
 }
 
 // A full-screen picture may be smaller than the display that it fills.
@@ -551,12 +554,19 @@ void TellManager(SDL_Window* host, const SDL_Rect& area, bool fullScreen)
     if (!window)
         return SDL_SetWindowResizable(host, fixed ? SDL_FALSE : SDL_TRUE);
     XSizeHints hints = {};
-    hints.flags = USPosition | PWinGravity | (fixed ? PMinSize | PMaxSize : 0);
+    hints.flags = USPosition | PWinGravity | (fullScreen ? 0 : PMinSize) | (fixed ? PMaxSize : 0);
     hints.win_gravity = StaticGravity;
     hints.x = area.x;
     hints.y = area.y;
     hints.min_width = hints.max_width = area.w;
     hints.min_height = hints.max_height = area.h;
+    if (!fixed)
+    {
+        // It limits the user only, but managers hold the program to it as well.
+        const POINT least = WinLeastClient(WindowOf(host));
+        hints.min_width = std::min<int>(hints.min_width, least.x);
+        hints.min_height = std::min<int>(hints.min_height, least.y);
+    }
     XSetWMNormalHints(window->display, window->id, &hints);
 }
 
