@@ -2,14 +2,13 @@
 
 import time
 
-import coded
 from connection import answers, expect
 from game_search import Searches
-from match import ARENA_MATCH, NAMES, TEAMS
+from match import ARENA_MATCH, TEAMS
 
 HAS_ROUND, FORMAT = 1, 0
 CUP = 46519                         # a text
-JOINS = 45440                       # likewise: who, and which team
+JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
 EVERY = 3600                        # seconds between two tournaments
 GUILDS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
 
@@ -63,7 +62,8 @@ class Matches(Searches):
                 self.party.describe(viewer)
             viewer.name_parties([self.party if number == team else None for number in range(len(TEAMS))])
             if viewer not in self.party.players:
-                viewer.notify(JOINS, self.name, coded.text(NAMES[team]))
+                viewer.notify(JOINS if viewer.ticket.observes else JOINS_YOU if viewer.agent.tag == self.agent.tag else JOINS_THEM,
+                              self.name)
 
     def watch(self):
         """On entering, instead of taking part."""

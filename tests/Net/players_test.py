@@ -350,11 +350,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         late.agent.tag = TEAMS[1]
         late.take_part()
         self.assertEqual(first.take("MatchPartyAdd"), [(late.party.id, 2, 0, 2, 7, "Late")])
-        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Red: Late joins the match.")
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Late joins the other team.")
         self.assertEqual(late.take("TextPiece"), [])
         third = Client(self.realm, arena, "Third")
         third.take_part()
         self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
+        self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Third joins your team.")
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]

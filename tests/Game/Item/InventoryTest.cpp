@@ -92,7 +92,7 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
         {"what nobody wears", pelt, nothing, 0, 0x1FF, GM_DRAG_REFUSED},
         {"into a bag", pelt, backpack, BAR, 0, GM_DRAG_PUT},
         {"an empty bag into another one", pouch, backpack, BAR, 0, GM_DRAG_PUT},
-        {"a full bag among items", backpack, pelt, PANE, 0, GM_DRAG_REFUSED},
+        {"a full bag among items: it says why not", backpack, pelt, PANE, 0, GM_DRAG_MOUNTED_BAG},
         {"a full bag among bags", backpack, nothing, BAR, 0, GM_DRAG_PUT},
         {"what has gone", ItemId{99}, nothing, PANE, 0, GM_DRAG_REFUSED},
     };

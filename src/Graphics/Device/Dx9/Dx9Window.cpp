@@ -160,6 +160,12 @@ void Destroyed(Dx9Device& device)
     ClipCursor(nullptr);
 }
 
+// A full screen has its size from the settings. Desktops may still say where the window was that has become it.
+bool IsPlacedByUser(const Dx9Device& device)
+{
+    return !g_dx9ApplyingSettings && device.window.bank != GrBank::FULL_SCREEN;
+}
+
 Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)
 {
     switch (command & 0xFFF0)
@@ -186,7 +192,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (!g_dx9ApplyingSettings && !IsIconic(device.window.handle) && !device.window.isMinimized)
+        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
@@ -194,7 +200,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return {};
     case WM_SIZE:
         device.window.isMinimized = first == SIZE_MINIMIZED;
-        if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && !g_dx9ApplyingSettings)
+        if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && IsPlacedByUser(device))
         {
             Store(device, GR_SET_WIDTH, x, true);
             Store(device, GR_SET_HEIGHT, y, true);

@@ -54,6 +54,9 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
                             : ItCliItemGetBagSize(what.item).count == 0 ? INV_SLOT_TAKES_EMPTY_BAGS
                                                                         : INV_SLOT_TAKES_FULL_BAGS;
     const bool isWorn = ItCliItemGetEquipSlot(what.item) != ITEM_SLOT_NONE;
+    if (wanted == INV_SLOT_TAKES_FULL_BAGS &&
+        (onto.flags & (wanted | INV_SLOT_TAKES_EMPTY_BAGS)) == INV_SLOT_TAKES_EMPTY_BAGS)
+        return {GM_DRAG_MOUNTED_BAG, Put};     // whoever moves it tells why it stays
     if (!(onto.flags & wanted))
         return {under.position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
     if (what.item == onto.item || (!isFree && under.position == LAST_BAG && !isWearable) ||
