@@ -15,7 +15,8 @@ BENCH(CharacterFrame)
               "allocations");
 }
 
-// Whom the mouse points at, beside a loop over all cylinders that does nothing else.
+// Whom the mouse points at, beside a loop over all cylinders that does nothing else. In each frame the first question also
+// finds out where all surfaces are, which takes several times as long: this is about the others.
 BENCH(Picking)
 {
     constexpr uint32_t PEOPLE = 500;

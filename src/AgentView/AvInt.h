@@ -11,6 +11,7 @@
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
 #include "Events/GameShow.h"
+#include "Graphics/Core/GrBound.h"
 #include "Text/Const/ConstMission.h"
 
 #include <memory>
@@ -90,7 +91,8 @@ public:
     Vec3 Centre() const { return {position.x, position.y, position.z - Height() / 2}; }
     float Radius() const { return cylinders[MODEL_CYLINDER_SELECTION].x; }
     float Height() const { return cylinders[MODEL_CYLINDER_SELECTION].y; }
-    bool HitModels(const Vec3& origin, const Vec3& direction, float& distance) const;
+    bool HitModels(const Vec3& origin, const Vec3& direction, float& distance);
+    bool MayHitSurface(const Vec3& origin, const Vec3& direction, float distance);
     bool IsNearRay(const Vec3& origin, const Vec3& direction, float range, float tolerance) const;
     const Vec2& FlatVelocity() const { return velocity; }     // smoothed
     uint8_t Opacity() const { return opacity; }
@@ -119,6 +121,8 @@ public:
     Vec2 facing = {1, 0};
     float scale = 1;
     uint8_t opacityLevel = 255;     // what fading goes up to
+    GrSphere surface;               // around its model, in the frame below
+    int32_t surfaceFrame = -1;
 
     // For the manager.
     PartitionEntry place;

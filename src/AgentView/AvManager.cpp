@@ -286,6 +286,23 @@ std::span<const AvMapPerson> AvQueryPeople(const Rect& area, uint32_t filter)
     return people;
 }
 
+// A ray that widens by MODEL_SPREAD. Most models lie aside of it or behind who was met before, which is found out at once.
+bool IAgentView::MayHitSurface(const Vec3& origin, const Vec3& direction, float distance)
+{
+    if (surfaceFrame != s_state->pass)
+    {
+        surface = ModelGetSurfaceSphere(model.get());
+        surfaceFrame = s_state->pass;
+    }
+    constexpr float SLACK = 1;     // for roundings
+    const Vec3 offset = surface.centre - origin;
+    const float along = Vec3Dot(offset, direction), radius = surface.radius + SLACK;
+    if (along - radius > distance)
+        return false;
+    const float reach = radius + MODEL_SPREAD * std::max(along + radius, 0.0f);
+    return surface.radius >= 0 && Vec3LengthSquared(offset - direction * along) <= reach * reach;
+}
+
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
 {
     const Vec3 origin = GrTransUnproject(false, screen.x, screen.y);
@@ -350,11 +367,13 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
     // feet aren't the wolf behind. But one looks past one's own cape, and far models are met by more than one sees.
     const bool isMet = best != AgentId{};
     AvManagerForEach(
-        [&](const IAgentView& view)
+        [&](IAgentView& view)
         {
-            if (isMet && (&view == viewAgent || !view.model || ModelIsFar(view.model.get())))
+            if (!AvManagerIsVisible(view) ||
+                (isMet && (&view == viewAgent || !view.model || !view.MayHitSurface(origin, direction, bestDistance) ||
+                           ModelIsFar(view.model.get()))))
                 return;
-            const std::optional<float> penalty = AvManagerIsVisible(view) ? view.MatchesFilter(filter) : std::nullopt;
+            const std::optional<float> penalty = view.MatchesFilter(filter);
             if (float distance = bestDistance; penalty && view.HitModels(origin, direction, distance))
                 note(view, *penalty, distance, isMet ? nearest : NEAREST_MODEL);
         });
@@ -362,12 +381,13 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
 }
 
 // What is far may be drawn as a picture or whole, and so its body's cylinder, which holds both, is met in any case.
-bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance) const
+bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance)
 {
     if (!model || !opacity || !HasFlag(AV_DRAWN))
         return false;
     if (!ModelIsFar(model.get()))
-        return ModelIntersectSurface(model.get(), origin, direction, MODEL_SPREAD, distance);
+        return MayHitSurface(origin, direction, distance) &&
+               ModelIntersectSurface(model.get(), origin, direction, MODEL_SPREAD, distance);
     const Vec2& body = cylinders[MODEL_CYLINDER_BODY];
     const float slack = MODEL_SPREAD * std::sqrt(Vec3LengthSquared(position - origin));
     return HitCylinder(origin, direction, {body.x + slack, position.z - body.y - slack, position.z + slack}, distance);

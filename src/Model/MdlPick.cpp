@@ -2,27 +2,42 @@
 #include "Model/MdlInt.h"
 #include "Model/ModelPick.h"
 
+#include <cmath>
+
 bool ModelIsFar(HModel model)
 {
     const MdlInstance* instance = MdlGetInstance(model);
     return instance && instance->Has(MDL_USES_IMPOSTOR) && MdlIsBeyondImpostor(*instance);
 }
 
-static bool IntersectSurface(const MdlInstance& instance, const Vec3& origin, const Vec3& direction, float spread,
-                             float& distance)
+// Visits the model and all that hangs on it, unless it can't be seen.
+template <typename Visit>
+static void ForEachSurface(const MdlInstance& instance, Visit&& visit)
 {
-    bool isHit =
-        instance.targetOpacity && GrModelIntersectRay(instance.model.get(), origin, direction, spread, distance, 0);
+    if (instance.targetOpacity)
+        visit(instance.model.get());
     if (instance.childCount && instance.Has(MDL_IS_LOADED))
         for (const MdlLinkLocation& location : instance.locations)
             if (location.isOn)
                 for (const GrRef<MdlInstance>& child : location.children)
-                    isHit |= IntersectSurface(*child, origin, direction, spread, distance);
-    return isHit;
+                    ForEachSurface(*child, visit);
 }
 
 bool ModelIntersectSurface(HModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance)
 {
-    const MdlInstance* instance = MdlGetInstance(model);
-    return instance && IntersectSurface(*instance, origin, direction, spread, distance);
+    bool isHit = false;
+    if (const MdlInstance* instance = MdlGetInstance(model))
+        ForEachSurface(*instance, [&](HGrModel surface)
+                       { isHit |= GrModelIntersectRay(surface, origin, direction, spread, distance, 0); });
+    return isHit;
+}
+
+GrSphere ModelGetSurfaceSphere(HModel model)
+{
+    GrBox box;
+    if (const MdlInstance* instance = MdlGetInstance(model))
+        ForEachSurface(*instance, [&](HGrModel surface) { GrModelAddToBox(surface, box); });
+    if (box.min.x > box.max.x)
+        return {{}, -1};
+    return {box.Centre(), std::sqrt(Vec3LengthSquared(box.HalfExtents()))};
 }

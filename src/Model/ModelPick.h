@@ -2,6 +2,7 @@
 // soon a model has faded in.
 #pragma once
 
+#include "Graphics/Core/GrBound.h"
 #include "Model/ModelApi.h"
 
 // Whether a picture may stand for it at this distance from the eye.
@@ -9,3 +10,6 @@ bool ModelIsFar(HModel model);
 
 // Its surface as it was last animated, with all that hangs on it. As GrModelIntersectRay.
 bool ModelIntersectSurface(HModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance);
+
+// Around this surface. Without one its radius is below 0.
+GrSphere ModelGetSurfaceSphere(HModel model);

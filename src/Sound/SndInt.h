@@ -471,6 +471,7 @@ void SndReverbFreeAll();
 
 Owned<HMusic> SndMusicCreate(const char16_t* name, const SndPlayParams& params);
 bool SndMusicIsAlive(HMusic music);
+bool SndMusicIsLoading();     // the piece that comes next
 void SndMusicSetVolume(HMusic music, float volume);
 void SndMusicStopAll();
 void SndMusicFadeAll(uint32_t ms);

@@ -272,6 +272,12 @@ void SndMusicUpdate()
         Delete(*s_state->queue.First());
 }
 
+bool SndMusicIsLoading()
+{
+    const Music* current = s_state->queue.First();
+    return current && (current->phase == Phase::OPENING || current->phase == Phase::LOADING);
+}
+
 void SndMusicDestroyAll()
 {
     while (Music* music = s_state->queue.First())

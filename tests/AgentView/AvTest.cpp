@@ -2,6 +2,9 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelFile.h"
+#include "Model/ModelPick.h"
+
+#include <random>
 
 namespace
 {
@@ -183,6 +186,62 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
                 ModelSuspendImpostors(false);
         }
     ModelImpostorsRelease();
+}
+
+// Who is aside of the mouse isn't asked further. That must leave out nobody whom it meets, whatever hangs on him.
+TEST_F(AvTest, LeavesOutOnlyWhomTheRayMisses)
+{
+    constexpr ModelLocationId HAND{5};
+    SkeletonFile skeleton;
+    skeleton.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {3, 8, -12}, 0, 0}));
+    ChunkedFile file;
+    file.Add(MDL_SKELETON, skeleton.Chunk());
+    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    m_root.Write("armed.mdl", file.Save());
+
+    const Rect map = MapGetRect();
+    const Vec2 middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
+    AgSetMapBounds(map);
+    std::mt19937 random(1);
+    const auto between = [&](float low, float high) { return std::uniform_real_distribution(low, high)(random); };
+    constexpr uint32_t PEOPLE = 20;
+    for (uint32_t i = 0; i < PEOPLE; ++i)
+    {
+        const AgentId agent{100 + i};
+        Receive(Standing(agent, {middle.x + between(-600, 600), middle.y + between(300, 2000)}));
+        auto made = std::make_unique<TestView>(agent, AV_KIND_GADGET, u"C:\\armed.mdl");
+        const Owned<HModel> held(ModelCreate(u"C:\\armed.mdl", {}, MODEL_READY_AT_ONCE));
+        ASSERT_TRUE(i % 2 || ModelLink(made->model.get(), HAND, held.get()));
+        AvManagerAddView(std::move(made)).SetScale(between(5, 30), true);
+    }
+
+    int hits = 0, leftOut = 0;
+    for (int frame = 0; frame < 20; ++frame)
+    {
+        const Vec3 eye = {middle.x + between(-300, 300), middle.y, between(-400, 0)};
+        AvSetCamera(eye, eye + Vec3{0, 100, 0});
+        Play(0.02f);
+        for (int i = 0; i < 100; ++i)
+        {
+            const IAgentView& aim = *AvManagerFindView(AgentId{100 + static_cast<uint32_t>(random() % PEOPLE)});
+            const Vec3 beside = {between(-40, 40), between(-40, 40), between(-120, 20)};
+            const Vec3 direction = Vec3NormalizeTo(aim.position + beside - eye);
+            const float range = between(100, 4000);
+            for (uint32_t agent = 100; agent < 100 + PEOPLE; ++agent)
+            {
+                IAgentView& view = *AvManagerFindView(AgentId{agent});
+                const bool isAsked = view.MayHitSurface(eye, direction, range);
+                float distance = range;
+                const bool isHit = ModelIntersectSurface(view.model.get(), eye, direction, 0.01f, distance);
+                EXPECT_TRUE(isAsked || !isHit) << agent << " in frame " << frame;
+                hits += isHit;
+                leftOut += !isAsked;
+            }
+        }
+    }
+    EXPECT_GT(hits, 200);
+    EXPECT_GT(leftOut, 30000) << "of 40000";
 }
 
 TEST_F(AvTest, StraightDownNothingIsNearTheRay)

@@ -92,16 +92,18 @@ void WriteWave(const std::string& name, const std::vector<float>& heard)
     out.write(reinterpret_cast<const char*>(samples.data()), bytes);
 }
 
+double Energy(std::span<const float> heard)
+{
+    return std::transform_reduce(heard.begin(), heard.end(), 1e-12, std::plus(),
+                                 [](double value) { return value * value; });
+}
+
 // In decibels, for each second.
-std::vector<double> Loudnesses(const std::vector<float>& heard)
+std::vector<double> Loudnesses(std::span<const float> heard)
 {
     std::vector<double> loudnesses;
-    for (size_t second = 0; second + 2 * RATE <= heard.size(); second += 2 * RATE)
-    {
-        const double energy = std::transform_reduce(&heard[second], &heard[second] + 2 * RATE, 1e-12, std::plus(),
-                                                    [](double value) { return value * value; });
-        loudnesses.push_back(10 * std::log10(energy / (2 * RATE)));
-    }
+    for (; heard.size() >= 2 * RATE; heard = heard.subspan(2 * RATE))
+        loudnesses.push_back(10 * std::log10(Energy(heard.first(2 * RATE)) / (2 * RATE)));
     return loudnesses;
 }
 
@@ -137,7 +139,8 @@ protected:
     void WaitForFiles()
     {
         constexpr int MOST_MS = 20'000;
-        for (int waited = 0; SndCacheIsLoading() && waited < MOST_MS; m_system.Step(0))
+        const auto isLoading = [] { return SndCacheIsLoading() || SndMusicIsLoading(); };
+        for (int waited = 0; isLoading() && waited < MOST_MS; m_system.Step(0))
             if (!SndGetStat(SndStat::DECODING))
             {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -237,6 +240,52 @@ TEST(PlaceReverbs, AreChosenByEachPlace)
         }
     }
     EXPECT_GE(decays.size(), 5u);
+}
+
+// In the hall and among rocks a step rings on, in the open it does not.
+TEST(PlaceReverbs, AreHeard)
+{
+    struct Place : Content
+    {
+        SoundSystem system{MainSoundDevice::DIRECT_SOUND};
+    } place;
+    SndSetHardware3d(true);
+    SndSetReverbEnabled(true);
+    for (const SndVolume others : {SndVolume::BACKGROUND, SndVolume::MUSIC})
+        SndSetCategoryVolume(others, 0);
+    constexpr FileId STEP{410321};
+    constexpr uint32_t LASTS = 150;
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(STEP, name);
+
+    // In decibels, against the step itself.
+    const auto ring = [&](FileId file, const Vec3& at)
+    {
+        std::set<std::u16string> known;
+        const PlacedSounds map = ReadSounds(file, known);
+        const auto hear = [&](uint32_t ms)
+        {
+            double energy = 0;
+            for (uint32_t heard = 0; heard < ms; heard += FRAME_MS)
+            {
+                SoundUpdate(*map.sounds, at);
+                SndSetListener(at, {0, 1, 0});
+                energy += Energy(place.system.Play(FRAME_MS, FRAME_MS));
+                EXPECT_TRUE(place.system.Until([] { return !SndCacheIsLoading(); }));
+            }
+            return energy;
+        };
+        hear(5000);
+        SndPlay3d(name, SND_CATEGORY_EFFECT | SND_FORGET, at + Vec3{50, 0, 0});
+        EXPECT_TRUE(place.system.Until([] { return !SndCacheIsLoading(); }));
+        const double step = hear(LASTS), after = hear(3 * LASTS);
+        return 10 * std::log10(after / step);
+    };
+    const double open = ring(MAPS[0], {0, 0, 0}), rocks = ring(MAPS[0], {-2700, 2300, 0}),
+                 hall = ring(MAPS[1], {1000, 0, 0});
+    EXPECT_LT(open, -40);
+    EXPECT_GT(rocks, -25);
+    EXPECT_GT(hall, -25);
 }
 
 // The same waves all around and from their place would be heard as an echo.

@@ -627,6 +627,17 @@ bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& directi
     return isHit;
 }
 
+void GrModelAddToBox(HGrModel model, GrBox& box)
+{
+    GrModel* object = ModelOf(model);
+    if (!object)
+        return;
+    object->Combine();
+    for (const GrModelPart& part : object->parts)
+        if (part.isVisible && !part.IsDynamic())
+            box.Add(GrBox{part.bound.centre - part.bound.halfExtents, part.bound.centre + part.bound.halfExtents});
+}
+
 void GrModelCacheAddRef(std::span<const HGrModel> models)
 {
     for (const HGrModel handle : models)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Base/rtl/RtlMath.h"
+#include "Graphics/Core/GrBound.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrMath.h"
@@ -90,6 +91,9 @@ enum GrModelRayFlags : uint32_t
 // with a spread, the ray widens by it for each unit of length.
 bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance,
                          uint32_t flags);
+
+// Grows the box around all that such a ray could hit.
+void GrModelAddToBox(HGrModel model, GrBox& box);
 
 // While a cache holds a model, its end is a failed check.
 void GrModelCacheAddRef(std::span<const HGrModel> models);

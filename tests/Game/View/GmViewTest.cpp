@@ -574,8 +574,24 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
     PrSetWindowVisible(PR_WINDOW_HELP_GUIDE, true);
     OpenView();
     ShowFrame(0.1f);
-    EXPECT_TRUE(FrIsVisible(GmWindowFind(GmWindow::HELP_GUIDE)));
+    const FrameId help = GmWindowFind(GmWindow::HELP_GUIDE);
+    EXPECT_TRUE(FrIsVisible(help));
     EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+
+    // They are still when another window in front of it goes, such as the loading screen.
+    GmWindowOpen(GmWindow::QUEST);
+    GmWindowClose(GmWindow::QUEST);
+    ShowFrame(0.1f);
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+
+    // A box with a question gives them back to who had them.
+    for (const bool hasKeys : {false, true})
+    {
+        if (hasKeys)
+            FrSendMessage(help, FrPressMsg{{.button = OsMouseButton::LEFT}});
+        FrDestroy(FrCreate(FR_ROOT, {.proc = &CtlDefProc, .style = FR_STYLE_WINDOW | FR_STYLE_MODAL}));
+        EXPECT_EQ(FrIsAncestor(help, FrGetKeyFocus()), hasKeys);
+    }
 }
 
 TEST_F(GmViewTest, NoticesCoverNoWindow)

@@ -160,6 +160,26 @@ void Destroyed(Dx9Device& device)
     ClipCursor(nullptr);
 }
 
+// The preferences keep no smaller size, and at this one the log-in can still be read. But what the program itself has asked
+// for stays.
+Answer LimitSize(Dx9Device& device, MINMAXINFO& sizes)
+{
+    constexpr uint32_t LEAST_WIDTH = 640, LEAST_HEIGHT = 480;
+    if (device.window.bank != GrBank::WINDOWED)
+        return {};
+    RECT whole = {0, 0, static_cast<LONG>(std::min(LEAST_WIDTH, Dx9GetSetting(device, GR_SET_WIDTH))),
+                  static_cast<LONG>(std::min(LEAST_HEIGHT, Dx9GetSetting(device, GR_SET_HEIGHT)))};
+    AdjustWindowRect(&whole, WS_OVERLAPPEDWINDOW, FALSE);
+    sizes.ptMinTrackSize = {whole.right - whole.left, whole.bottom - whole.top};
+    return {true};
+}
+
+// A full screen has its size from the settings. Desktops may still say where the window was that has become it.
+bool IsPlacedByUser(const Dx9Device& device)
+{
+    return !g_dx9ApplyingSettings && device.window.bank != GrBank::FULL_SCREEN;
+}
+
 Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)
 {
     switch (command & 0xFFF0)
@@ -186,7 +206,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (!g_dx9ApplyingSettings && !IsIconic(device.window.handle) && !device.window.isMinimized)
+        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
@@ -194,12 +214,14 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return {};
     case WM_SIZE:
         device.window.isMinimized = first == SIZE_MINIMIZED;
-        if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && !g_dx9ApplyingSettings)
+        if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && IsPlacedByUser(device))
         {
             Store(device, GR_SET_WIDTH, x, true);
             Store(device, GR_SET_HEIGHT, y, true);
         }
         return {};
+    case WM_GETMINMAXINFO:
+        return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
     case WM_CLOSE:
         return {true};     // the game decides
     case WM_ERASEBKGND:

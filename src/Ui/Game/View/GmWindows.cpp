@@ -89,6 +89,24 @@ void PlayOpened(bool isOpened)
         UiPlaySound(isOpened ? UI_SOUND_OPENED : UI_SOUND_CLOSED, true);
 }
 
+// A window has the keys when it opens, and when the player clicks into it. When another one in front of it goes, such as
+// the loading screen or a notice, it only gets back what it had.
+class KeepsKeys : public CtlInstance
+{
+public:
+    FrFlow Activate(const FrActivateMsg& in)
+    {
+        if (!in.isActive)
+            m_hadKeys = FrIsAncestor(Frame(), FrGetKeyFocus());
+        return in.isActive && !m_hadKeys ? FrFlow::STOP : FrFlow::GO_ON;
+    }
+
+private:
+    bool m_hadKeys = false;
+};
+constexpr FrRow<KeepsKeys> KEYS_ROWS[] = {FrOn<FrActivateMsg, &KeepsKeys::Activate>};
+constinit const FrClass KEYS = {.rows = KEYS_ROWS};
+
 FrameId Create(GmWindow window, const FrParam& parameter)
 {
     const FrameId view = GmViewGetFrame();
@@ -102,6 +120,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
                         .name = row.name});
     if (!FrIsValid(frame))
         return {};
+    FrHandlerPush(frame, &KEYS);
     FrShow(frame, !GmViewIsHidden(GmChild(child)));
     UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
     Label(frame, row);
