@@ -48,9 +48,9 @@ class Ally(Player):
         if self.mode == FIGHTS and self.owner.life.victim:
             return self.owner.life.victim
         if self.mode == FIGHTS:
-            return self.place.near(self.agent.at, SIGHT, self.agent.harms)
+            return self.place.near(self.agent.at, SIGHT, self.can_fight)
         attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
-        return next(filter(self.agent.harms, attackers), None) if self.mode == GUARDS else None
+        return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
     def fight(self):
         """Between two blows it steps aside if somebody of the party stands there, too: their foe may have moved between them."""
@@ -69,12 +69,16 @@ class Ally(Player):
         forbidden = [used for slot, used in enumerate(self.agent.bar) if unused >> slot & 1]
         return [(skill, copy) for skill, copy in super().find_ready() if (skill.id, copy) not in forbidden]
 
+    def can_fight(self, other):
+        """Whoever is left behind comes along, whatever strikes."""
+        return self.agent.harms(other) and self.pursues_to(other.at)
+
     def pursues_to(self, point):
         """Nobody runs off after those who flee."""
         return bool(self.target) or distance(point, self.owner.agent.at) <= LEASH
 
     def struck(self, attacker):
-        if self.mode != AVOIDS and self.agent.harms(attacker):
+        if self.mode != AVOIDS and self.can_fight(attacker):
             self.victim = self.victim or attacker
 
     def send_to(self, flag):

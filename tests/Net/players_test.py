@@ -25,7 +25,7 @@ from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
-from game_heroes import FIGHTS
+from game_heroes import FIGHTS, GUARDS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
 from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
@@ -1082,6 +1082,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         target.health, hero.life.victim, ysolde.mode = 0, other, FIGHTS
         self.assertIs(ysolde.choose(), other)
         self.assertEqual(hero.take("CommanderTarget"), [(ysolde.agent.id, target.id), (ysolde.agent.id, 0)])
+
+    async def test_allies_who_are_left_behind_come_along_and_fight_nobody_there(self):
+        hero, place = self.hero, self.place
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        hero.add(6)
+        ysolde, = hero.heroes
+        place.lives.append(SimpleNamespace(agent=wolf, victim=ysolde.agent))
+        for x, mode, foe in (0.0, GUARDS, wolf), (0.0, FIGHTS, wolf), (2000.0, GUARDS, None), (2000.0, FIGHTS, None):
+            with self.subTest(x=x, mode=mode):
+                hero.agent.motion.place, ysolde.mode, ysolde.victim = (x, 0.0), mode, None
+                self.assertIs(ysolde.choose(), foe)
+                ysolde.struck(wolf)
+                self.assertIs(ysolde.victim, foe)
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
