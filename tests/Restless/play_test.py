@@ -26,6 +26,13 @@ class ShortenTest(unittest.TestCase):
             self.assertEqual(shortest, ['see GAME', *(DEEDS[number] for number in needed)])
             self.assertLess(rounds, 10 * len(needed) + 5)
 
+    def test_who_comes_into_the_game_stays(self):
+        deeds = ['click new', 'type Name', 'see GAME', *DEEDS]
+        for needed, left in [({'type Name', 'click 7'}, ['click new', 'type Name', 'see GAME', 'click 7']),
+                             ({'click 7'}, ['see GAME', 'click 7'])]:
+            *_, shortest = play.shorten(deeds, lambda lists: next((some for some in lists if needed <= set(some)), None))
+            self.assertEqual(shortest, left)
+
     def test_what_does_not_fail_again_stays_as_it_is(self):
         self.assertEqual(list(play.shorten(DEEDS, lambda lists: None)), [])
 
