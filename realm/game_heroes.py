@@ -7,6 +7,7 @@ import coded
 from connection import Refused, answers, command, expect
 from game_fights import Combat
 from game_looks import Looks, look
+from game_quests import QUESTS
 from life import Player
 from motion import distance
 from person import SPEED
@@ -318,6 +319,17 @@ class Heroes(Combat, Looks):
             self.dismiss(ally)
             return f'{ally.hero.name} goes'
         return f'{self.add(int(number))} comes along'
+
+    @command('heroes')
+    def choose_heroes(self, *numbers):
+        """NUMBER ..., who come along then, and nobody else; the quests that they wait for are done"""
+        for ally in list(self.heroes):
+            self.dismiss(ally)
+        numbers = list(map(int, numbers))
+        for hero in filter(None, map(self.realm.world.heroes.get, numbers)):
+            if not self.knows_hero(hero):
+                self.complete(QUESTS[hero.joins_after])
+        return f'{", ".join(map(self.add, numbers)) or "nobody"} comes along'
 
     @command('pet')
     def call_pet(self, kind='wolf'):

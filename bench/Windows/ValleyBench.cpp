@@ -18,7 +18,7 @@ struct Times
 class Walker : public Player
 {
 public:
-    Times Walk(bool onWindows)
+    Times Walk()
     {
         constexpr auto STANDS = std::chrono::seconds(20);
         constexpr uint32_t NO_LIMIT = 1000;
@@ -26,8 +26,8 @@ public:
         Require(realm.WaitUntilReady(), "a realm");
         Times times = {};
         ChildProcess client = LogIn(realm, "throw-away", NO_LIMIT);
-        // Who starts the program has Windows running.
-        Require(!onWindows || WaitUntil([&] { return std::filesystem::exists(m_root / "wine/was-on"); }), "Windows");
+        // Who starts the program has Windows running, and another program of it has started this one.
+        Require(WaitUntil([this] { return HasStarted(m_root / ""); }), "the program");
         times.step = SecondsOf(
             [&]
             {
@@ -43,6 +43,22 @@ public:
 
 private:
     void TestBody() override {}
+
+    // Its process is named after it, and knows its machine.
+    static bool HasStarted(const std::filesystem::path& root)
+    {
+        const auto read = [](const std::filesystem::path& file)
+        {
+            std::ifstream stream(file);
+            return std::string(std::istreambuf_iterator(stream), {});
+        };
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc"),
+                                   [&](const auto& process)
+                                   {
+                                       return read(process.path() / "comm") == "Ky.exe\n" &&
+                                              Count(read(process.path() / "environ"), "KY_ROOT=" + root.string());
+                                   });
+    }
 
     static bool Reaches(const Realm& realm, const char* line, const char* deed)
     {
@@ -78,7 +94,7 @@ BENCH(Valley)
         for (const bool isWindows : {false, true})
         {
             setenv("KY_PLAYS", isWindows ? "windows" : "linux", 1);
-            const Times times = Walker().Walk(isWindows);
+            const Times times = Walker().Walk();
             steps[isWindows].push_back(times.step);
             frames[isWindows].push_back(times.frame);
         }

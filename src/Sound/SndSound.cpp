@@ -160,12 +160,13 @@ void Play(CSoundImp& sound)
 // them.
 bool HasTwin(const CSoundImp& sound)
 {
+    constexpr uint32_t TOGETHER = 10;     // ms: some frames have two updates
     const auto mayBeLeftOut = [](const SndPlayParams& params)
     { return params.flags & (SND_FORGOTTEN | SND_PLACED) && !(params.flags & (SND_LOOPS | SND_OWN_DATA)); };
     if (!mayBeLeftOut(sound.params))
         return false;
     for (const CSoundImp& other : sound.entry->sounds)
-        if (&other != &sound && !other.hasEnded && other.buffer && other.started == sound.started &&
+        if (&other != &sound && !other.hasEnded && other.buffer && sound.started - other.started < TOGETHER &&
             mayBeLeftOut(other.params) && other.params.position == sound.params.position)
             return true;
     return false;

@@ -196,10 +196,13 @@ WinKeyAct KeyFromHost(int scanCode, SDL_Keycode key)
     return {scanCode, VirtualKeyOf(scanCode, key), isText ? static_cast<char16_t>(key) : char16_t{0}};
 }
 
+HWND WindowOf(SDL_Window* host)
+{
+    return host ? static_cast<HWND>(SDL_GetWindowData(host, WINDOW_ID)) : 0;
+}
 HWND WindowOf(Uint32 hostId)
 {
-    SDL_Window* host = SDL_GetWindowFromID(hostId);
-    return host ? static_cast<HWND>(SDL_GetWindowData(host, WINDOW_ID)) : 0;
+    return WindowOf(SDL_GetWindowFromID(hostId));
 }
 
 // A full-screen picture may be smaller than the display that it fills.
@@ -551,12 +554,19 @@ void TellManager(SDL_Window* host, const SDL_Rect& area, bool fullScreen)
     if (!window)
         return SDL_SetWindowResizable(host, fixed ? SDL_FALSE : SDL_TRUE);
     XSizeHints hints = {};
-    hints.flags = USPosition | PWinGravity | (fixed ? PMinSize | PMaxSize : 0);
+    hints.flags = USPosition | PWinGravity | (fullScreen ? 0 : PMinSize) | (fixed ? PMaxSize : 0);
     hints.win_gravity = StaticGravity;
     hints.x = area.x;
     hints.y = area.y;
     hints.min_width = hints.max_width = area.w;
     hints.min_height = hints.max_height = area.h;
+    if (!fixed)
+    {
+        // It limits the user only, but managers hold the program to it as well.
+        const POINT least = WinLeastClient(WindowOf(host));
+        hints.min_width = std::min<int>(hints.min_width, least.x);
+        hints.min_height = std::min<int>(hints.min_height, least.y);
+    }
     XSetWMNormalHints(window->display, window->id, &hints);
 }
 
@@ -796,8 +806,9 @@ void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
     if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))
         SDL_SetWindowBordered(host, bordered ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowData(host, FIXED_SIZE, style & WS_THICKFRAME ? nullptr : host);
-    TellManager(host, AreaOf(host), SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN);
-    SDL_SetWindowAlwaysOnTop(host, topmost ? SDL_TRUE : SDL_FALSE);
+    const bool fullScreen = SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN;
+    TellManager(host, AreaOf(host), fullScreen);
+    SDL_SetWindowAlwaysOnTop(host, topmost && !fullScreen ? SDL_TRUE : SDL_FALSE);
 }
 
 void WinHostTitle(SDL_Window* host, const std::u16string& title)
@@ -807,8 +818,11 @@ void WinHostTitle(SDL_Window* host, const std::u16string& title)
 
 void WinHostFullScreen(SDL_Window* host, bool on)
 {
-    if (on)     // some managers refuse it to a window of fixed size
-        TellManager(host, AreaOf(host), true);
+    if (on)
+    {
+        TellManager(host, AreaOf(host), true);         // some refuse it to a window of fixed size
+        SDL_SetWindowAlwaysOnTop(host, SDL_FALSE);     // or it would also cover what the user turns to
+    }
     SDL_SetWindowFullscreen(host, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     const auto window = XWindowOf(host);
     SDL_Rect screen;

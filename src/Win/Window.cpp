@@ -552,6 +552,15 @@ BOOL SetWindowPos(HWND window, HWND after, int x, int y, int width, int height, 
     return TRUE;
 }
 
+POINT WinLeastClient(HWND window)
+{
+    MINMAXINFO sizes = {};
+    SendMessage(window, WM_GETMINMAXINFO, 0, reinterpret_cast<LPARAM>(&sizes));
+    const RECT frame = FrameOf(static_cast<DWORD>(GetWindowLongPtr(window, GWL_STYLE)));
+    return {std::max(sizes.ptMinTrackSize.x - frame.left - frame.right, 1),
+            std::max(sizes.ptMinTrackSize.y - frame.top - frame.bottom, 1)};
+}
+
 BOOL GetWindowRect(HWND window, RECT* rect)
 {
     return With(window,

@@ -30,6 +30,7 @@ constexpr UINT WM_ENDSESSION = 0x0016;
 constexpr UINT WM_ERASEBKGND = 0x0014;
 constexpr UINT WM_ACTIVATEAPP = 0x001C;
 constexpr UINT WM_SETCURSOR = 0x0020;
+constexpr UINT WM_GETMINMAXINFO = 0x0024;
 constexpr UINT WM_INPUTLANGCHANGE = 0x0051;
 constexpr UINT WM_DISPLAYCHANGE = 0x007E;
 constexpr UINT WM_NCDESTROY = 0x0082;
@@ -135,6 +136,12 @@ struct CREATESTRUCTW
     int x;
     int y;
     DWORD style;
+};
+
+// What WM_GETMINMAXINFO points at: the fields of it that anyone fills.
+struct MINMAXINFO
+{
+    POINT ptMinTrackSize;     // of the whole window
 };
 
 constexpr DWORD WS_POPUP = 0x80000000;

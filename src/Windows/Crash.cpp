@@ -49,6 +49,7 @@ bool WinAppendFile(const char* hostPath, const void* data, size_t size)
                                     FILE_ATTRIBUTE_NORMAL, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return false;
+    WinMakePrivate(hostPath);
     DWORD written = 0;
     const bool isWritten = WriteFile(file, data, static_cast<DWORD>(size), &written, nullptr) && written == size;
     return CloseHandle(file) && isWritten;

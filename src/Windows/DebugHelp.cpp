@@ -1,5 +1,6 @@
 #include "Win/DebugHelp.h"
 
+#include "Win/Crash.h"
 #include "Win/Windows.h"
 
 // clang-format off
@@ -81,6 +82,7 @@ BOOL WinWriteDump(const char* hostPath, const WinThreadState* threads, DWORD thr
     const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return FALSE;
+    WinMakePrivate(hostPath);     // stacks hold what the player typed
     // A dump needs no symbols. Some systems read all that there are first, unless somebody has begun to use fewer.
     SymSetOptions(SYMOPT_DEFERRED_LOADS | SYMOPT_PUBLICS_ONLY);
     SymInitialize(GetCurrentProcess(), nullptr, FALSE);

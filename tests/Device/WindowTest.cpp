@@ -75,13 +75,19 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     ASSERT_TRUE(PumpUntil([&] { return IsWindowVisible(window); }));
     Frame(COLORS[0]);
 
-    MoveWindow(window, 60, 70, 400, 300, TRUE);
+    MoveWindow(window, 60, 70, 700, 600, TRUE);
     RECT client = {};
     GetClientRect(window, &client);
     ASSERT_TRUE(PumpUntil([&] { return core.banks[2][GR_SET_WIDTH] == static_cast<uint32_t>(client.right); }));
     Frame(COLORS[1]);
     EXPECT_EQ(s_picture.width, static_cast<uint32_t>(client.right));
     EXPECT_EQ(s_picture.height, static_cast<uint32_t>(client.bottom));
+
+    // Nobody can make it so small that the next start would give it another size.
+    ASSERT_EQ(std::system("xdotool getactivewindow windowsize 300 200"), 0);
+    EXPECT_TRUE(PumpUntil([&] { return core.banks[2][GR_SET_WIDTH] == 640 && core.banks[2][GR_SET_HEIGHT] == 480; }))
+        << core.banks[2][GR_SET_WIDTH] << " x " << core.banks[2][GR_SET_HEIGHT];
+    Frame(COLORS[2]);
 
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
     EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::FULL_SCREEN));

@@ -406,6 +406,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(seen(self.friend), [emblem])
         self.assertIn(emblem, seen(Client(self.realm, self.place, "Late")))
 
+    async def test_guilds_say_whom_they_can_not_invite_and_who_has_to_go(self):
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        await hero.invite_into_guild(1, friend.name, MEMBER)
+        await friend.accept_guild_invitation(1, hero.guild.guid, MEMBER)
+        for name, said in (friend.name, "Old Friend is in a guild already."), ("Nemo", 'There is no player called "Nemo" here.'):
+            with self.assertRaises(Refused):
+                await hero.invite_into_guild(1, name, MEMBER)
+            self.assertEqual([read(text) for text, in hero.take("ChatPiece")], [said])
+        await hero.expel(1, friend.name)
+        self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):

@@ -4,6 +4,7 @@
 
 #include "Ui/Game/Party/GmSelectMission.h"
 #include "Ui/Game/View/GmView.h"
+#include "Ui/Game/View/GmWindowTable.h"
 
 #include <algorithm>
 #include <chrono>
@@ -38,6 +39,13 @@ GmWindow ReadWindow(std::istringstream& words)
     while (window < uint32_t(GmWindow::COUNT) && name != SightWindowName(window))
         ++window;
     return GmWindow(window);
+}
+
+// Heroes and pets have windows of their own, which only keys and the party's list open for them.
+bool IsOfFollower(GmWindow window)
+{
+    return window <= GmWindow::AGENT_COMMANDER_7 ||
+           (window >= GmWindow::PET_COMMANDER && window <= GmWindow::PET_COMMANDER_HERO_7);
 }
 
 template <typename Number>
@@ -93,8 +101,10 @@ void Hands::Open(Words& words)
     const GmWindow window = ReadWindow(words);
     if (window == GmWindow::SELECT_MISSION)
         OpenMissions();
-    else if (window != GmWindow::COUNT)
+    else if (window != GmWindow::COUNT && !IsOfFollower(window))
         GmWindowOpen(window);
+    else if (window != GmWindow::COUNT && GmWindowFind(window) == FrameId{})
+        FrSendMessage(GmViewGetFrame(), FrKeyDownMsg{{GmWindowGetRow(window).key}});
 }
 void Hands::Close(Words& words)
 {

@@ -22,6 +22,7 @@
 #include "Ui/Frame/Frame.h"
 #include "Ui/Shell/UiApi.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -35,6 +36,7 @@ namespace
 {
 constexpr time_t MOST_SECONDS = 5;     // of the processor, that one frame may take: the longest so far took 0.6
 constexpr double TOLD_SECONDS = 0.5;
+constexpr std::chrono::seconds MOST_START{200};     // that he waits for the game
 
 std::optional<ReadingLayer> s_layer;     // none on a display
 
@@ -86,6 +88,8 @@ public:
         if (std::exchange(m_screen, screen) != screen)
         {
             std::fprintf(stderr, "He sees screen %u\n", static_cast<uint32_t>(screen));
+            if (screen == UiScreen::GAME && !std::exchange(m_hasPlayed, true))
+                m_end = Clock::now() + TIME;
             // Held with Ctrl or Shift, Enter would play no character.
             for (const WPARAM key : {VK_CONTROL, VK_SHIFT, VK_MENU})
                 PostKey(WM_KEYUP, key);
@@ -141,7 +145,10 @@ private:
     std::ofstream m_deeds{Text("KY_DEEDS")};     // that he has done
     bool m_isDone = false;
     size_t m_last = 0;
-    const Clock::time_point m_end = Clock::now() + std::chrono::seconds(Variable("KY_SECONDS"));
+    // Counts anew from when he first plays, since programs start slowly on a busy machine.
+    const std::chrono::seconds TIME{Variable("KY_SECONDS")};
+    Clock::time_point m_end = Clock::now() + std::max(TIME, MOST_START);
+    bool m_hasPlayed = false;
 };
 
 void (*s_createRootFrame)() = nullptr;

@@ -2,6 +2,7 @@
 
 #include "Client/Item/ItCli.h"
 #include "Messages/ItemType.h"
+#include "Ui/BareControls/CtlList.h"
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/View/GmView.h"
@@ -130,6 +131,7 @@ void Collect(FrFrame& frame, std::vector<Thing>& things, FrFrame** modal)
         thing.canBeTaken = Hears<FrDragEndMsg>(frame) && !thing.kind.ends_with(" empty");
         thing.takesThings = frame.mouseMask & FR_MOUSE_DROP;
         thing.takesText = Hears<FrCharMsg>(frame);
+        thing.hasRows = Hears<CtlListHitMsg>(frame);
         if (!thing.canBeTaken && !thing.takesThings && frame.childId < FIRST_LISTED && frame.parent)
             thing.kind += '#' + std::to_string(frame.childId) + " in " + KindOf(*frame.parent);
         things.push_back(std::move(thing));
@@ -178,6 +180,27 @@ std::string SightDescribe(FrameId frame)
 {
     const FrFrame* found = FrFind(frame);
     return found ? KindOf(*found) : "nothing";
+}
+
+std::vector<Spot> SightRows(FrameId list)
+{
+    constexpr int32_t NONE = -1;
+    const int32_t first = FrTestStyle(list, CTL_LIST_HEADER) ? 1 : 0;
+    const FrArea size = FrGetSize(list);
+    std::vector<Spot> rows;
+    int32_t last = NONE;
+    float top = 0;
+    for (float y = size.height; y >= 0; --y)
+    {
+        const int32_t row = y > 0 ? FrSendMessage(list, CtlListHitMsg{{size.width / 2, y}}).row : NONE;
+        if (row == last)
+            continue;
+        if (last >= first)
+            rows.push_back({0.5f, (top + y) / 2 / size.height});
+        last = row;
+        top = y;
+    }
+    return rows;
 }
 
 Pixel SightPixel(FrameId frame, Spot spot)

@@ -14,6 +14,7 @@ struct Thing
     bool canBeTaken = false;
     bool takesThings = false;
     bool takesText = false;
+    bool hasRows = false;
 };
 
 struct Sight
@@ -32,6 +33,7 @@ struct Spot
 {
     float x = 0.5f, y = 0.5f;
 };
+std::vector<Spot> SightRows(FrameId list);     // the middle of each that is there
 struct Pixel
 {
     int x = 0, y = 0;

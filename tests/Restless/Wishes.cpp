@@ -89,6 +89,7 @@ stylist
 mercenaries
 feats 1
 send VoteAsked Mira 0
+send Announcement "Look here"
 travel 1
 travel 2
 travel 12
@@ -100,7 +101,7 @@ travel 377
 // left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot worn]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
-    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.1]; press 13
+    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.0]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
     click [SALVAGE]; click [SALVAGE]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
@@ -109,6 +110,11 @@ open INVENTORY; realm lose 9; realm item tome 2; twice [InvSlot usable]; click [
     click [PlaceIcon]; click [SKILL_PLACE.6]; take [InvSlot usable]; drop [SkBarSlot|InvSlot]; press 13
 open INVENTORY; hold 16; take [InvSlot material|InvSlot dye]; drop [InvSlot]; free 16; type 7; press 13; hold 17; \
     take [InvSlot]; drop [InvSlot]; free 17; press 13
+open INVENTORY; open INVENTORY_AGGREGATE; realm item pouch; realm item backpack; take [InvSlot bag]; \
+    drop [INVENTORY.6.]; rest 800; take [INVENTORY.6.]; drop [INVENTORY.6.]; rest 800; take [INVENTORY.6.]; \
+    drop [INVENTORY_AGGREGATE.0]; twice [InvSlot bag]
+realm travel 1; rest 1000; realm item sack; press 186; press 32; rest 2000; press 112; press 112; realm item sack; \
+    press 186; press 32; rest 2000; click [Bundle]
 open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot bag]; drop [InvSlot]; \
     take [InvSlot gear]; drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
@@ -121,8 +127,8 @@ realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 
     drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
 realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; \
     press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
-    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE]; \
-    click [TRADE]
+    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; \
+    click [TRADE.0]; click [TRADE]; click [TRADE]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
     click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; \
     click [VENDOR|MERCHANT]
@@ -130,18 +136,36 @@ realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|
 realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceIcon]; click [SKILL_PLACE]
 open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; drop [SkBarSlot]; click [DeckTab]; \
     twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; press 40; press 13
-open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; open ATTRIBUTES; click [AttribRow]; \
-    click [AttribRow]; click [ATTRIBUTES]
-open INVENTORY; click [VisibilitySign]; click [Tip]; click [INVENTORY.9]; take [InvSlot gear]; drop [AgentDoll]; \
+realm travel 2; rest 1500; open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; click [AttribRow]; \
+    click [AttribRow]; click [AttribRow]; click [ATTRIBUTES]
+open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9]; take [InvSlot gear]; drop [AgentDoll]; \
     take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; \
     hold 16; click [SkBarSlot]; free 16
-open ATTRIBUTES; click [ATTRIBUTES.2.4294967293]; click [TitleEntry]; click [TitleEntry]
-open TEMPLATE_SAVE_SKILLS; type build; press 13; open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS]; press 13; \
-    open TEMPLATE_MANAGE; click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
+open ATTRIBUTES; click [ATTRIBUTES.2.4294967293]; click [TitleEntry]; click [ATTRIBUTES.2.2.0.0.0.4.0]; rest 800; \
+    click [ATTRIBUTES.2.2.0.0.0.4.0]
+realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILLS.1]; type build; press 13; \
+    open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
+    click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; type gear; \
     press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
+open TEMPLATE_CODE_EQUIPMENT; click [TEMPLATE_CODE_EQUIPMENT]; type abc; press 13; click [TEMPLATE_CODE_EQUIPMENT]; \
+    click [TEMPLATE_CODE_EQUIPMENT]
+realm send Announcement "Look here"; click [ANNOUNCEMENT]; press 27
 realm hero 1; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; take [InvSlot gear]; \
     drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
+realm travel 1; rest 1000; realm heroes 1 4 5 6 7 3 2; rest 1000; open AGENT_COMMANDER_4; open AGENT_COMMANDER_7; \
+    click [AGENT_COMMANDER_4.]; click [AGENT_COMMANDER_7.]; press 67; click [AGENT_COMMANDER_7.8]; \
+    click [AGENT_COMMANDER_7.5]; hold 16; click [AGENT_COMMANDER_4.5]; free 16; open PET_COMMANDER_HERO_7; \
+    click [PET_COMMANDER_HERO_7.]; click [PET_COMMANDER_HERO_7.0]
+realm travel 1; rest 1000; realm heroes 2 1; rest 1000; open AGENT_COMMANDER; open PET_COMMANDER_HERO; \
+    click [PET_COMMANDER_HERO.]; realm heroes 1 2; rest 1000; open PET_COMMANDER_HERO_2; \
+    click [PET_COMMANDER_HERO_2]; open AGENT_COMMANDER_2; click [AGENT_COMMANDER_2.]
+realm heroes 1 4 2 6; rest 1000; open AGENT_COMMANDER_3; click [AGENT_COMMANDER_3]; open PET_COMMANDER_HERO_3; \
+    click [PET_COMMANDER_HERO_3]; realm heroes 1 4 5 2; rest 1000; open PET_COMMANDER_HERO_4; \
+    click [PET_COMMANDER_HERO_4]; click [AGENT_COMMANDER_3]
+realm heroes 1 4 5 3 2 6; rest 1000; open AGENT_COMMANDER_5; click [AGENT_COMMANDER_5]; open PET_COMMANDER_HERO_5; \
+    click [PET_COMMANDER_HERO_5]; realm heroes 1 4 5 3 6 2; rest 1000; open AGENT_COMMANDER_6; \
+    click [AGENT_COMMANDER_6]; open PET_COMMANDER_HERO_6; click [PET_COMMANDER_HERO_6]
 realm party Mira; open PARTY_SEARCH; click [PARTY_SEARCH]; click [PARTY_SEARCH]; press 13; open PARTY_MINIONS
 realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION]; click [Btn#3 in PtTown]; \
     click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION.0]; rest 4000; press 67; press 32; press 49
@@ -149,7 +173,10 @@ realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0] 0.4
     press 13; rest 3000; click [Btn#3 in PtTown]
 realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Mira; press 13; click [Btn#2 in PtTown]; \
     click [Btn#4 in PtTown]; click [Selector]; press 40; press 13
-realm party Mira; click [Invitation]; click [Member]; click [UiSkinOf#1 in Member]; press 13
+realm travel 1; rest 1000; realm party Mira; click [Btn#2 in Invitation]; rest 800; realm party Mira; \
+    click [Btn#1 in Invitation]; click [Member]; press 86; click [Btn#54 in World]; rest 1500; click [TRADE]
+realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Ines; press 13; click [Btn#2 in Invitation]; \
+    click [EditBox#0 in PtTown]; type Bram; press 13; rest 1500; click [UiSkinOf#1 in Member]; press 13
 realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Member]; click [UiSkinOf#2 in Member]; \
     click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; \
     take [FlagButton]; drop [View]
@@ -158,9 +185,11 @@ realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294
     click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0] 0.4 0.93; click [PARTY_SEARCH.1]; rest 1000; \
     click [Invitation]; click [Btn#4 in PtTown]
-realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0] 0.4 0.97; \
-    click [OBSERVE_SELECT.1]; rest 3000; press 79; click [SCORE_CHART]; click [SCORE_CHART]; press 13; type hello; \
-    press 13; press 66
+realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0]; click [OBSERVE_SELECT.1]; \
+    rest 5000; open SCORE_CHART; click [SCORE_CHART]; click [AtName]; open MAP; click [MAP]; press 67; press 9; \
+    type hello; press 13; press 66
+realm heroes 1 2; press 27; press 67; press 32; rest 2000; hold 17; click [Icon]; click [WeaponSlot]; \
+    click [MonitorAgent|SkProgress|SkMonitor]; click [Status]; free 17; twice [Icon]
 realm travel 1; rest 1000; realm lose 40; realm item key; press 186; press 32; rest 2000; open INVENTORY; \
     twice [InvSlot thing]; press 186; press 32; rest 2000; press 13
 press 13; type /report Mira; press 13; click [Dlg]; press 13; press 27
@@ -193,11 +222,16 @@ realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AG
     realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
 open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; \
     realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
-realm guild Mira; open GUILD; click [GUILD]; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]; \
-    realm guild ""; click [GUILD]
-realm guild ""; realm travel 1; rest 1000; realm gold 5000; realm talk Registrar; click [MERCHANT.0.7.1]; type Band; \
-    click [MERCHANT.0.7.2]; type abc; click [MERCHANT.0.7.0]; rest 1000; open GUILD; click [GUILD]; click [GUILD]; \
-    click [EditBox#6 in Dlg]; type Mira; press 13; click [GUILD.3]; press 13
+open GUILD; click [GUILD.2.0]; click [GUILD.12]; rest 800; click [GUILD.2.0]; click [GUILD.13]; rest 800; \
+    click [GUILD.2.0]; click [GUILD.15]; press 13; rest 800; click [GUILD.6]; type Mira; click [GUILD.11]; \
+    click [GUILD.6]; type Mira; press 13; rest 1500; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]
+open GUILD; click [GUILD.2.0]; click [GUILD.14]; press 13; rest 800; click [GUILD.22]; press 13; rest 800; \
+    realm guild ""; realm travel 1; rest 1000; realm gold 5000; realm talk Registrar; click [MERCHANT.0.7.1.1]; \
+    type Band; click [MERCHANT.0.7.2.1]; type abc; click [MERCHANT.0.7.0]; rest 1000; open GUILD; click [GUILD.6]; \
+    type Mira; press 13; click [GUILD.3]; press 13
+realm travel 1; rest 1000; realm guild ""; realm guild Mira; open GUILD; click [GUILD.2.4294967294]; \
+    click [GUILD.2.1]; click [GUILD.17]; realm guild Mira; rest 800; click [GUILD.2.1]; click [GUILD.16]; \
+    rest 800; click [GUILD]
 open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person]; click [FRIENDS]; twice [Person]; \
     right [Person]; click [Tip]; press 27
 press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
@@ -578,7 +612,9 @@ std::string Wishes::Choose(const std::vector<Thing>& things, const std::string& 
         const Thing& thing = *AnyOf(kind->second);
         const Spot any = {float(Any(100)) / 100, float(Any(100)) / 100};
         const Spot edge = {AnyOf(EDGES), AnyOf(EDGES)};
-        for (const Spot spot : {verb == "pull" ? edge : Any(4) ? Spot{} : any, Spot{}, any})
+        const std::vector<Spot> rows = thing.hasRows && !drops ? SightRows(thing.frame) : std::vector<Spot>();
+        const Spot middle = rows.empty() ? Spot{} : AnyOf(rows);
+        for (const Spot spot : {verb == "pull" ? edge : Any(rows.empty() ? 4 : 12) ? middle : any, middle, any})
             if (SightIsFree(thing.frame, spot, drops && !pulls))
             {
                 if (name == "take")

@@ -99,6 +99,8 @@ TEST_F(Sounds, ThatBeginTogetherAreHeardOnce)
     EXPECT_EQ(device.Playing().size(), 1u);
     system.Step();
     click(), click();
+    system.Step(2);     // when the listener was moved, a frame has two updates
+    click();
     EXPECT_EQ(device.Playing().size(), 2u) << "once more a frame later";
     Owned<HSound> placed[3];
     for (int i = 0; i < 3; ++i)

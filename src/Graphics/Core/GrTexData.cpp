@@ -10,9 +10,9 @@ namespace
 constexpr uint32_t LEAST_SIDE = 4;
 constexpr uint32_t PLACEHOLDER_BYTES = 8;
 
-// What images from files may take together, without their smaller levels: several times what the whole game has. Small
-// files can say that they are large, and there can be any number of them.
-constexpr uint64_t MOST_FILE_BYTES = 512 << 20;
+// What images from files may take together, without their smaller levels: three times what the whole game has. Small files
+// can say that they are large, and there can be any number of them.
+constexpr uint64_t MOST_FILE_BYTES = 192 << 20;
 constinit uint64_t s_fileBytes = 0;
 
 uint32_t NormalizeFlags(uint32_t flags)

@@ -25,8 +25,8 @@ struct
 
 bool HasJustPlayed()
 {
-    constexpr int32_t SAME_MOMENT = 30;     // ms
-    return s_last.file != FILE_ID_NONE && TimeDiff(TimeGetMs(), s_last.time) <= SAME_MOMENT;
+    constexpr uint32_t SAME_MOMENT = 30;     // ms; a clock that was set since then shows another one
+    return s_last.file != FILE_ID_NONE && TimeGetMs() - s_last.time <= SAME_MOMENT;
 }
 
 // A button whose deed has a sound of its own needs no other.

@@ -1,7 +1,9 @@
 // What lies over the world stands as well after the interface has grown as on the next map.
+#include "../../../tools/Support/Pockets.h"
 #include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Item/Inv.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Game/View/GmWindowTable.h"
@@ -93,5 +95,85 @@ TEST_F(InterfaceSizeTest, NoWindowIsSmallerThanItsContent)
             EXPECT_TRUE(isInside || !FrIsShown(child)) << "child " << FrGetChildId(child) << " of " << name;
         }
         GmWindowClose(GmWindow(number));
+    }
+}
+
+namespace
+{
+constexpr float TOUCH = 3;     // texts have some air around them
+
+// Its texts fit their places, and lie under nothing else of it.
+void ExpectRoomForTexts(FrameId window, std::string (*read)(FrameId))
+{
+    const Array<FrameId> children = FrGetChildren(window);
+    for (const FrameId child : children)
+    {
+        if (!FrIsVisible(child) || (!*CtlTextGetText(child) && !*CtlTextMlGetLastPart(child)))
+            continue;
+        const Rect& room = FrFind(child)->outer;
+        const FrArea needed = FrMeasure(child, {room.x1 - room.x0, 0});
+        const Rect text = {room.x0, room.y1 - needed.height, room.x0 + needed.width, room.y1};
+        EXPECT_GE(text.y0, room.y0 - TOUCH) << read(child);
+        for (const FrameId other : children)
+        {
+            const Rect& part = FrFind(other)->outer;
+            const bool touches = part.x0 < text.x1 - TOUCH && part.x1 > text.x0 + TOUCH && part.y0 < text.y1 - TOUCH &&
+                                 part.y1 > text.y0 + TOUCH;
+            EXPECT_TRUE(other == child || !touches || read(other).empty()) << read(other) << " over " << read(child);
+        }
+    }
+}
+}
+
+// Where the letters are largest for their room, and in languages that need more of it.
+TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    FrSetTextSize(-1);
+    FrSetScreenSize({800, 600});
+    FrRectResetAll();
+    for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_GERMAN, LANGUAGE_ITALIAN, LANGUAGE_RUSSIAN})
+    {
+        Context().cache.groups[language] = {};
+        LoadTexts(language);
+        Create();
+        for (uint32_t number = 0; number < uint32_t(GmWindow::COUNT); ++number)
+        {
+            const FrameId window = GmWindowOpen(GmWindow(number));
+            if (!FrIsValid(window))
+                continue;
+            Settle();
+            SCOPED_TRACE("window " + std::to_string(number) + ", language " + std::to_string(language));
+            ExpectRoomForTexts(window, Read);
+            GmWindowClose(GmWindow(number));
+        }
+    }
+    TextSetLanguage(LANGUAGE_ENGLISH);
+}
+
+// Weapons are dragged from one to the other.
+TEST_F(InterfaceSizeTest, TheInventoryLeavesTheWeaponSetsFree)
+{
+    const Pockets pockets(m_server);
+    m_server.Enter(InstanceKind::FIELD);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .name = u"Ana"});
+    constexpr struct
+    {
+        ImgSize window;
+        int32_t textSize;
+    } CASES[] = {{{800, 600}, -1}, {{1024, 768}, 0}, {{1920, 1080}, 2}};
+    for (const auto& c : CASES)
+    {
+        FrSetTextSize(c.textSize);
+        FrSetScreenSize(c.window);
+        FrRectResetAll();
+        Create();
+        const FrameId inventory = GmWindowOpen(GmWindow::INVENTORY);
+        FrSendMessage(inventory, InvShowBagMsg{0});
+        Settle();
+        const Rect &window = FrFind(inventory)->outer, &sets = FrFind(GmViewFind(GmChild::WEAPON_BAR))->outer;
+        EXPECT_GT(window.y1 - window.y0, 600) << "it isn't open";
+        EXPECT_GE(window.y0, sets.y1) << c.window.width;
     }
 }

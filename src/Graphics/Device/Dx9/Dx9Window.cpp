@@ -160,6 +160,20 @@ void Destroyed(Dx9Device& device)
     ClipCursor(nullptr);
 }
 
+// The preferences keep no smaller size, and at this one the log-in can still be read. But what the program itself has asked
+// for stays.
+Answer LimitSize(Dx9Device& device, MINMAXINFO& sizes)
+{
+    constexpr uint32_t LEAST_WIDTH = 640, LEAST_HEIGHT = 480;
+    if (device.window.bank != GrBank::WINDOWED)
+        return {};
+    RECT whole = {0, 0, static_cast<LONG>(std::min(LEAST_WIDTH, Dx9GetSetting(device, GR_SET_WIDTH))),
+                  static_cast<LONG>(std::min(LEAST_HEIGHT, Dx9GetSetting(device, GR_SET_HEIGHT)))};
+    AdjustWindowRect(&whole, WS_OVERLAPPEDWINDOW, FALSE);
+    sizes.ptMinTrackSize = {whole.right - whole.left, whole.bottom - whole.top};
+    return {true};
+}
+
 // A full screen has its size from the settings. Desktops may still say where the window was that has become it.
 bool IsPlacedByUser(const Dx9Device& device)
 {
@@ -206,6 +220,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
             Store(device, GR_SET_HEIGHT, y, true);
         }
         return {};
+    case WM_GETMINMAXINFO:
+        return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
     case WM_CLOSE:
         return {true};     // the game decides
     case WM_ERASEBKGND:

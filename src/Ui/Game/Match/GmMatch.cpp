@@ -104,7 +104,8 @@ void Card::AddEmblem(PartyId party)
     FrHandlerPush(doll, &UiCtlFrameArtProc, UI_CTL_FRAME_ART_BORDER);
     FrIgnoreMouse(doll);
     FrSendMessage(doll, GmDollHiddenPartsMsg{ALL_BUT_CAPE});
-    FrSendMessage(doll, GmDollColorMsg{ConstColorGetTeamLightColor(color), true});
+    if (color)     // the match has none for some
+        FrSendMessage(doll, GmDollColorMsg{ConstColorGetTeamLightColor(color), true});
     if (const EmblemDesign* design = MsCliMatchGetEmblem(party))
         FrSendMessage(doll, GmDollEmblemMsg{*design});
     FrSendMessage(doll, GmDollEmblemColorMsg{color});
