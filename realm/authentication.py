@@ -158,7 +158,7 @@ class AuthenticationConnection(MessageConnection):
     async def create_account(self, request, name, credential, text):
         if not name or self.realm.world.find_account(name):
             return self.done(request, Result.IMPOSSIBLE)
-        self.enter(Account(name), None)
+        self.enter(Account(name, region=self.realm.world.region), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
         self.send_account(request)

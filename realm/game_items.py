@@ -308,8 +308,8 @@ class Items(Person):
                 self.tell_why_not(BAGS_ARE_FULL)
                 raise Refused('the bags are full')
             self.place.take(self.agent, agent)
-            self.inventory.receive(item)
             self.tell_wanted(item)
+            self.inventory.receive(item)
             self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')

@@ -17,6 +17,7 @@ OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or e
 HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
 CALLS_HEROES = 45360                        # how one takes them along
 HAS_WANTED = 45342                          # with the name of whoever waits for it
+HAS_TASK = 45500                            # with the name of whoever does
 EXCLAMATION = 0
 GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -142,7 +143,7 @@ class Quests(Person):
             return self.converse(other, favour.says, (AnswerKind.ACCEPTS, favour.answer, ASKS | FAVOURS.index(favour)))
         if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
             return False
-        return self.converse(other, 'A quiet day, for once.')
+        return self.converse(other, self.find_way_on() or 'A quiet day, for once.')
 
     def converse(self, other, words, *choices):
         self.send_text(coded.say(words), 'DialogPiece')
@@ -186,9 +187,9 @@ class Quests(Person):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
 
     def tell_wanted(self, item):
-        """Whoever has taken an item hears that a quest needs it."""
+        """Whoever takes an item hears that a quest needs it, unless there is one already."""
         for quest in self.taken:
-            if item.kind is KINDS.get(quest.wants):
+            if item.kind is KINDS.get(quest.wants) and not self.find_wanted(quest):
                 self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
 
     def end_quest(self, quest):
@@ -207,14 +208,22 @@ class Quests(Person):
         self.show_way_on()
 
     def show_way_on(self):
-        """To where somebody has a quest, once all those here are done. Each place stands on the map of its own chapter, which
-        one has to choose there."""
+        if way := self.find_way_on():
+            self.send('ObjectiveTextAdd', way, 0)
+
+    def find_way_on(self):
+        """To whoever has the next quest; or None. Once all those here are done, he is elsewhere: each place stands on the map
+        of its own chapter, which one has to choose there."""
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
-        if not left or not self.quests_here or any(quest in self.quests_here for quest in left):
-            return
-        place = read_table('Mission')[left[0].map]
-        chapter = read_table('Chapter')[place.campaign]
-        self.send('ObjectiveTextAdd', coded.text(GOES_ON, coded.text(place.name), coded.text(chapter.name)), 0)
+        if not left or not self.quests:
+            return None
+        if here := [quest for quest in left if quest in self.quests_here]:
+            return None if any(quest in self.taken for quest in here) else coded.text(HAS_TASK, coded.say(here[0].giver))
+        if not self.quests_here and self.place.map.kind:
+            return None             # there is something else to do
+        following = next(iter(self.taken), left[0])
+        place = read_table('Mission')[following.map]
+        return coded.text(GOES_ON, coded.text(place.name), coded.text(read_table('Chapter')[place.campaign].name))
 
     def complete(self, quest):
         self.quests[quest.id] = True

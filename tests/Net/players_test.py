@@ -495,16 +495,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 1)
         self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
         await say("Storage Keeper", 2)
+        self.assertIn("Maren has a task for you", read(hero.take("ObjectiveTextAdd")[-1][0]))
+        hero.take("DialogPiece")
+        await say("Storage Keeper", 1)
+        self.assertIn("Maren has a task for you", read("".join(piece for piece, in hero.take("DialogPiece"))))
         await say("Maren", 2)                   # has the next one
         await say("Maren", 1)                   # nothing is done without the pelt
         hero.take("ObjectiveTextAdd")
-        await hero.pick_up(self.place.lay((0.0, 0.0), Item(KINDS["pelt"])).id, 0)
-        await self.until(hero.deed.done)
+        for _ in range(2):                      # the second one is no news
+            await hero.pick_up(self.place.lay((0.0, 0.0), Item(KINDS["pelt"])).id, 0)
+            await self.until(hero.deed.done)
         self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
         pelt = next(item for item in hero.inventory.items if item.kind is KINDS["pelt"])
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
-        self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+        self.assertEqual((hero.quests, pelt.quantity, hero.inventory.gold), ({1: True, 2: True}, 1, 120))
         how, where = [read(text) for text, _ in hero.take("ObjectiveTextAdd")][-2:]
         self.assertIn("Heroes come along", how)
         self.assertIn("travel to Lamplight Quay", where)
@@ -611,6 +616,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
         friend.life.live()
         self.assertIs(friend.place, away)           # waits for the others
+        self.hero.place = away
+        self.hero.make_agent(away.map.start)
+        self.hero.call_pet()                        # a wolf is longer than people
+        self.assertGreater(distance(self.hero.pets[0].agent.at, friend.agent.at), 2 * ELBOW_ROOM)
         friend.life.leaves = 0
         await asyncio.sleep(0.2)
         self.assertIs(friend.place, home)

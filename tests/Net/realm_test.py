@@ -276,6 +276,12 @@ class Accounts(unittest.TestCase):
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 
+    def test_new_accounts_belong_to_the_region_of_the_realm(self):
+        """It decides which letters names have, and among whom one plays."""
+        self.client.leave()
+        asyncio.run(self.client.create_account(2, "new.player@example.test", bytes(20), ""))
+        self.assertEqual(self.client.account.region, self.client.realm.world.region)
+
     def test_whoever_was_cut_off_logs_in_again(self):
         """The client asks for the password when it hears so."""
         self.client.leave()

@@ -273,13 +273,14 @@ void Hands::RestUntil(Clock::time_point end)
         m_steps.push_front([=, this] { RestUntil(end); });
 }
 
-// As long as it needs; but who never gets there does something else.
+// As long as it needs; but who never gets there does something else, as who plays already when he shall see the characters.
 void Hands::WaitFor(Words& words)
 {
     std::string name;
     words >> name;
-    const auto end = Clock::now() + MOST_WAIT;
-    Then([=, this] { GoOnUntil(name, end, Clock::now()); });
+    const bool isPast = UiGetState() == UiScreen::GAME && name != ScreenName(UiScreen::GAME);
+    const auto end = Clock::now() + (isPast ? PATIENCE : MOST_WAIT);
+    Then([=, this] { GoOnUntil(name, end, isPast ? end : Clock::now()); });
 }
 void Hands::GoOnUntil(const std::string& name, Clock::time_point end, Clock::time_point next)
 {

@@ -88,6 +88,8 @@ public:
         if (std::exchange(m_screen, screen) != screen)
         {
             std::fprintf(stderr, "He sees screen %u\n", static_cast<uint32_t>(screen));
+            if (screen == UiScreen::GAME && !m_list.is_open())
+                m_deeds << "see GAME" << std::endl;     // who does them again may be slower
             if (screen == UiScreen::GAME && !std::exchange(m_hasPlayed, true))
                 m_end = Clock::now() + TIME;
             // Held with Ctrl or Shift, Enter would play no character.

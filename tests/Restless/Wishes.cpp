@@ -97,13 +97,12 @@ travel 377
 )";
 
 // What things and windows are for: a plan a line, or several where one ends with a backslash. A place in brackets is any
-// whose kind, parent or window it names (screen.0.0.1 are the options), and a point of it may follow; what isn't there is
-// left out.
+// whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
 constexpr const char* PLANS = R"(
 open INVENTORY; twice [InvSlot dye]; click [InvSlot worn]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
     drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.0]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
-    click [SALVAGE]; click [SALVAGE]; press 13
+    click [SALVAGE]; click [SALVAGE]; click [SALVAGE]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
     take [InvSlot upgrade]; drop [ITEM_UPGRADE]; click [ITEM_UPGRADE]
 open INVENTORY; realm lose 9; realm item tome 2; twice [InvSlot usable]; click [SkEntry]; click [SKILL_TOME.0]; \
@@ -119,35 +118,34 @@ open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot b
     take [InvSlot gear]; drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
-open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; drop [InvSlot]; \
-    take [InvSlot material]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; drop [Tile]; \
-    click [IconButton]; twice [Tile]
+open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; \
+    drop [InvSlot]; take [InvSlot material]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; \
+    drop [Tile]; click [IconButton]; twice [Tile]
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; \
     drop [Tab]; click [Tab]; take [InvSlot material]; drop [InvElementSlot|InvSlot]; take [InvElementSlot]; \
     drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
 realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; \
     press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
-    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; \
-    click [TRADE.0]; click [TRADE]; click [TRADE]
+    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE.0]; \
+    click [TRADE]; click [TRADE]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
-    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; \
-    click [VENDOR|MERCHANT]
+    click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; click [VENDOR|MERCHANT]
 realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|MERCHANT]; press 13
 realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceIcon]; click [SKILL_PLACE]
 open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; drop [SkBarSlot]; click [DeckTab]; \
     twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; press 40; press 13
-realm travel 2; rest 1500; open DECK_BUILDER; click [Picker]; click [Tip]; press 40; press 13; click [AttribRow]; \
-    click [AttribRow]; click [AttribRow]; click [ATTRIBUTES]
-open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9]; take [InvSlot gear]; drop [AgentDoll]; \
-    take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; \
-    hold 16; click [SkBarSlot]; free 16
+realm travel 2; rest 1500; open DECK_BUILDER; click [DECK_BUILDER.1]; press 40; press 13; rest 500; \
+    click [AttribRow]; click [AttribRow]; click [AttribRow]; click [AttribRow]; click [DECK_BUILDER.0]
+open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9]; \
+    take [InvSlot gear]; drop [AgentDoll]; take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; \
+    click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; hold 16; click [SkBarSlot]; free 16
 open ATTRIBUTES; click [ATTRIBUTES.2.4294967293]; click [TitleEntry]; click [ATTRIBUTES.2.2.0.0.0.4.0]; rest 800; \
     click [ATTRIBUTES.2.2.0.0.0.4.0]
 realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILLS.1]; type build; press 13; \
     open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
     click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
-open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; type gear; \
-    press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
+open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; \
+    type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
 open TEMPLATE_CODE_EQUIPMENT; click [TEMPLATE_CODE_EQUIPMENT]; type abc; press 13; click [TEMPLATE_CODE_EQUIPMENT]; \
     click [TEMPLATE_CODE_EQUIPMENT]
 realm send Announcement "Look here"; click [ANNOUNCEMENT]; press 27
@@ -169,8 +167,8 @@ realm heroes 1 4 5 3 2 6; rest 1000; open AGENT_COMMANDER_5; click [AGENT_COMMAN
 realm party Mira; open PARTY_SEARCH; click [PARTY_SEARCH]; click [PARTY_SEARCH]; press 13; open PARTY_MINIONS
 realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION]; click [Btn#3 in PtTown]; \
     click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION.0]; rest 4000; press 67; press 32; press 49
-realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0] 0.4 0.93; click [PARTY_BATTLE.3]; \
-    press 13; rest 3000; click [Btn#3 in PtTown]
+realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0]; click [PARTY_BATTLE.3]; press 13; \
+    rest 3000; click [Btn#3 in PtTown]
 realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Mira; press 13; click [Btn#2 in PtTown]; \
     click [Btn#4 in PtTown]; click [Selector]; press 40; press 13
 realm travel 1; rest 1000; realm party Mira; click [Btn#2 in Invitation]; rest 800; realm party Mira; \
@@ -180,11 +178,11 @@ realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Ines; press 13; c
 realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Member]; click [UiSkinOf#2 in Member]; \
     click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; \
     take [FlagButton]; drop [View]
-realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1] 0.4 0.93; \
-    click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2] 0.4 0.93; \
-    click [PARTY_SEARCH.1]; click [Member]; click [UiSkinOf#1 in Member]
-realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0] 0.4 0.93; click [PARTY_SEARCH.1]; rest 1000; \
-    click [Invitation]; click [Btn#4 in PtTown]
+realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1]; \
+    click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2]; click [PARTY_SEARCH.1]; \
+    click [Member]; click [UiSkinOf#1 in Member]
+realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0]; click [PARTY_SEARCH.1]; \
+    click [PARTY_SEARCH.1]; rest 1000; click [Invitation]; click [Btn#4 in PtTown]
 realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0]; click [OBSERVE_SELECT.1]; \
     rest 5000; open SCORE_CHART; click [SCORE_CHART]; click [AtName]; open MAP; click [MAP]; press 67; press 9; \
     type hello; press 13; press 66
@@ -205,8 +203,7 @@ press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 
 press 27; press 67; press 32; press 49; press 50; press 67; press 51; open INVENTORY; take [InvSlot gear]; press 52; \
     drop [AgentDoll]; press 113; hold 17; press 32; free 17; press 53; press 112; press 9; press 54; press 27
 press 27; press 67; press 32; press 122; click [screen.0.0.1]; click [screen.0.0.1]; pull [screen.0.0.1]; \
-    drop [World]; press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; \
-    press 27
+    drop [World]; press 49; click [screen.0.0.1]; realm travel 1; click [screen.0.0.1]; click [screen.0.0.1]; press 27
 press 122; click [screen.0.0.1.4294967292]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 73; \
     click [screen.0.0.1.3.]; click [Selectable]; click [EditBox#8 in UiSkinOf]; press 71; click [screen.0.0.1.3.]; \
     press 27
@@ -230,8 +227,8 @@ open GUILD; click [GUILD.2.0]; click [GUILD.14]; press 13; rest 800; click [GUIL
     type Band; click [MERCHANT.0.7.2.1]; type abc; click [MERCHANT.0.7.0]; rest 1000; open GUILD; click [GUILD.6]; \
     type Mira; press 13; click [GUILD.3]; press 13
 realm travel 1; rest 1000; realm guild ""; realm guild Mira; open GUILD; click [GUILD.2.4294967294]; \
-    click [GUILD.2.1]; click [GUILD.17]; realm guild Mira; rest 800; click [GUILD.2.1]; click [GUILD.16]; \
-    rest 800; click [GUILD]
+    click [GUILD.2.1]; click [GUILD.17]; realm guild Mira; rest 800; click [GUILD.2.1]; click [GUILD.16]; rest 800; \
+    click [GUILD]
 open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person]; click [FRIENDS]; twice [Person]; \
     right [Person]; click [Tip]; press 27
 press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
@@ -249,8 +246,8 @@ realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlo
 realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; click [OBSERVE_SELECT]; \
     click [OBSERVE_SELECT]; twice [OBSERVE_SELECT]; open AUTO_TOURNAMENT; click [AUTO_TOURNAMENT]; \
     click [AUTO_TOURNAMENT]
-open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; press 13; \
-    press 27
+open MAP; pull [MAP]; drop [MAP]; roll [MAP]; click [MAP]; twice [Place]; press 77; roll []; twice [Place]; \
+    press 13; press 27
 open ATTRIBUTES; click [ATTRIBUTES]; click [GroupHeader]; press 40; press 40; press 13; realm effect 3 5; \
     click [ATTRIBUTES]; click [ATTRIBUTES.2.42949672]; click [ATTRIBUTES]; click [ATTRIBUTES]
 realm scene; rest 700; click []; press 27; realm travel 1; press 13
@@ -570,12 +567,7 @@ std::string Wishes::Resolve(const std::string& wish)
     if (verb == "drop" && m_held.empty())
         return {};
     const Sight sight = SightNow();
-    std::string deed = Choose(sight.things, verb, patterns);
-    if (const std::string point = wish.substr(end + 1); !point.empty() && deed.starts_with(verb))
-    {
-        const size_t place = deed.find(' ', verb.size() + 1);
-        deed.replace(place, deed.find(" #") - place, point);
-    }
+    const std::string deed = Choose(sight.things, verb, patterns);
     if (verb != "drop")
         return deed;
     m_held.clear();
