@@ -17,7 +17,8 @@ from place import OWN_SIDE
 from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
-FOLLOWS, BESIDE = 250.0, 100.0
+FOLLOWS = 250.0
+ARRIVES = 60.0, -100.0      # from where players do: where no hero or pet of theirs goes
 WAITS = 60_000              # milliseconds, for those with whom it came to another map
 ECHO = 45301                # of data/texts
 
@@ -55,7 +56,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         place = self.realm.place(target)
         if not place.match:
             x, y = place.map.start
-            self.move(place, (x, y - BESIDE), party)
+            self.move(place, (x + ARRIVES[0], y + ARRIVES[1]), party)
 
     def move(self, place, at, party=0):
         self.place.lives.remove(self.life)

@@ -616,6 +616,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
         friend.life.live()
         self.assertIs(friend.place, away)           # waits for the others
+        self.hero.place = away
+        self.hero.make_agent(away.map.start)
+        self.hero.call_pet()                        # a wolf is longer than people
+        self.assertGreater(distance(self.hero.pets[0].agent.at, friend.agent.at), 2 * ELBOW_ROOM)
         friend.life.leaves = 0
         await asyncio.sleep(0.2)
         self.assertIs(friend.place, home)

@@ -9,6 +9,8 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 
+#include <algorithm>
+
 namespace
 {
 constexpr uint32_t VISIBILITY_BITS = 8;
@@ -20,15 +22,17 @@ CharCounters& Counters()
 
 // --- Points: they are shown when nothing more happens, since the last blow may have brought some ---
 
-uint32_t PointsToSpend(uint32_t level)
+// All levels up to this one bring 5 attribute points each, 5 more above the tenth, and again above the fifteenth.
+uint32_t CountAttributePoints(uint32_t level)
 {
-    return level >= 16 ? 15 : level <= 10 ? 5 : 10;
+    return 5 * (level + (level > 10 ? level - 10 : 0) + (level > 15 ? level - 15 : 0));
 }
 
 void ShowPoints()
 {
     if (!s_client || !std::exchange(Counters().isFlushPending, false))
         return;
+    const uint32_t formerLevel = Counters().points[COUNTER_LEVEL].shown;
     std::array<bool, POINT_COUNTERS> isChanged;
     for (uint32_t i = 0; i < POINT_COUNTERS; ++i)
     {
@@ -42,7 +46,11 @@ void ShowPoints()
             continue;
         GamePost(PointCounterChanged{i});
         if (const uint32_t level = Counters().points[i].shown; i == COUNTER_LEVEL)
-            CommCliShowText(CHAT_GAME, {TEXT_LEVEL_REACHED, Num1(level), Num2(PointsToSpend(level))});
+        {
+            const uint32_t points =
+                CountAttributePoints(std::max(level, formerLevel)) - CountAttributePoints(formerLevel);
+            CommCliShowText(CHAT_GAME, {TEXT_LEVEL_REACHED, Num1(level), Num2(points)});
+        }
     }
 }
 

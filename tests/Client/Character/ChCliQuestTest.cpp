@@ -213,6 +213,26 @@ TEST_F(ChCliCounter, PointsAddUpAndAreShownWhenTheBlowHasLanded)
     EXPECT_EQ(Events(), "PointCounterChanged");
 }
 
+TEST_F(ChCliCounter, TheAttributePointsOfAllNewLevelsAreTold)
+{
+    static std::u16string s_told;
+    Heard::Answer<ChatLine>([](ChatLine& line) { s_told = line.text; });
+    In::PointCounters all{};
+    all.counters[COUNTER_LEVEL] = 1;
+    Receive(all);
+    constexpr struct
+    {
+        uint32_t levels, level, points;
+    } TESTS[] = {{3, 4, 15}, {1, 5, 5}, {7, 12, 45}, {8, 20, 105}, {0u - 1, 19, 0}};
+    for (const auto& test : TESTS)
+    {
+        Receive(In::PointCounterAdd{.counter = COUNTER_LEVEL, .amount = test.levels});
+        Events();     // shown when nothing more happens
+        EXPECT_EQ(s_told, std::u16string(CodedText{TEXT_LEVEL_REACHED, Num1(test.level), Num2(test.points)}))
+            << test.level;
+    }
+}
+
 TEST_F(ChCliCounter, BitsAreSetAndCleared)
 {
     Receive(In::VisibilityFlags{.bits = 0xF0, .mask = 0xFF});

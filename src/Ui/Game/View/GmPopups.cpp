@@ -207,6 +207,7 @@ public:
             Frame(),
             {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
         UiCtlDlgDress(window, nullptr);
+        FrSetLabel(window, TEXT_CREDITS);
         FrFormApply(Frame(), u"GmView-Dialog");
         FrSendMessage(window, CreditsChapterMsg{FindLatestCredits()});
     }
