@@ -1,4 +1,5 @@
 #include "Frame/FrameFixture.h"
+#include "Ui/Frame/FrLoop.h"
 
 namespace
 {
@@ -153,6 +154,12 @@ TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)
     FrEnable(inner, 0);
     EXPECT_FALSE(FrIsEnabledInWindow(child));
     EXPECT_TRUE(FrIsEnabled(child));
+
+    FrEnable(inner, 1);
+    FrSetCovered(window, true);
+    EXPECT_FALSE(FrIsEnabledInWindow(child)) << "with all windows in it";
+    FrSetCovered(window, false);
+    EXPECT_TRUE(FrIsEnabledInWindow(child));
 }
 
 // A window that loses its place to the new one may ask for the draw order, as a drag does that begins there.

@@ -64,6 +64,23 @@ public:
 constexpr FrRow<Pictures> PICTURE_ROWS[] = {FrHear<FrRenderMsg, &Pictures::Count>};
 constinit const FrClass PICTURES = {.rows = PICTURE_ROWS};
 
+// A window of the game that opens by itself.
+class Opened : public CtlInstance
+{
+public:
+    void Create() const { FrKeyBind(Frame(), KEY_ENTER); }
+    void Press() { ++s_pressed; }
+    void Hear(const FrKeyDownMsg&) { ++s_keys; }
+
+    static inline uint32_t s_pressed = 0, s_keys = 0;
+};
+constexpr FrRow<Opened> OPENED_ROWS[] = {
+    FrOn<FrCreateMsg, &Opened::Create>,
+    FrOn<FrPressMsg, &Opened::Press>,
+    FrOn<FrKeyDownMsg, &Opened::Hear>,
+};
+constinit const FrClass OPENED = {.rows = OPENED_ROWS, .style = FR_STYLE_WINDOW | FR_STYLE_FILL};
+
 // The controller, and the test in place of the servers and of all screens.
 class UiGameTest : public ShellTest
 {
@@ -200,6 +217,28 @@ TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
     GamePost(WorldReported{});
     EXPECT_TRUE(Has(LOADING));
     EXPECT_TRUE(IsUsable(VIEW));
+}
+
+TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
+{
+    EnterGame();
+    const FrameId window = FrCreate(FrGetChild(m_opened, VIEW), {.proc = &OPENED});
+    const auto use = [&]
+    {
+        FrBroadcast(FrRenderMsg{0.1f});     // the loading screen stays in front
+        Settle();
+        m_user.Click(window);
+        m_user.Key(KEY_ENTER);
+    };
+    use();
+    EXPECT_EQ(Opened::s_pressed + Opened::s_keys, 0u);
+    EXPECT_EQ(FrGetHoverFrame(), FrGetChild(m_opened, LOADING)) << "a click would bring the window to the front";
+
+    const EvtApp worldIsThere{0, FourCc("wrld"), 0};
+    FrBroadcast(FrAppMsg{&worldIsThere});
+    use();
+    EXPECT_EQ(Opened::s_pressed, 1u);
+    EXPECT_EQ(Opened::s_keys, 1u);
 }
 
 // There are no pictures then, and nobody sees what is still missing.

@@ -33,6 +33,7 @@ enum FrStateFlags : uint32_t
     FR_STATE_MOVING = 0x8000,
     FR_STATE_RESIZING = 0x10000,
     FR_STATE_TRANSPARENT = 0x20000,
+    FR_STATE_COVERED = 0x40000,
     FR_STATE_UNSEEN = FR_STATE_OUTSIDE | FR_STATE_HIDDEN | FR_STATE_TRANSPARENT     // any of these hides the frame
 };
 
@@ -341,7 +342,7 @@ const FrWindows& FrGetWindows();     // from back to front
 void FrStateOnReady(FrFrame& frame);
 void FrStateChange(FrFrame& frame, uint32_t set, uint32_t clear = 0);
 bool FrIsSeen(const FrFrame& frame);        // it and all above it
-bool FrCanBeUsed(const FrFrame& frame);     // it lives, and is enabled with all above it up to its window
+bool FrCanBeUsed(const FrFrame& frame);     // alive, not covered, and enabled with all above it up to its window
 
 // --- FrRect, FrScreen, FrLayout, FrForm ---
 

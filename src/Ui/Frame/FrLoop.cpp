@@ -216,6 +216,14 @@ void FrHandleEvent(const EvtInfo& info, const void* payload)
     route->handler(info, payload);
 }
 
+void FrSetCovered(FrameId id, bool isCovered)
+{
+    constexpr uint32_t COVERED = FR_STATE_COVERED;
+    const FrHold hold;
+    if (FrFrame* frame = FrFind(id))
+        FrStateChange(*frame, isCovered ? COVERED : 0, isCovered ? 0 : COVERED);
+}
+
 // --- Start and end ---
 
 void FrInit(HGrDevice device)

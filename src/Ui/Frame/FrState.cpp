@@ -51,12 +51,12 @@ bool FrCanBeUsed(const FrFrame& frame)
 {
     if (frame.hasEnded)
         return false;
+    bool isInWindow = true;
     for (const FrFrame* at = &frame; at; at = at->parent)
     {
-        if (at->state & FR_STATE_DISABLED)
+        if (at->state & FR_STATE_COVERED || (isInWindow && at->state & FR_STATE_DISABLED))
             return false;
-        if (at->style & FR_STYLE_WINDOW)
-            break;
+        isInWindow = isInWindow && !(at->style & FR_STYLE_WINDOW);
     }
     return true;
 }

@@ -81,7 +81,7 @@ public:
     void Create(const FrCreateMsg& in)
     {
         m_to = in.Get<LdParam>();
-        FrIgnoreMouse(Frame());
+        FrSetMouseMask(Frame(), FR_MOUSE_ALL);     // else it would meet the windows behind
         m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
         SetFrameRate(0);     // each answer of a server would wait for the next picture
         FrLimitPictures(FRAMES_PER_SECOND);
@@ -327,6 +327,7 @@ void LdFrame::Hear(const FrAppMsg& in)
     if (in.event->code != WORLD_IS_THERE || !m_isClosing || m_isFading)
         return;
     m_isFading = true;
+    FrIgnoreMouse(Frame());
     EndHaste();
     FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
     FrNotifyParent(Frame(), LdFades{});

@@ -315,6 +315,7 @@ public:
     void EndLoading()
     {
         CiCliHold(false);
+        FrSetCovered(Child(VIEW), false);
         Enable();
     }
     void EndWait()
@@ -568,7 +569,8 @@ void UiGame::Enter()
         FrDestroy(Child(child));
     const bool isHidden = Alive(LOADING) != FrameId{};
     Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene, isHidden}, -1);
-    FrEnable(Child(VIEW), !isHidden);     // nobody acts blindly
+    FrEnable(Child(VIEW), !isHidden);        // nobody acts blindly,
+    FrSetCovered(Child(VIEW), isHidden);     // nor in the windows that open there
     CiCliHold(isHidden);
     if (!m_opensWithScene)
         FrSendMessage(Child(LOADING), LdCloseMsg{});
