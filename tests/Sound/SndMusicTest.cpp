@@ -118,14 +118,14 @@ TEST_F(Music, HasItsVolume)
     SndPlayParams params;
     params.flags = SND_CATEGORY_MUSIC | SND_VOLUME_ENVELOPE | SND_VOLUME_SET;
     params.volumeEnvelope.Append({-1000}, 0);
-    params.volumeEnvelope.Append({0}, 1000);
+    params.volumeEnvelope.Append({0}, 2000);
     const Owned<HMusic> piece(SndMusicCreate(u"C:\\one", params));
     ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1; }));
     const DeviceRecorder::Voice& voice = *device.Playing()[0];
     EXPECT_EQ(voice.volume.hundredths, -1000);
-    Steps(5);
+    Steps(5, 200);     // the longest that count: what a busy machine adds doesn't
     EXPECT_NEAR(static_cast<float>(voice.volume.hundredths), -500, 30);
-    Steps(7);
+    Steps(7, 200);
     EXPECT_EQ(voice.volume.hundredths, 0);
     SndMusicSetVolume(piece.get(), 0.5f);
     EXPECT_EQ(voice.volume.hundredths, -602);
