@@ -3,7 +3,6 @@
 #include "Download/FileServer.h"
 #include "Game/CrowdView.h"
 #include "Support/QueueClock.h"
-#include "Support/QuietMachine.h"
 
 #include "Download/Client/FcApi.h"
 #include "Platform/Exe/ExeThread.h"
@@ -69,7 +68,6 @@ uint32_t Received()
 // the disk takes what arrived, shows in the second figure.
 BENCH(ArrivingInPlay)
 {
-    const QuietMachine quiet;     // a frame waits for the thread that reads its file
     const ServedFiles served(FILES);
     const CrowdView crowd(PEOPLE);
     const Server server([&](int connection) { FileServer(connection, served, LINE_BYTES_PER_SECOND).Run(); });
