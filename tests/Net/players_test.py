@@ -366,6 +366,31 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
         self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Third joins your team.")
 
+        first.invite(third)
+        third.join_party(first.party)
+        await third.go_alone()
+        self.assertEqual(first.take("TextPiece"), [], "who leaves the party only has been in the team before")
+
+    async def test_who_cannot_be_invited_is_named(self):
+        """Nor can those who watch a match, who have no party."""
+        hero, friend = self.hero, self.friend
+        hero.invite(friend)
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        friend.join_party(hero.party)
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        await friend.go_alone()
+        self.place.match, friend.agent.tag = object(), TEAMS[1]
+        hero.take("ChatPiece")
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        self.assertEqual(read(hero.take("ChatPiece")[0][0]), "Old Friend fights for the other team.")
+        hero.party = None
+        for deed in hero.invite_by_name(friend.name), hero.go_alone():
+            with self.assertRaises(Refused):
+                await deed
+
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         await self.hero.found_guild(0, "Testers", "Test")
