@@ -741,6 +741,27 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
     }
 }
 
+// Other windows come back as they were left.
+TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
+{
+    constexpr MapId TOWN{2}, ARENA{12};
+    const auto enter = [&](MapId map, InstanceKind kind, uint32_t observing)
+    {
+        m_server.Say(
+            In::InstanceInfo{.instance = {.player = PLAYER, .map = map, .kind = uint32_t(kind), .observing = observing}});
+        return OpenView();
+    };
+    const FrameId town = enter(TOWN, InstanceKind::TOWN, 0);
+    for (const GmWindow window : {GmWindow::OBSERVE_SELECT, GmWindow::FRIENDS})
+        ASSERT_TRUE(FrIsValid(GmWindowOpen(window)));
+    FrDestroy(town);
+    FrDestroy(enter(ARENA, InstanceKind::FIELD, 1));
+    enter(TOWN, InstanceKind::TOWN, 0);
+    Settle();
+    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::FRIENDS)));
+    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::OBSERVE_SELECT)));
+}
+
 TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
 {
     OpenView();
