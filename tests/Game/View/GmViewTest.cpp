@@ -741,25 +741,21 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
     }
 }
 
-// Other windows come back as they were left.
+// The next town opens what is remembered as open.
 TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
 {
-    constexpr MapId TOWN{2}, ARENA{12};
-    const auto enter = [&](MapId map, InstanceKind kind, uint32_t observing)
-    {
-        m_server.Say(
-            In::InstanceInfo{.instance = {.player = PLAYER, .map = map, .kind = uint32_t(kind), .observing = observing}});
-        return OpenView();
-    };
-    const FrameId town = enter(TOWN, InstanceKind::TOWN, 0);
-    for (const GmWindow window : {GmWindow::OBSERVE_SELECT, GmWindow::FRIENDS})
-        ASSERT_TRUE(FrIsValid(GmWindowOpen(window)));
+    m_server.Enter(InstanceKind::TOWN);
+    const FrameId town = OpenView();
+    GmWindowOpen(GmWindow::OBSERVE_SELECT);
     FrDestroy(town);
-    FrDestroy(enter(ARENA, InstanceKind::FIELD, 1));
-    enter(TOWN, InstanceKind::TOWN, 0);
-    Settle();
-    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::FRIENDS)));
-    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::OBSERVE_SELECT)));
+    for (const bool isObserving : {false, true})
+    {
+        m_server.Say(In::InstanceInfo{
+            .instance = {
+                .player = PLAYER, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = isObserving}});
+        FrDestroy(OpenView());
+        EXPECT_EQ(PrIsWindowVisible(PR_WINDOW_OBSERVE_SELECT), !isObserving);
+    }
 }
 
 TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
