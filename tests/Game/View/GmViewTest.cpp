@@ -741,6 +741,23 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
     }
 }
 
+// The next town opens what is remembered as open.
+TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    const FrameId town = OpenView();
+    GmWindowOpen(GmWindow::OBSERVE_SELECT);
+    FrDestroy(town);
+    for (const bool isObserving : {false, true})
+    {
+        m_server.Say(In::InstanceInfo{
+            .instance = {
+                .player = PLAYER, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = isObserving}});
+        FrDestroy(OpenView());
+        EXPECT_EQ(PrIsWindowVisible(PR_WINDOW_OBSERVE_SELECT), !isObserving);
+    }
+}
+
 TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
 {
     OpenView();
