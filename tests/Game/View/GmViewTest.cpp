@@ -726,6 +726,7 @@ TEST_F(GmViewTest, AKeyOpensWhatItIsClickedOn)
     EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_REFUSED);
     drag.x = chest.x;
     drag.y = chest.y;
+    GrTransLoadIdentity(GR_TRANS_VIEW);     // somebody's picture in a window was drawn last
     EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_USE);
     FrSendMessage(view, FrDropMsg{drag});
     EXPECT_EQ(m_server.Sent<Out::ItemUseOnAgent>().agent, CHEST);
