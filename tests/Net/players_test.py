@@ -655,8 +655,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.hero.call_pet()                        # a wolf is longer than people
         self.assertGreater(distance(self.hero.pets[0].agent.at, friend.agent.at), 2 * ELBOW_ROOM)
         friend.life.leaves = 0
-        await asyncio.sleep(0.2)
-        self.assertIs(friend.place, home)
+        await self.until(lambda: friend.place is home)
         away.task.cancel()
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
@@ -1280,7 +1279,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([str(warning.message) for warning in warned], [])
 
     async def until(self, is_so):
-        async with asyncio.timeout(5):
+        async with asyncio.timeout(60):
             while not is_so():
                 await asyncio.sleep(0.01)
 

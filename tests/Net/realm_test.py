@@ -11,6 +11,7 @@ from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
+from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, ServerResult, TransferKind
 from world import World
 
@@ -134,6 +135,13 @@ class Places(PlaceTest):
         self.live(60)
         self.assertEqual(len(viewer.take("AgentSpawn")) >= len(self.place.agents), True)
         self.assertTrue(viewer.take("AgentMove"))
+
+    def test_maps_are_what_the_client_calls_them(self):
+        """It has words for towns, and for where one fights."""
+        kinds = Table(DATA / "tables/MapKind.txt").given
+        for map in World(PROJECT / "realm/world.toml").maps.values():
+            words, _ = kinds[read_table("Mission")[map.id].kind]
+            self.assertIn("inField" if map.kind else "inTown", words, map.id)
 
     def test_a_bad_temper_strikes_until_somebody_falls(self):
         viewer, hero = self.enter()
