@@ -1,13 +1,14 @@
 #include "TestDevice.h"
 #include "TestImage.h"
 
+#include "Net/TestClock.h"
+
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrPerf.h"
 #include "Graphics/Core/grint.h"
 
 #include <random>
-#include <thread>
 
 namespace
 {
@@ -371,9 +372,10 @@ TEST(EvtGr, HoldsTheDeviceForAsLongAsTheGameRuns)
 
 TEST(GrPerf, CountsFramesAndKeepsTheLastSecond)
 {
-    TestDevice test;
+    const TestClock clock(TimeGetMs());
+    const TestDevice test;
     GrDeviceEndFrame(test.device);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    TimeAdvance(1100);
     GrDeviceEndFrame(test.device);     // longer than the history: nothing to compare with
     EXPECT_EQ(GrPerfGetCounter(GR_PERF_TRIANGLES, GrPerfForm::PER_FRAME), 0);
     EXPECT_EQ(GrPerfGetCounter(GR_PERF_TRIANGLES, GrPerfForm::LAST_FRAME), 0);

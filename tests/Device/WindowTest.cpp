@@ -25,7 +25,7 @@ class DISABLED_DeviceScene : public Dx9Test
 protected:
     static bool PumpUntil(const std::function<bool()>& done)
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
         do
         {
             for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)

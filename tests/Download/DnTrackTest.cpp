@@ -37,6 +37,11 @@ TEST(DnProgressEstimator, MovesEvenly)
         }
         const double truth = (now.bytes - 5000.0) / all;
         ASSERT_NEAR(static_cast<double>(fraction) / DN_WHOLE, truth, 0.2) << "file " << file;
+        if (file > FILES / 4)
+        {
+            const double left = static_cast<double>(estimator.EstimateBytesLeft(now)) / all;
+            ASSERT_NEAR(left, 1 - truth, 0.1) << "file " << file;
+        }
         now.fileBytes = now.fileBytesDone = 0;
         ++now.itemsDone;
         ++now.itemsDestroyed;

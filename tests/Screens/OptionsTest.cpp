@@ -375,6 +375,17 @@ protected:
 };
 }
 
+TEST_F(KeyTest, TheChosenActionIsSeen)
+{
+    Settle();
+    m_user.Wait(0.1f);
+    const FrameId action = FrGetChild(CtlViewGetContent(At(ACTIONS)), ACTION);
+    ASSERT_TRUE(FrIsValid(action));
+    const float list = FrMapPoint(At(ACTIONS), {}).y, row = FrMapPoint(action, {}).y;
+    EXPECT_GE(row, list);
+    EXPECT_LE(row + FrGetSize(action).height, list + FrGetSize(At(ACTIONS)).height);
+}
+
 TEST_F(KeyTest, ThePressedKeyIsAssigned)
 {
     EXPECT_FALSE(FrIsEnabled(At(ASSIGN)));

@@ -233,7 +233,7 @@ TEST(PlaceReverbs, AreChosenByEachPlace)
             {
                 SoundUpdate(*map.sounds, at);
                 place.system.Step(100);
-                std::this_thread::sleep_for(std::chrono::milliseconds(2));     // files are read by other threads
+                EXPECT_TRUE(place.system.Until([] { return !SndCacheIsLoading(); }));
             }
             ASSERT_FALSE(place.device.reverbs.empty());
             decays.insert(std::round(place.device.reverbs.back().decayTime * 10));

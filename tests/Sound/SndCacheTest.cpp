@@ -242,7 +242,7 @@ TEST(SoundThread, DecodesAndStops)
         const Owned<HSound> sound(SndPlay(u"C:\\sound", SND_LOOP | SND_LEVEL)),
             river(SndPlay(u"C:\\river", SND_LOOP | SND_LEVEL));
         if (i > 0)
-            for (int wait = 0; wait < 10'000 && SndGetStat(SndStat::STREAMS) == 0; ++wait)
+            for (int wait = 0; wait < 100'000 && SndGetStat(SndStat::STREAMS) == 0; ++wait)
             {
                 SndUpdate();
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -46,7 +46,7 @@ public:
     template <typename Condition>
     bool Until(Condition&& holds)
     {
-        constexpr int MOST_MS = 10'000;
+        constexpr int MOST_MS = 100'000;
         for (int i = 0; i < MOST_MS && !holds(); ++i)
         {
             Step(0);

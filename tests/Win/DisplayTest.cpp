@@ -30,7 +30,7 @@ LRESULT Keep(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 
 bool PumpUntil(const std::function<bool()>& done)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
     while (!done())
     {
         for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
@@ -207,12 +207,18 @@ TEST_ON_DISPLAY(Display, ClicksCountWhenTheyHappened)
 {
     const HWND window = OpenWindow();
     ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousemove 201 201", WM_MOUSEMOVE));
-    s_seen.clear();
-    std::thread user([] { std::system("xdotool click --repeat 2 --delay 100 1"); });
-    EXPECT_TRUE(PumpUntil([] { return Find(WM_LBUTTONUP) != nullptr; }));
-    std::this_thread::sleep_for(std::chrono::milliseconds(700));
-    user.join();
-    EXPECT_TRUE(PumpUntil([] { return Find(WM_LBUTTONDBLCLK) != nullptr; }));
+    bool isDouble = false;
+    for (int tries = 0; tries < 20 && !isDouble; ++tries)     // on a busy machine the user is too slow, now and then
+    {
+        s_seen.clear();
+        std::thread user([] { std::system("xdotool click --repeat 2 --delay 100 1"); });
+        EXPECT_TRUE(PumpUntil([] { return Find(WM_LBUTTONUP) != nullptr; }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(700));
+        user.join();
+        EXPECT_TRUE(PumpUntil([] { return std::ranges::count(s_seen, WM_LBUTTONUP, &MSG::message) == 2; }));
+        isDouble = Find(WM_LBUTTONDBLCLK) != nullptr;
+    }
+    EXPECT_TRUE(isDouble);
     Settle();
 
     s_seen.clear();

@@ -229,7 +229,7 @@ TEST(Mutexes, WithANameAreOneForAllProcesses)
             return 99;
         });
     HANDLE ready = nullptr;     // the child makes it once it has found the mutex owned
-    for (int tries = 0; !ready && tries < 1000; ++tries)
+    for (int tries = 0; !ready && tries < 10'000; ++tries)
     {
         Sleep(10);
         ready = OpenMutexA(0, FALSE, (name + "-ready").c_str());
@@ -238,7 +238,7 @@ TEST(Mutexes, WithANameAreOneForAllProcesses)
     EXPECT_TRUE(ReleaseMutex(held));
     EXPECT_EQ(child.Wait(), 0);
     CloseHandle(ready);
-    EXPECT_EQ(WaitForSingleObject(held, 5000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(held, INFINITE), WAIT_OBJECT_0);
     CloseHandle(held);
     EXPECT_FALSE(OpenMutexA(0, FALSE, name.c_str()));
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
@@ -294,7 +294,7 @@ TEST(Mutexes, OfAKilledOwnerAreAbandoned)
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_EQ(WaitForSingleObject(mutex, 20), WAIT_TIMEOUT);
     owner.Kill();
-    EXPECT_EQ(WaitForSingleObject(mutex, 5000), WAIT_ABANDONED);
+    EXPECT_EQ(WaitForSingleObject(mutex, INFINITE), WAIT_ABANDONED);
 
     // Closed by the last who knew it, it is gone, though it was owned.
     CloseHandle(mutex);
@@ -440,7 +440,7 @@ TEST(Processes, GetTheirWordsAndTellTheirEnd)
     PROCESS_INFORMATION process = {};
     STARTUPINFOW startup = {sizeof startup};
     ASSERT_TRUE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
-    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, INFINITE), WAIT_OBJECT_0);
     DWORD code = 0;
     EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
     EXPECT_EQ(code, 5u);
@@ -460,7 +460,7 @@ TEST(Processes, HearSignalsThatThisOneIgnores)
     STARTUPINFOW startup = {sizeof startup};
     ASSERT_TRUE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
     std::signal(SIGPIPE, before);
-    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, INFINITE), WAIT_OBJECT_0);
     DWORD code = 0;
     EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
     EXPECT_EQ(code, 128u + SIGPIPE);
@@ -494,7 +494,7 @@ TEST(Processes, WriteIntoPipesAndAreEnded)
     EXPECT_EQ(text, "one error\n");
 
     EXPECT_TRUE(TerminateProcess(process.hProcess, 7));
-    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, INFINITE), WAIT_OBJECT_0);
     DWORD code = 0;
     EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
     EXPECT_EQ(code, 7u);

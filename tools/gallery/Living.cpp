@@ -2,7 +2,7 @@
 
 namespace
 {
-// Capes behind those who stand, walk and run, from all sides.
+// Capes behind those who stand, walk and run, from all sides. Every other one wears nothing over the shirt.
 class Capes : public Characters
 {
 public:
@@ -27,9 +27,9 @@ public:
         for (const auto& row : ROWS)
         {
             const Vec3 place = {x, 0, 0};
+            const uint32_t sex = row.profession % 2, dye = sex ? 0 : row.profession + 1;
             const HCompositePlayer composite =
-                AddCharacter({row.profession, row.profession % 2, row.profession, row.profession + 1}, place,
-                             row.forward, row.movement);
+                AddCharacter({row.profession, sex, row.profession, dye}, place, row.forward, row.movement);
             CompositePlayerSetEmblem(composite, EMBLEM, 0);
             m_walkers.push_back({Owned<HModel>(CompositeGetModel(composite)), place, row.forward, row.speed});
             x += 47;

@@ -20,11 +20,12 @@
 #include <iterator>
 #include <mutex>
 #include <string>
+#include <utility>
 
 namespace
 {
-constexpr DWORD LONGEST_REPORT_MS = 3000;     // a busy machine needs more than one
-constexpr DWORD LONGEST_DUMP_MS = 60000;      // some systems look at each library first, which takes a busy one 15 s
+constexpr DWORD LONGEST_PAUSE_MS = 3000;     // in which a report doesn't grow; a busy machine needs more than one
+constexpr DWORD LONGEST_DUMP_MS = 60000;     // some systems look at each library first, which takes a busy one 15 s
 constexpr size_t MOST_FRAMES = 100;
 constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log
@@ -219,7 +220,11 @@ void WriteEnd(EdReport& report)
 // What there is of a report whose writer got stuck.
 void SaveUnfinished()
 {
-    if (const EdReport* report = s_current)
+    static constinit size_t s_seen = 0;
+    const EdReport* report = s_current;
+    if (report && std::exchange(s_seen, report->used) != report->used)
+        return WinCallLater(LONGEST_PAUSE_MS, SaveUnfinished);     // it goes on, but slowly
+    if (report)
         EdReportAppendToLog(*report);
     EndProcess();
 }
@@ -242,7 +247,7 @@ EdReport& Begin()
     if (!report)
         EndProcess();
     s_current = report;
-    WinCallLater(LONGEST_REPORT_MS, SaveUnfinished);
+    WinCallLater(LONGEST_PAUSE_MS, SaveUnfinished);
     EdReportHeading(*report, "Crash");
     return *report;
 }

@@ -445,9 +445,12 @@ private:
         if (room.neededBytes == 0)
             return false;
         DnCloseSplash();
-        const auto megabytes = [](uint64_t bytes) { return static_cast<uint32_t>((bytes + MEGABYTE - 1) / MEGABYTE); };
-        const std::string text =
-            DnFormat(NO_ROOM_TEXT, megabytes(room.neededBytes), static_cast<uint32_t>(room.freeBytes / MEGABYTE));
+        FcProgress progress;
+        FcGetProgress(progress);
+        // Who only made room for the next file would see this again and again.
+        const uint64_t needed = room.neededBytes + DnTrackBytesLeft(progress);
+        const std::string text = DnFormat(NO_ROOM_TEXT, static_cast<uint32_t>((needed + MEGABYTE - 1) / MEGABYTE),
+                                          static_cast<uint32_t>(room.freeBytes / MEGABYTE));
         DnErrorShow(text.substr(0, text.find("\n\n")).c_str());     // the rest speaks of another folder
         End(false);
         return true;

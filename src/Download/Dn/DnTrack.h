@@ -16,6 +16,7 @@ void DnTrackReleaseHold();
 bool DnTrackIsMarked();
 uint32_t DnTrackBytesSinceStart(FcState state, const FcProgress& progress);
 DnProgress DnTrackProgress(FcState state, const FcProgress& progress);
+uint64_t DnTrackBytesLeft(const FcProgress& progress);     // about
 
 // A fraction that never falls and moves evenly, though nobody knows how large the files are that are still to come.
 class DnProgressEstimator
@@ -29,9 +30,9 @@ public:
 
     uint32_t Estimate(const FcProgress& progress, TimeMs now);     // of DN_WHOLE
     uint32_t Fraction() const { return m_fraction; }
+    int64_t EstimateBytesLeft(const FcProgress& progress) const;
 
 private:
-    int64_t EstimateBytesLeft(const FcProgress& progress) const;
     int64_t Limit(const FcProgress& progress, TimeMs now);
 
     FcProgress m_start;

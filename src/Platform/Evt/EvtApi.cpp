@@ -5,6 +5,7 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtFile.h"
@@ -137,8 +138,12 @@ void SaveRecording(const EvtContext& context)
 {
     if (!context.recording || !context.recordFile[0])
         return;
-    if (!context.recording->Save(context.recordFile))
-        LogPrint(LOG_FAILURE, "Failed to save game record '%S'", context.recordFile);
+    if (context.recording->Save(context.recordFile))
+        return;
+    char16_t path[PATH_SIZE], text[PATH_SIZE + 100];
+    PathForUser(path, context.recordFile, PATH_SIZE);
+    StrPrintfW(text, std::size(text), u"Failed to save game record '%s'. Is there room on the disk?", path);
+    EvtTellUser(text);
 }
 
 void EvtContextEnd(EvtContext& context)

@@ -37,10 +37,15 @@ std::nullptr_t Tell(StrFormatW<Args...> format, Args... args)
 {
     char16_t text[PATH_SIZE + 100];
     StrPrintfW(text, std::size(text), format, args...);
-    LogPrintW(LOG_FAILURE, u"%s", text);
-    MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
+    EvtTellUser(text);
     return nullptr;
 }
+}
+
+void EvtTellUser(const char16_t* text)
+{
+    LogPrintW(LOG_FAILURE, u"%s", text);
+    MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
 }
 
 std::unique_ptr<EvtFile> EvtFile::Open(const char16_t* path)

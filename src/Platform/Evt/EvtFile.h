@@ -21,5 +21,8 @@ private:
     std::span<const uint8_t> m_rest;
 };
 
+// Writes it into the log, too.
+void EvtTellUser(const char16_t* text);
+
 // Queues the records and answers how many bytes it used up: up to the first that is not whole or not valid.
 size_t EvtFeedPlayback(EvtContext& context, std::span<const uint8_t> data);

@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
+#include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
 
 namespace
@@ -15,6 +16,13 @@ struct ProfileName
     char16_t text[4];
     ProfileName() { FileIdToNameNoStream(PROFILE_FILE, text); }
 };
+
+// Such a language isn't kept: the next start takes that of the system, which may be another one then.
+bool IsLanguageOfSystem(PrNumber row)
+{
+    return (row == PR_NUMBER_LANGUAGE || row == PR_NUMBER_LANGUAGE_AUDIO) &&
+           PrGetNumber(row) == PrConstGetNumber(row)->clamp(row, OsGetUserLanguage());
+}
 }
 
 // Each value has the current one as its default, so one that is missing or no number stays as it is.
@@ -49,7 +57,8 @@ void PrSaveLocalProfile()
     for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
         ProfileSetUnsigned(profile, SECTION, PrConstGetEnum(row)->name, PrGetChoiceIndex(row), 0);
     for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
-        ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
+        if (!IsLanguageOfSystem(row))
+            ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
     for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
         ProfileSetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0);
     if (!ProfileSave(profile, ProfileName().text))

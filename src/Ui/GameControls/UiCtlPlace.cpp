@@ -3,6 +3,7 @@
 #include "Base/rtl/Polygon.h"
 #include "Events/ControlEvents.h"
 #include "Events/PrefEvents.h"
+#include "Graphics/Core/GrFont.h"
 #include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 
@@ -87,6 +88,7 @@ public:
     void Show(const OptionsPageShown& in) { FrShow(Frame(), in.isCustomising); }
 
 private:
+    FrTextLayoutRequest WithRoom(FrTextLayoutRequest label) const;
     FrameId Target() const { return FrGetChild(FrGetParent(Frame()), m_target.child); }
 
     // The window gets its size or another place with the next picture.
@@ -169,11 +171,27 @@ void PlaceHandle::Build(const FrBuildMsg& in)
     }
     if (in.Has(LABEL_LAYER))
         FrContentAddText(Frame(),
-                         {.text = FrGetLabel(Target()),
-                          .rect = {in.rect.x0 + 1, in.rect.y0 + 1, in.rect.x1 - 1, in.rect.y1 - 1},
-                          .effects = FNT_EFFECT_GLOW,
-                          .color = YELLOW},
+                         WithRoom({.text = FrGetLabel(Target()),
+                                   .rect = {in.rect.x0 + 1, in.rect.y0 + 1, in.rect.x1 - 1, in.rect.y1 - 1},
+                                   .effects = FNT_EFFECT_GLOW,
+                                   .color = YELLOW}),
                          LABEL_LAYER);
+}
+
+// A label that is too long for its part goes on beside it, but not off the screen.
+FrTextLayoutRequest PlaceHandle::WithRoom(FrTextLayoutRequest label) const
+{
+    if (FrTextLayout(Frame(), label, nullptr).consumed >= label.text.size())
+        return label;
+    const float top = label.rect.y1;
+    label.flags = FR_TEXT_SINGLE_LINE;
+    label.rect = {0, 0, GR_FONT_ANY_WIDTH, FR_TEXT_ANY_HEIGHT};
+    const FrArea needed = FrTextMeasure(Frame(), label);
+    const FrameId parent = FrGetParent(Frame());
+    const float room = FrGetSize(parent).width - FrMapPoint(Frame(), {}, parent).x,
+                x = std::min(1.0f, room - needed.width);
+    label.rect = {x, top - needed.height, x + needed.width, top};
+    return label;
 }
 
 FrFlow PlaceHandle::Hit(FrEdgeHitMsg& in)

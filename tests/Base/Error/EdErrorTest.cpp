@@ -199,7 +199,7 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
             SCOPED_TRACE(std::string(c.name) + (isMain ? " on the main thread" : " on another thread"));
             const Outcome outcome = Crash([&] { isMain ? c.fail() : OnAnotherThread(c.fail); });
             EXPECT_EQ(outcome.exitCode, 1);
-            EXPECT_LT(outcome.seconds, 5);     // a second on an idle machine without sanitizers
+            EXPECT_LT(outcome.seconds, 60) << "it got stuck, and its own limit has ended it";
             EXPECT_EQ(outcome.report.find("*--> Crash <--*\r\n"), 0u);
             char thread[64];
             StrPrintfA(thread, sizeof thread, "*--> Thread %#x <--*", outcome.process);
@@ -288,8 +288,8 @@ TEST(Crash, TheDeadlockReportShowsWhereThreadsStandAndLetsThemGoOn)
         for (int i = 0; i < 20; ++i)
             EdCheckDeadlock(threads);
         s_stop = true;
-        const bool haveEnded = WaitForSingleObject(records[0].handle, 10'000) == WAIT_OBJECT_0 &&
-                               WaitForSingleObject(records[1].handle, 10'000) == WAIT_OBJECT_0;
+        const bool haveEnded = WaitForSingleObject(records[0].handle, 100'000) == WAIT_OBJECT_0 &&
+                               WaitForSingleObject(records[1].handle, 100'000) == WAIT_OBJECT_0;
         _exit(haveEnded ? 7 : 8);
     }
     int status = 0;

@@ -75,11 +75,16 @@ protected:
     // Where it is on the screen. Nobody is a place on the ground.
     void MoveTo(AgentId agent)
     {
-        Vec3 point = agent == AgentId{} ? Vec3{PLACE.x + 200, PLACE.y, 0} : AvAgentGetPosition(agent) - Vec3{0, 0, 20};
+        const Vec2 point = FindPoint(agent == AgentId{} ? Vec3{PLACE.x + 200, PLACE.y, 0}
+                                                        : AvAgentGetPosition(agent) - Vec3{0, 0, 20});
+        Move((point.x + 1) / 2 * SIDE, (point.y + 1) / 2 * SIDE);
+    }
+    static Vec2 FindPoint(Vec3 place)     // -1 to 1 across the view
+    {
         GmCamAim();
-        GrTransTransformPoints(GR_TRANS_VIEW, false, {&point, 1});
-        GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&point, 1});
-        Move((point.x / point.z + 1) / 2 * SIDE, (point.y / point.z + 1) / 2 * SIDE);
+        GrTransTransformPoints(GR_TRANS_VIEW, false, {&place, 1});
+        GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&place, 1});
+        return {place.x / place.z, place.y / place.z};
     }
 
     static std::string Deeds()
@@ -697,6 +702,34 @@ TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
     EXPECT_TRUE(at.y >= from.y + text.size.height || at.y + size.height <= from.y || at.x >= from.x + text.size.width ||
                 at.x + size.width <= from.x)
         << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
+}
+
+// Nothing was drawn since the mouse came from the bags.
+TEST_F(GmViewTest, AKeyOpensWhatItIsClickedOn)
+{
+    constexpr AgentId CHEST{30};
+    constexpr uint32_t KIND = 5, TAKES_ITEMS = 4, FULL_SIZE = 100;
+    const ItemId item = m_pockets.Make({.type = ITEM_TYPE_BLADE});
+    m_server.Say(In::GadgetDefine{.kind = KIND, .modelFile = FileId{420480}, .flags = TAKES_ITEMS, .scale = FULL_SIZE});
+    m_server.Say(In::AgentSpawn{.agent = CHEST,
+                                .spawnValue = KIND,
+                                .type = uint32_t(AgentType::GADGET),
+                                .place = PathPos{PLACE.x + 200, PLACE.y, 0},
+                                .facing = {1, 0},
+                                .speedFactor = 1,
+                                .radius = 12});
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    const Vec2 chest = FindPoint(AvAgentGetPosition(CHEST) - Vec3{0, 0, 20});
+    GmDragUse use = {item, GmDragUseKind::OTHER};
+    FrDrag drag = {{&FR_TYPE<GmDragUse>, &use}, 0.9f, 0.9f};
+    EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_REFUSED);
+    drag.x = chest.x;
+    drag.y = chest.y;
+    GrTransLoadIdentity(GR_TRANS_VIEW);     // somebody's picture in a window was drawn last
+    EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_USE);
+    FrSendMessage(view, FrDropMsg{drag});
+    EXPECT_EQ(m_server.Sent<Out::ItemUseOnAgent>().agent, CHEST);
 }
 
 TEST_F(GmViewTest, WhatIsReservedWhereItLiesTurnsGreyAtOnce)

@@ -152,6 +152,22 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
     TextSetLanguage(LANGUAGE_ENGLISH);
 }
 
+TEST_F(InterfaceSizeTest, WhoWatchesSeesAllOfTheTarget)
+{
+    m_server.Say(In::MapJoin{
+        .instance = {.player = PlayerId(1), .map = MapId(2), .kind = uint32_t(InstanceKind::FIELD), .observing = 1}});
+    FrSetTextSize(-1);
+    FrSetScreenSize({800, 600});
+    FrRectResetAll();
+    Create();
+    const Rect &camera = FrFind(GmViewFind(GmChild::OBSERVE_AUTO))->outer,
+               &target = FrFind(GmViewFind(GmChild::TARGET))->outer;
+    ASSERT_GT(camera.x1, camera.x0);
+    ASSERT_GT(target.x1, target.x0);
+    EXPECT_TRUE(camera.x1 <= target.x0 || camera.y0 >= target.y1 || camera.y1 <= target.y0)
+        << camera.x1 << " " << target.x0;
+}
+
 // Weapons are dragged from one to the other.
 TEST_F(InterfaceSizeTest, TheInventoryLeavesTheWeaponSetsFree)
 {

@@ -304,18 +304,18 @@ TEST_ON_DISPLAY(Dlg, HearsOfDiscs)
         GTEST_SKIP() << "nothing can be mounted here";
     TestRoot root;
     TestDialog dialog;
-    const auto hears = [&](int arrivals)
+    const auto hears = [&](int arrivals, int most)
     {
-        for (int turn = 0; turn < 1000 && dialog.arrivals < arrivals; ++turn)
+        for (int turn = 0; turn < most && dialog.arrivals < arrivals; ++turn)
         {
             OsWindowPumpMessage(false);
             ExeSleep(1);
         }
         return dialog.arrivals == arrivals;
     };
-    hears(1);     // what came with the window
+    hears(1, 1000);     // what came with the window, if anything did
     ASSERT_EQ(mount("none", (root / "").c_str(), "tmpfs", 0, nullptr), 0);
-    EXPECT_TRUE(hears(dialog.arrivals + 1));
+    EXPECT_TRUE(hears(dialog.arrivals + 1, 60'000));
     ASSERT_EQ(umount((root / "").c_str()), 0);
 }
 

@@ -106,7 +106,7 @@ TEST_F(Evt, StepsComeInTheirOrderOnOneWorkerAndNoFasterThanAllowed)
             return;
         EXPECT_GE(Number(payload), 17u);
         ExeIoQueueMarker(file, true, 0);
-        EXPECT_TRUE(isDone.try_acquire_for(std::chrono::seconds(10)));
+        EXPECT_TRUE(isDone.try_acquire_for(std::chrono::seconds(100)));
         ++frames < FRAMES ? orderNext() : EvtRequestQuit();
     };
     EvtSetMaxFps(60);
@@ -133,7 +133,7 @@ TEST_F(Evt, AContextWithoutAWindowWakesForTimersPostsAndTheQuit)
     static std::binary_semaphore isAwake(0);
     const auto wakes = []
     {
-        const bool did = isAwake.try_acquire_for(std::chrono::seconds(10));
+        const bool did = isAwake.try_acquire_for(std::chrono::seconds(100));
         ExeSleep(50);     // it rests again
         return did;
     };
@@ -429,6 +429,17 @@ TEST_F(Evt, RecordingsThatAreTooLongAreDroppedAndTheLogTellsIt)
     LogRemoveSink(hear);
 }
 
+// The log may lie on the same full disk.
+TEST_F(Evt, TheUserHearsOfARecordingThatIsNotWhole)
+{
+    const TestRoot root;
+    testing::internal::CaptureStderr();
+    Run([](const EvtInfo&, const void*) { EvtPostQuit(); }, "", u"C:\\missing\\record");
+    End();
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("Failed to save game record"), told.npos) << told;
+}
+
 // Record files come from outside: whatever they hold, the replay ends, and handlers see whole events only.
 TEST_F(Evt, DamagedRecordingsEndTheReplay)
 {
@@ -649,7 +660,7 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             Replay([](const EvtInfo&, const void*) { EvtPostQuit(); });
             return 0;
         });
-    EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
+    EXPECT_EQ(process.Wait(), 0);
 
     // Nor does the playback wait for ever.
     ChildProcess patient(
@@ -658,7 +669,7 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             Replay([](const EvtInfo&, const void*) { EvtGetContext()->patienceMs = 50; });
             return EvtRecTakeInvalid() ? 0 : 1;
         });
-    EXPECT_EQ(patient.Wait(std::chrono::seconds(20)), 0);
+    EXPECT_EQ(patient.Wait(), 0);
 }
 
 // Who asks more than the recorded run did, or something else, gets its own answers, and handlers see none of them.

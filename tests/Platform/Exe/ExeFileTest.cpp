@@ -345,7 +345,7 @@ TEST_F(ExeFile, WritesFilesWhileAMessageWaits)
 TEST_F(ExeFile, DISABLED_WritesBesideAnArchiveThatFailed)
 {
     unsetenv("KY_UNATTENDED");
-    alarm(30);
+    alarm(300);
     const int sealed = memfd_create("archive", MFD_ALLOW_SEALING);
     std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(sealed), root / "Ky.dat");
     ExeArchiveFile* archive = Open();

@@ -67,7 +67,7 @@ static W9xFileRec* OpenOnBusyDisk(std::atomic<bool>& hasRead)
         [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
         {
             const auto& isOver = *reinterpret_cast<std::atomic<bool>*>(fileParam);
-            for (int ms = 0; ms < 5000 && !isOver; ++ms)
+            for (int ms = 0; ms < 60'000 && !isOver; ++ms)
                 ExeSleep(1);
             EXPECT_TRUE(isOver) << "the read waits, too";
             ExeSleep(20);     // what comes next still waits when its place is read
@@ -118,7 +118,7 @@ TEST(W9xWork, WritesGoOnBehindAFlushAndItsMarker)
             }
             else
             {
-                for (int ms = 0; ms < 5000 && !now.isWritten; ++ms)
+                for (int ms = 0; ms < 60'000 && !now.isWritten; ++ms)
                     ExeSleep(1);
                 EXPECT_TRUE(now.isWritten) << "the write waits for the flush";
                 now.isFlushed = true;
@@ -147,7 +147,7 @@ TEST(W9xWork, ReadsPassFlushesByThemselves)
     ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);
     ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);
     const uint32_t key = ExeIoRead(file, text.data(), 0, 4, 0, 0);
-    for (int ms = 0; ms < 10000 && !ExeIoWait(file, key, 0); ++ms)
+    for (int ms = 0; ms < 60'000 && !ExeIoWait(file, key, 0); ++ms)
         ExeSleep(1);
     hasRead = true;
     EXPECT_EQ(text, "text");

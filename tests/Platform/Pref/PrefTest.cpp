@@ -6,8 +6,10 @@
 #include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
 #include "Support/CheckRecorder.h"
+#include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -391,6 +393,35 @@ TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
             EXPECT_EQ(PrGetFlag(PR_FLAG_WINDOWED), 1u);
             EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_DIALOG), 44u);
         });
+}
+
+// One start in another language changes no later one, unless the player has chosen it.
+TEST_F(Pref, TheLanguageIsThatOfTheSystemUntilOneIsChosen)
+{
+    constexpr auto ENGLISH = uint32_t(OsLanguage::ENGLISH), KOREAN = uint32_t(OsLanguage::KOREAN),
+                   GERMAN = uint32_t(OsLanguage::GERMAN);
+    const struct
+    {
+        const char* system;
+        uint32_t expected, chosen;
+    } starts[] = {{"ko_KR.UTF-8", KOREAN, KOREAN}, {"en_US.UTF-8", ENGLISH, GERMAN}, {"ko_KR.UTF-8", GERMAN, GERMAN}};
+    for (const auto& start : starts)
+    {
+        ChildProcess client(
+            [&]
+            {
+                setenv("LC_ALL", start.system, 1);
+                RunOnce(
+                    [&]
+                    {
+                        EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), start.expected);
+                        PrSetNumber(PR_NUMBER_LANGUAGE, start.chosen);
+                        PrSetFlag(PR_FLAG_WINDOWED, !PrGetFlag(PR_FLAG_WINDOWED));     // so that all are saved
+                    });
+                return 0;
+            });
+        EXPECT_EQ(client.Wait(), 0) << start.system;
+    }
 }
 
 TEST_F(Pref, SavesAMomentAfterAChange)

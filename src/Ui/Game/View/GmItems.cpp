@@ -27,6 +27,7 @@
 #include "Ui/Game/Item/InvSalvage.h"
 #include "Ui/Game/Item/InvUpgrade.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
@@ -229,6 +230,17 @@ void GmItems::AskHowMany(ItemId item, GmItemSplitPlace place)
 
 // --- Dropped on the world ---
 
+namespace
+{
+// Who was met last may be another one: between two frames the mouse comes from far and clicks. A name has nothing below it.
+AgentId FindUser(const FrDrag& in)
+{
+    GmCamAim();
+    const AgentId there = AvPickAgent(FILTER_GADGETS, {in.x, in.y});
+    return EvtRecall(FourCc("uses"), AvAgentIsValid(there) ? there : AvSelectGetHover());
+}
+}
+
 void GmItems::Judge(FrDragOverMsg& in)
 {
     constexpr uint32_t TAKES_ITEMS = 4;     // a flag of gadgets
@@ -244,7 +256,7 @@ void GmItems::Judge(FrDragOverMsg& in)
         in.answer = GM_DRAG_TAKEN;
     else if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
     {
-        const AgentId onto = AvSelectGetHover();
+        const AgentId onto = FindUser(in);
         const bool takes =
             AvAgentIsValid(onto) && AvAgentGetKind(onto) == AV_KIND_GADGET && AvGadgetGetKindFlags(onto) & TAKES_ITEMS;
         in.answer = takes ? GM_DRAG_USE : GM_DRAG_REFUSED;
@@ -273,7 +285,7 @@ void GmItems::Drop(const FrDropMsg& in)
                       &UiCtlDlgProc);
     }
     else if (const GmDragUse* use = in.As<GmDragUse>())
-        CharCliUseItemOnAgent(EvtRecall(FourCc("uses"), AvSelectGetHover()), use->item);
+        CharCliUseItemOnAgent(FindUser(in), use->item);
 }
 
 // Who has just traded, or still does, may have been told to drop what he paid for.

@@ -34,6 +34,8 @@
 #include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/GameControls/UiFrameQueue.h"
 
+#include <algorithm>
+
 namespace
 {
 class GmPopups : public CtlInstance
@@ -189,14 +191,26 @@ public:
         FrSetDrawOrder(window, 6);
         FrSendMessage(window, GmQuestCompleteMsg{{&FR_TYPE<Event>, &in}});
     }
-    void RollCredits(const CreditsWanted& in)
+    // They go up the middle, where the last quest has just brought notices.
+    void AwaitCredits(const CreditsWanted& in)
+    {
+        m_credits = in.chapter;
+        FrMsgSubscribe<FrTickMsg>(*this);
+    }
+    void RollCredits()
     {
         constexpr uint32_t ROLL = uint32_t(GmChild::CREDITS);
+        constexpr GmChild QUEUES[] = {GmChild::NOTICE, GmChild::UNLOCK, GmChild::SPEECH};
+        const auto isBusy = [&](GmChild queue)
+        { return FrIsValid(Child(queue)) && FrIsValid(FrGetRelative(Child(queue), FrRelative::FIRST)); };
+        if (FrIsValid(Child(GmChild::QUEST_COMPLETE)) || std::ranges::any_of(QUEUES, isBusy))
+            return;
+        FrMsgUnsubscribe<FrTickMsg>(*this);
         if (FrIsValid(Child(ROLL)))
             return;
         const FrameId roll = FrCreate(Frame(), {.id = ROLL, .proc = &CreditsProc, .style = FR_STYLE_FILL});
         FrSetDrawOrder(roll, -4);
-        FrSendMessage(roll, CreditsChapterMsg{in.chapter});
+        FrSendMessage(roll, CreditsChapterMsg{m_credits});
     }
     void OpenCredits()
     {
@@ -251,7 +265,8 @@ private:
             GmLabelShowMapName(Frame());
     }
 
-    AgentId m_person{};     // who was spoken to last
+    AgentId m_person{};         // who was spoken to last
+    uint32_t m_credits = 0;     // the chapter whose credits wait
     bool m_isNamed = false;
     bool m_isHidden = false;          // nobody would see it yet
     bool m_isOpening = false;         // a scene comes first
@@ -318,7 +333,8 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<SkillPointsRewarded, &GmPopups::Celebrate<SkillPointsRewarded>>,
     FrHear<MissionRewarded, &GmPopups::Celebrate<MissionRewarded>>,
     FrHear<MapRewarded, &GmPopups::Celebrate<MapRewarded>>,
-    FrHear<CreditsWanted, &GmPopups::RollCredits>,
+    FrHear<CreditsWanted, &GmPopups::AwaitCredits>,
+    FrHearWhile<FrTickMsg, &GmPopups::RollCredits>,
     FrHear<CreditsToggled, &GmPopups::OpenCredits>,
     FrHear<DamageFlash, &GmPopups::Flash>,
 };

@@ -116,20 +116,30 @@ public:
     void Create();
     void Turn(const FrShowMsg& in)
     {
-        if (in.isShown)
-            Begin();
+        if (!in.isShown)
+            return;
+        Begin();
+        ShowActionSoon();
     }
 
     void HearActions(const CtlFrameListNote& in)
     {
-        if (in.item.As<CtlTextReady>())
-            FrSendMessage(Child(ACTIONS), CtlFrameListSortItemMsg{in.item.child});
+        if (!in.item.As<CtlTextReady>())
+            return;
+        FrSendMessage(Child(ACTIONS), CtlFrameListSortItemMsg{in.item.child});
+        ShowActionSoon();
+    }
+    void ShowAction() const
+    {
+        const FrameId actions = Child(ACTIONS);
+        FrSendMessage(actions, CtlViewShowMsg{CtlFrameListGetItemRect(actions, m_action)});
     }
     void ChooseAction(const CtlFrameListSelected& in)
     {
         m_action = in.id;
         CtlTextSetText(Child(DESCRIPTION), ConstKeyGetActionDescription(m_action));
         ListKeys();
+        ShowActionSoon();
         if (FrIsAncestor(Child(ACTIONS), FrGetHoverFrame()))     // the player has, who presses the new key next
             FrSetKeyFocus(Child(CAPTURE));
     }
@@ -174,6 +184,11 @@ private:
     using Map = std::array<uint32_t, KEY_CODES>;
 
     void Begin();
+    void ShowActionSoon() const     // when all stand in their places
+    {
+        FrTimerKill(Frame(), 0);
+        FrTimerSet(Frame(), 0, 0);
+    }
     void ListKeys();
     void ShowCaptured() const;
     void ClearCaptured()
@@ -292,6 +307,7 @@ void Page::Arrange(const FrLayoutMsg& in)
 constexpr FrRow<Page> ROWS[] = {
     FrOn<FrCreateMsg, &Page::Create>,
     FrOn<FrShowMsg, &Page::Turn>,
+    FrOn<FrTimerMsg, &Page::ShowAction>,
     FrFrom<ACTIONS, CtlFrameListNote, &Page::HearActions>,
     FrFrom<ACTIONS, CtlFrameListSelected, &Page::ChooseAction>,
     FrFrom<KEYS, CtlListSelected, &Page::ChooseKey>,
