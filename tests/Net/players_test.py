@@ -32,7 +32,7 @@ from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, STACK, Inventory, Item, armour
+from inventory import KINDS, NOWHERE, STACK, Inventory, Item, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -922,6 +922,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         *_, price, _, _, title, modifiers = blade.description
         self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
         self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    async def test_whoever_has_no_room_is_told_so(self):
+        hero, CLUB = self.hero, 1
+        hero.ticket.character.chapter = 0
+        while hero.inventory.room:
+            hero.own("blade")
+        hero.told.clear()
+        await carry_out(hero, hero.make_for_matches(hero.agent.id, CLUB, [], 0, NOWHERE, 0))
+        self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
 
     def test_clothes_for_matches_look_like_clothes(self):
         for kind in ITEMS.values():
