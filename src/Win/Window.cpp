@@ -115,12 +115,17 @@ int CopyText(const std::u16string& text, WCHAR* buffer, int size)
     return static_cast<int>(length);
 }
 
+// What was posted before is older than what is sent now, and would arrive behind it.
 void Tell(HWND window, UINT message, WPARAM wParam, LPARAM lParam, WinReport report)
 {
-    if (report == WinReport::SEND)
-        SendMessage(window, message, wParam, lParam);
-    else
+    if (report == WinReport::POST)
+    {
         PostMessage(window, message, wParam, lParam);
+        return;
+    }
+    if (const std::shared_ptr<WinQueue> queue = WinQueue::Of(window))
+        queue->Forget({window, message, message});
+    SendMessage(window, message, wParam, lParam);
 }
 
 // Where the client area comes to stand: the window manager has the last word.

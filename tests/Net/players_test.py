@@ -304,6 +304,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
+        """A client that was killed may not have kept where it was going."""
+        world, hero = self.realm.world, self.hero
+        hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
+        GameConnection.transfer(hero, world.maps[2], 0)
+        self.assertIsNone(world.take_ticket(b"another"))
+        self.assertEqual(world.take_ticket(b"before").map.id, 2)
+        self.assertIsNone(world.take_ticket(b"before"), "once")
+
     async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
         third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
         for person in mira, self.friend, third:

@@ -11,6 +11,7 @@ from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
+from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, ServerResult, TransferKind
 from world import World
 
@@ -81,6 +82,16 @@ class Places(PlaceTest):
         self.place.slide(agent, (30.0, 540.0, 0), (500.0, 0.0))     # the client is ahead, and no wall leads it aside
         self.assertEqual(agent.factor, 1)
 
+    def test_keys_lead_onto_a_bridge_through_its_end(self):
+        """The client is there a little earlier."""
+        end, ahead, beyond = (20.0, 0.0, 1), (30.0, 0.0, 1), (130.0, 0.0, 1)
+        self.place.paths = SimpleNamespace(find=lambda start, goal: [end, goal], slide=lambda start, way: [beyond],
+                                           step=lambda start, way: way)
+        viewer, agent = self.enter()
+        self.place.slide(agent, ahead, (100.0, 0.0))
+        self.live(3)
+        self.assertEqual(viewer.take("AgentMove"), [(agent.id, goal, plane) for goal, plane in ((end, 0), (ahead, 1), (beyond, 1))])
+
     def test_keys_say_where_one_looks(self):
         """Also along a wall, and until one stands: a turn that comes before then would be lost."""
         self.place.paths = SimpleNamespace(slide=lambda start, way: [(0.0, 50.0, 0)], step=lambda start, way: way)
@@ -124,6 +135,13 @@ class Places(PlaceTest):
         self.live(60)
         self.assertEqual(len(viewer.take("AgentSpawn")) >= len(self.place.agents), True)
         self.assertTrue(viewer.take("AgentMove"))
+
+    def test_maps_are_what_the_client_calls_them(self):
+        """It has words for towns, and for where one fights."""
+        kinds = Table(DATA / "tables/MapKind.txt").given
+        for map in World(PROJECT / "realm/world.toml").maps.values():
+            words, _ = kinds[read_table("Mission")[map.id].kind]
+            self.assertIn("inField" if map.kind else "inTown", words, map.id)
 
     def test_a_bad_temper_strikes_until_somebody_falls(self):
         viewer, hero = self.enter()

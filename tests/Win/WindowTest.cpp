@@ -290,12 +290,15 @@ TEST_F(Window, PlacementKeepsClientAreaAndFrameApart)
     Pump();
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(seen.back().lParam)), 640);
 
+    WinInject::Size(window, 790, 580);     // the desktop has maximised it, of which nobody has heard yet
     WinSetFullScreen(window, 800, 600);
+    Pump();
+    EXPECT_EQ(LoShort(static_cast<uintptr_t>(seen.back().lParam)), 800) << "an older size arrives last";
     GetWindowRect(window, &whole);
     EXPECT_EQ(whole.right, 800);
     WinSetFullScreen(window, 0, 0);
     GetClientRect(window, &client);
-    EXPECT_EQ(client.right, 640);
+    EXPECT_EQ(client.right, 790);
 }
 
 TEST_F(Window, TakesItsMessagesWithItWhenItGoes)

@@ -197,18 +197,19 @@ TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
     Settle();
 }
 
+// And to where a campaign begins, which isn't a town in all of them.
 TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
 {
-    constexpr MapId TOWN{1}, OTHER{2};
+    constexpr MapId FIRST{1}, OTHER{2}, WILDERNESS{15};
     constexpr uint32_t CHART = 3;
     m_server.Enter(InstanceKind::TOWN, OTHER);
     In::MapProgress progress{};
-    progress.reached.items[0] = 1u << IdNumber(TOWN);
+    progress.reached.items[0] = 1u << IdNumber(FIRST) | 1u << IdNumber(WILDERNESS);
     progress.reached.count = 1;
     m_server.Say(progress);
-    Open(MpWorldProc, 0, ConstMissionGet(TOWN).worldMap, {900, 700});
+    Open(MpWorldProc, 0, ConstMissionGet(FIRST).worldMap, {900, 700});
     const FrameId chart = At(CHART);
-    EXPECT_FALSE(FrIsValid(FrGetChild(chart, 1))) << "the other one isn't known";
+    EXPECT_FALSE(FrIsValid(FrGetChild(chart, 2))) << "the other one isn't known";
 
     const auto countNames = [chart] { return FrFind(chart)->layers[FR_LAYER_TEXT].Count(); };
     const size_t names = countNames();
@@ -217,6 +218,8 @@ TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
     Show();
     EXPECT_EQ(countNames(), names) << "a name that was asked for another chart comes late";
 
+    Click(FrGetChild(chart, 1));
+    EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
     Click(FrGetChild(chart, 0));
     EXPECT_NE(Read(At(0u)).find("Hearthwick"), std::string::npos);
 }

@@ -411,6 +411,20 @@ TEST_F(GmViewTest, TwoClicksMeanOnePerson)
     EXPECT_EQ(Deeds(), "talks ");
 }
 
+// What lies on the ground has a name to click on, which goes as soon as somebody takes it.
+TEST_F(GmViewTest, TwoClicksOnANameMeanNobodyElse)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    MoveTo(PERSON);
+    m_user.Click();
+    GamePost(AgentChosen{CHOSEN_BY_CLICK, FOE});
+    m_server.Say(In::AgentRemove{.agent = FOE});
+    m_user.Press(OsMouseButton::LEFT, true);
+    m_user.Release();
+    EXPECT_EQ(Deeds(), "attacks ");
+}
+
 // The server decides who is seen: of a match anybody, and for the dead their own companions.
 TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
 {
@@ -771,6 +785,23 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
         EXPECT_NE(look(), before) << "entry " << entry;
         press();
         EXPECT_EQ(look(), before) << "entry " << entry;
+    }
+}
+
+// The next town opens what is remembered as open.
+TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    const FrameId town = OpenView();
+    GmWindowOpen(GmWindow::OBSERVE_SELECT);
+    FrDestroy(town);
+    for (const bool isObserving : {false, true})
+    {
+        m_server.Say(In::InstanceInfo{
+            .instance = {
+                .player = PLAYER, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = isObserving}});
+        FrDestroy(OpenView());
+        EXPECT_EQ(PrIsWindowVisible(PR_WINDOW_OBSERVE_SELECT), !isObserving);
     }
 }
 

@@ -31,6 +31,14 @@ constexpr FrChild CHILDREN[] = {
 };
 constexpr float FADE_SECONDS = 0.3f;
 
+// Towns, and where a campaign begins, however wild it is there.
+bool IsDestination(MapId map)
+{
+    constexpr uint32_t TOWNS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_OUTPOST | 1 << MISSION_TOWN | 1 << MISSION_MARKET;
+    const ConstMission& mission = ConstMissionGet(map);
+    return TOWNS >> mission.kind & 1 || std::ranges::count(ConstMissionGetCampaign(mission.campaign).maps, map);
+}
+
 FR_MESSAGE(64, WorldStateMsg, bool covers; bool isEnding;);
 FR_MESSAGE(65, WorldEndMsg);
 
@@ -106,12 +114,11 @@ void World::ChooseWorld()
 
 void World::ChoosePlace(const MpPlaceChosen& in)
 {
-    constexpr uint32_t TOWNS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_OUTPOST | 1 << MISSION_TOWN | 1 << MISSION_MARKET;
-    const ConstMission& mission = ConstMissionGet(in.map);
-    if (in.map == MsCliGetMapId() || !(TOWNS >> mission.kind & 1))
+    if (in.map == MsCliGetMapId() || !IsDestination(in.map))
         return;
     m_goal = in.map;
-    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(mission.name)}, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
+    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)},
+          {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 
 void World::Travel(const UiAnswered& in)

@@ -170,6 +170,8 @@ public:
     void OpenRemembered()
     {
         s_isHeard = false;
+        if (MsCliIsObserving())
+            Remember(GmWindow::OBSERVE_SELECT, false);     // the match is found
         for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
             if (const GmWindow window = GmStartMenuGetWindow(entry);
                 window != GmWindow::COUNT && GmStartMenuIsAvailable(entry))
