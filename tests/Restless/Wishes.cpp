@@ -149,7 +149,8 @@ realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILL
     open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
     click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; \
-    click [TEMPLATE_SAVE_EQUIPMENT]; type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
+    click [TEMPLATE_SAVE_EQUIPMENT]; type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; \
+    click [TEMPLATE_LOAD_EQUIPMENT]; press 13
 open TEMPLATE_CODE_EQUIPMENT; click [TEMPLATE_CODE_EQUIPMENT]; type abc; press 13; click [TEMPLATE_CODE_EQUIPMENT]; \
     click [TEMPLATE_CODE_EQUIPMENT]
 realm send Announcement "Look here"; click [ANNOUNCEMENT]; press 27
