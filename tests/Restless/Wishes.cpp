@@ -149,12 +149,13 @@ realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILL
     open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
     click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; \
-    type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
+    click [TEMPLATE_SAVE_EQUIPMENT]; type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; \
+    click [TEMPLATE_LOAD_EQUIPMENT]; press 13
 open TEMPLATE_CODE_EQUIPMENT; click [TEMPLATE_CODE_EQUIPMENT]; type abc; press 13; click [TEMPLATE_CODE_EQUIPMENT]; \
     click [TEMPLATE_CODE_EQUIPMENT]
 realm send Announcement "Look here"; click [ANNOUNCEMENT]; press 27
-realm hero 1; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; take [InvSlot gear]; \
-    drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
+realm heroes 1 4; rest 800; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; \
+    take [InvSlot gear]; drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
 realm travel 1; rest 1000; realm heroes 1 4 5 6 7 3 2; rest 1000; open AGENT_COMMANDER_4; open AGENT_COMMANDER_7; \
     click [AGENT_COMMANDER_4.]; click [AGENT_COMMANDER_7.]; press 67; click [AGENT_COMMANDER_7.8]; \
     click [AGENT_COMMANDER_7.5]; hold 16; click [AGENT_COMMANDER_4.5]; free 16; open PET_COMMANDER_HERO_7; \
@@ -226,10 +227,11 @@ realm travel 1; rest 1500; realm storage; realm gold 500; click [INVENTORY_ACCOU
 realm travel 1; rest 2500; realm lose 40; realm item key; open INVENTORY; twice [InvSlot thing]; \
     click screen.0.2.6 0.7 0.44; realm effect 155 60; realm effect 3 60; rest 500; hold 17; click [Icon#]; free 17
 press 122; click [screen.0.0.1.4294967295]; click [Choice#]; press 40; press 13; press 27
-realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; \
-    realm pet wolf; click [PET_COMMANDER]
-realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; \
-    realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
+realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; \
+    click [PET_COMMANDER]; realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; press 67; \
+    click [PET_COMMANDER]
+realm heroes 1; rest 800; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; \
+    take [SkBarSlot]; realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
 open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; \
     realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
 open GUILD; click [GUILD.2.0]; click [GUILD.12]; rest 800; click [GUILD.2.0]; click [GUILD.13]; rest 800; \
