@@ -324,7 +324,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
         if gold := self.place.open(chest):
-            self.inventory.add_gold(gold)
+            self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
         elif not self.place.stands_open(chest):     # else it was a double click
             self.tell_why_not(IS_EMPTY)

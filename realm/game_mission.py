@@ -76,7 +76,7 @@ class Missions(Person):
         self.change_morale(TRIUMPH)
         self.send('RewardOffer151', FIRST_GOAL, 0, EXPERIENCE, 0, GOLD)
         self.gain(EXPERIENCE)
-        self.inventory.add_gold(GOLD)
+        self.inventory.earn_gold(GOLD)
         self.end_mission()
 
     def change_morale(self, by):

@@ -198,7 +198,7 @@ class Quests(Person):
             self.inventory.give(self.find_wanted(quest), 1)
         self.complete(quest)
         self.send('ObjectiveTextsClear')
-        self.inventory.add_gold(quest.gold)
+        self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
         if all(self.quests.get(id) for id in QUESTS):

@@ -8,13 +8,13 @@ import coded
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
 from game_quests import Quests
-from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
+from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
 from words import ChatChannel, ItCliContainerKind, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
-AGREES, IS_TRADING = 45326, 45466       # texts, with a name
+AGREES, IS_TRADING, HAS_FULL_PURSE = 45326, 45466, 45641       # texts, with a name
 
 
 class Offer:
@@ -58,7 +58,10 @@ class Trade:
             expect(all(item.container and item in inventory.items and quantity <= item.quantity
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
-            expect(inventory.gold - own.gold + other.gold <= MOST_GOLD, f'{own.player.name} would have too much gold')
+            if inventory.gold - own.gold + other.gold > MOST_GOLD:
+                own.player.tell_why_not(PURSE_IS_FULL)
+                other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
+                raise Refused(f'{own.player.name} would have too much gold')
             leaving = sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
                           for item, quantity in own.items.items())
             if inventory.room + leaving < len(other.items):

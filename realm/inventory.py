@@ -23,6 +23,7 @@ STACK = 250
 MOST_GOLD = 1_000_000
 NO_MATERIAL = 41
 BAGS_ARE_FULL = 45343       # of data/texts
+PURSE_IS_FULL = 45640       # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
@@ -480,10 +481,19 @@ class Inventory(Kept):
 
     def add_gold(self, amount):
         """A negative amount is paid."""
+        if self.gold + amount > MOST_GOLD and self.player:
+            self.player.tell_why_not(PURSE_IS_FULL)
         expect(0 <= self.gold + amount <= MOST_GOLD, f'{self.gold} gold and {amount} more is too much or too little')
         self.gold += amount
         if amount:
             self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))
+
+    def earn_gold(self, amount):
+        """What comes with a deed that is done anyway: whoever has no room for all of it hears so, and gets the rest."""
+        fitting = min(amount, MOST_GOLD - self.gold)
+        if fitting < amount and self.player:
+            self.player.tell_why_not(PURSE_IS_FULL)
+        self.add_gold(fitting)
 
     def split_gold(self, carried, stored):
         expect(carried + stored == self.gold + self.stored, 'gold would come or go')

@@ -32,7 +32,7 @@ from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, NOWHERE, STACK, Inventory, Item, armour
+from inventory import KINDS, MOST_GOLD, NOWHERE, STACK, Inventory, Item, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -228,6 +228,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(friend.take("TradePartnerLacksRoom"), [()])
         self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
         self.assertIn(blade, friend.inventory.items)
+
+    async def test_a_full_purse_ends_no_deed_half_way(self):
+        hero, friend = self.hero, self.friend
+        hero.inventory.gold, friend.inventory.gold = MOST_GOLD - 30, 100
+
+        async def refuses(person, deed):
+            gold = hero.inventory.gold
+            await carry_out(person, deed)
+            self.assertEqual(hero.inventory.gold, gold)
+            return [[read(text) for text, in one.take("ChatPiece")] for one in (hero, friend)]
+
+        Trade(hero, friend)
+        await hero.submit_offer(0), await friend.submit_offer(31)
+        await hero.accept_trade()
+        friend.told.clear()
+        self.assertEqual(await refuses(friend, friend.accept_trade()),
+                         [["You can't carry more gold."], ["Hero can't carry more gold."]])
+        dropped = self.place.lay((0.0, 0.0), Item.gold(31))
+        self.assertEqual(await refuses(hero, hero.go_and_take(dropped)), [["You can't carry more gold."], []])
+        self.assertIn(dropped.id, self.place.agents)
+
+        quest = next(quest for quest in QUESTS.values() if quest.sends)
+        hero.quests[quest.id], hero.inventory.gold = False, MOST_GOLD - 1
+        hero.end_quest(quest)
+        self.assertEqual((hero.inventory.gold, len(hero.take("ChatPiece"))), (MOST_GOLD, 1))
+        self.assertLessEqual({KINDS[name] for name in quest.sends}, {item.kind for item in hero.inventory.items})
 
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
