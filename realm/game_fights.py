@@ -11,12 +11,21 @@ from words import SkillTarget
 class Combat(Person):
     def list_minion(self, agent):
         """Somebody who serves the player, in the party's window."""
+        self.minions, self.served_party = [*self.minions, agent], self.party
         match, key = self.place.match, self.party.id
         if match:                   # there the client knows the parties by their teams
             key = match.find_team(self.agent)
         else:
             self.send('MatchPartyAdd', key, key, 0, 0, 0, '')
         self.send('MinionAdd', agent.id, key, agent.spawn_value)
+
+    def list_minions_anew(self):
+        """In a party that the player has joined. Clients list somebody in another one only after they have seen them go."""
+        here, self.minions = [agent for agent in self.minions if agent.id in self.place.agents], []
+        self.place.tick()
+        for agent in here:
+            self.send_together([('AgentRemove', agent.id), ('AgentGone', agent.id), *self.place.appearance(agent)])
+            self.list_minion(agent)
 
     def can_act(self):
         return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until

@@ -2,6 +2,7 @@
 
 import coded
 from connection import Refused, answers, command, expect
+from game_party import DECLINES
 from game_talk import NOBODY_HERE
 from person import Person
 from world import Guild
@@ -10,7 +11,7 @@ from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvita
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
 HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
-IS_EXPELLED, HAS_GUILD = 45467, 45468
+IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
 RANKS = {OFFICER: 45339, LEADER: 45338}
 
 
@@ -160,6 +161,8 @@ class Guilds(Person):
         self.find_member(guild, name, transaction)
         self.set_rank(guild, name, LEADER)
         self.set_rank(guild, self.name, OFFICER)
+        if leader := self.realm.world.find_player(name):
+            leader.notify(LEADS_GUILD)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildPromote')
@@ -252,7 +255,10 @@ class Guilds(Person):
     async def decline_guild_invitation(self, transaction, guid, category):
         if category == GuildInvitationKind.ALLIANCE:
             return self.end_asking(self.find_asking(transaction, guid), self.guild, transaction)
+        hosts = {guild.guid: guild.invited.get(self.name) for guild in self.realm.world.guilds}
         self.end_guild_invitation(transaction, guid)
+        if host := self.realm.world.find_player(hosts[guid]):
+            host.notify(DECLINES, self.name)
         return self.send('GuildResult', transaction, 0)
 
     # ---------------------------------------------------------------------------------------------- allies

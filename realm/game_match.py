@@ -34,6 +34,7 @@ class Matches(Searches):
         match = next((match for match in self.find_matches() if match.number == number), None)
         map = expect(match, f'there is no match {number}').place.map
         expect(map is not self.ticket.map, 'one is there already')
+        self.tell_of_leaving()
         self.transfer(map, 0, observes=True)
 
     def name_parties(self, parties):

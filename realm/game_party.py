@@ -87,6 +87,8 @@ class Party:
         for player in self.players:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
+            if player.minions and player.served_party is not self:
+                player.list_minions_anew()
         self.show_size()
 
     def describe_size(self):

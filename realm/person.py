@@ -16,7 +16,8 @@ LAG, LOOKS = 40.0, 0.25     # units that others get ahead before one follows the
 class Person:
     realm = ticket = None
     place = agent = life = party = None
-    heroes = pets = ()
+    heroes = pets = minions = ()
+    served_party = None     # in which the client lists the minions
     number = 0              # on this map
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions

@@ -353,6 +353,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Third is no longer in the party."])
         self.assertEqual([read(text) for text, in third.take("TextPiece")], ["You are no longer in the party."])
 
+    async def test_the_party_hears_who_goes_to_watch_a_match(self):
+        self.hero.party.absorb(self.friend.party)
+        match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=unittest.mock.DEFAULT):
+            await self.hero.observe_match(1)
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero has left the party."])
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -373,6 +380,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.agent.tag = TEAMS[team]
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
+
+    async def test_pets_come_along_into_another_party(self):
+        self.friend.call_pet()
+        pet = self.friend.pets[0].agent.id
+        self.hero.party.invite(self.friend.party)
+        self.friend.told.clear()
+        await self.friend.accept_invitation(self.hero.party.id)
+        told = [(message, fields[0]) for message, *fields in self.friend.told if pet in fields[:1] or message == "MatchPartyAdd"]
+        steps = [("AgentRemove", pet), ("AgentGone", pet), ("AgentSpawn", pet), ("MatchPartyAdd", self.hero.party.id), ("MinionAdd", pet)]
+        self.assertEqual([step for step in told if step in steps], steps)
+        self.assertEqual(self.hero.take("MinionAdd") + self.hero.take("AgentGone"), [])
 
     async def test_who_takes_part_hears_of_later_arrivals_once(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -469,6 +487,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_guilds_say_whom_they_can_not_invite_and_who_has_to_go(self):
         hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
         await hero.found_guild(0, "Testers", "Test")
+        await hero.invite_into_guild(1, friend.name, MEMBER)
+        await friend.decline_guild_invitation(1, hero.guild.guid, MEMBER)
+        self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
         await hero.invite_into_guild(1, friend.name, MEMBER)
         await friend.accept_guild_invitation(1, hero.guild.guid, MEMBER)
         for name, said in (friend.name, "Old Friend is in a guild already."), ("Nemo", 'There is no player called "Nemo" here.'):
