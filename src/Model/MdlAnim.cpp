@@ -334,6 +334,11 @@ void ModelSetUnseen(bool isUnseen)
     s_isUnseen = isUnseen;
 }
 
+bool ModelIsUnseen()
+{
+    return s_isUnseen;
+}
+
 void ModelAdvanceTime(float seconds)
 {
     s_wereArriving = std::exchange(s_arriving, 0);
