@@ -214,9 +214,10 @@ enum class MdlMissing : uint32_t
     LEAVE       // and log nothing
 };
 // A stream that expanding makes, or the file itself beside the archive. Null when there is none.
-HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error);
+HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error,
+                    uint32_t access = FILE_ACCESS_READ);
 
-// The expanded file, or null.
+// The expanded file, or null. Who has it expanded reads it at once.
 HFile ModelFileRebloat(const FileRef& file, MdlMissing missing = MdlMissing::EXPAND);
 
 // Makes the expanded streams of an archive's file anew. False when it isn't there.
