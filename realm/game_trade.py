@@ -58,7 +58,7 @@ class Trade:
             expect(all(item.container and item in inventory.items and quantity <= item.quantity
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
-            if inventory.gold - own.gold + other.gold > MOST_GOLD:
+            if other.gold > own.gold and inventory.gold - own.gold + other.gold > MOST_GOLD:
                 own.player.tell_why_not(PURSE_IS_FULL)
                 other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
                 raise Refused(f'{own.player.name} would have too much gold')

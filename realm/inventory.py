@@ -20,7 +20,7 @@ HANDS, WEAPON_SETS = 2, 4
 NOWHERE = 9                 # a slot on the body for what isn't worn
 ANY_SLOT = 255
 STACK = 250
-MOST_GOLD = 1_000_000
+MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
 BAGS_ARE_FULL = 45343       # of data/texts
 PURSE_IS_FULL = 45640       # likewise
@@ -481,16 +481,17 @@ class Inventory(Kept):
 
     def add_gold(self, amount):
         """A negative amount is paid."""
-        if self.gold + amount > MOST_GOLD and self.player:
+        is_too_much = amount > 0 and self.gold + amount > MOST_GOLD
+        if is_too_much and self.player:
             self.player.tell_why_not(PURSE_IS_FULL)
-        expect(0 <= self.gold + amount <= MOST_GOLD, f'{self.gold} gold and {amount} more is too much or too little')
+        expect(self.gold + amount >= 0 and not is_too_much, f'{self.gold} gold and {amount} more is too much or too little')
         self.gold += amount
         if amount:
             self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))
 
     def earn_gold(self, amount):
         """What comes with a deed that is done anyway: whoever has no room for all of it hears so, and gets the rest."""
-        fitting = min(amount, MOST_GOLD - self.gold)
+        fitting = max(min(amount, MOST_GOLD - self.gold), 0)
         if fitting < amount and self.player:
             self.player.tell_why_not(PURSE_IS_FULL)
         self.add_gold(fitting)
@@ -498,6 +499,7 @@ class Inventory(Kept):
     def split_gold(self, carried, stored):
         expect(carried + stored == self.gold + self.stored, 'gold would come or go')
         change = stored - self.stored
+        expect(change <= 0 or stored <= MOST_STORED_GOLD, 'the storage holds no more gold')
         self.add_gold(-change)
         self.stored = stored
         if change:

@@ -255,6 +255,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((hero.inventory.gold, len(hero.take("ChatPiece"))), (MOST_GOLD, 1))
         self.assertLessEqual({KINDS[name] for name in quest.sends}, {item.kind for item in hero.inventory.items})
 
+        hero.inventory.gold = MOST_GOLD + 50        # from before there was a limit
+        hero.inventory.add_gold(-10)
+        hero.inventory.earn_gold(5)
+        self.assertEqual(hero.inventory.gold, MOST_GOLD + 40)
+
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
         friend.inventory.gold = 50
