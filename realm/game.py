@@ -70,7 +70,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
-        self.ticket = self.realm.world.tickets.pop(self.shown, None)
+        self.ticket = self.realm.world.take_ticket(self.shown)
         return 0 if self.ticket else ServerResult.IMPOSSIBLE
 
     def greet(self):
@@ -253,7 +253,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                     for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(party) and self.party.on_mission, self.party.leader.name if party else ''))
+            bool(party) and self.party.on_mission, self.party.leader.name if party else '', former=self.shown))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 

@@ -11,7 +11,7 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 PAGES, BOOK_SOUND = 18, 332785
-RESERVED_FOR, BAGS_ARE_FULL, NO_MORE_BAGS = 2502, 45343, 45472        # texts, the first with a name
+RESERVED_FOR, NO_MORE_BAGS = 2502, 45472        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -304,9 +304,7 @@ class Items(Person):
             self.inventory.add_gold(item.kind.value)
             self.place.take(self.agent, agent)
         else:
-            if not self.inventory.has_room(item):
-                self.tell_why_not(BAGS_ARE_FULL)
-                raise Refused('the bags are full')
+            self.inventory.check_room(item)
             self.place.take(self.agent, agent)
             self.tell_wanted(item)
             self.inventory.receive(item)

@@ -52,7 +52,7 @@ class Matches(Searches):
         self.place.match.show(self)
         self.introduce_party()
 
-    def introduce_party(self):
+    def introduce_party(self, arrives=True):
         """The others have seen the line-up already."""
         if not self.place.match:
             return
@@ -61,7 +61,7 @@ class Matches(Searches):
             if viewer.ticket.observes:
                 self.party.describe(viewer)
             viewer.name_parties([self.party if number == team else None for number in range(len(TEAMS))])
-            if viewer not in self.party.players:
+            if arrives and viewer not in self.party.players:
                 viewer.notify(JOINS if viewer.ticket.observes else JOINS_YOU if viewer.agent.tag == self.agent.tag else JOINS_THEM,
                               self.name)
 

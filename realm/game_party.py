@@ -14,6 +14,7 @@ FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
 STARTING = 28139            # of data/texts
 DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the first with a name
+IS_WITH_US, IS_INVITED, IS_OPPONENT = 45580, 46407, 45581      # likewise, with a name
 HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
 LEADS, YOU_LEAD = 45464, 45465
 
@@ -245,15 +246,21 @@ class Parties(Person):
         raise Refused(reason)
 
     def check_leads(self):
+        """Whoever only watches has no party."""
+        if not self.party:
+            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
         if self.party.leader is not self:
             self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
 
     def invite(self, other):
         self.check_leads()
         guests = other.party
-        if guests is self.party or guests in self.party.sent:
-            self.refuse_party(PartyResult.CANNOT_NOW, f'{other.name} is in the party or invited')
-        elif guests in self.party.received:
+        hindrance = (IS_WITH_US if guests is self.party else IS_INVITED if guests in self.party.sent
+                     else IS_OPPONENT if self.place.match and other.agent.tag != self.agent.tag else None)
+        if hindrance:
+            self.tell_why_not(hindrance, other.name)
+            raise Refused(f'{other.name} is in the party, invited, or an opponent')
+        if guests in self.party.received:
             self.join_party(guests)
         elif self.party.size + guests.size > MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
@@ -295,7 +302,7 @@ class Parties(Person):
     @answers('PartyLeave')
     async def go_alone(self, how=HAS_LEFT):
         """Who has led nobody but followers sends them away."""
-        if self.party.size == 1:
+        if not self.party or self.party.size == 1:
             self.tell_why_not(IS_ALONE)
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
@@ -304,7 +311,7 @@ class Parties(Person):
         self.party.remove(self)
         self.ticket.party = 0
         self.begin_party()
-        self.introduce_party()
+        self.introduce_party(arrives=False)
 
     @answers('PartyRemovePlayer')
     async def expel_player(self, number):

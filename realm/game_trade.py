@@ -6,10 +6,9 @@ import time
 
 import coded
 from connection import Refused, answers, command, expect
-from game_items import BAGS_ARE_FULL
 from game_looks import OFFICES
 from game_quests import Quests
-from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
+from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
@@ -305,15 +304,10 @@ class Merchants(Quests):
         expect(parts and price == sum(kind.value * quantity for kind, quantity in parts), f'{price} gold is not the price')
         made = [item for kind, quantity in parts for item in (
             [Item(kind, quantity)] if kind.stacks else [Item(kind) for _ in range(quantity)])]
-        self.need_room(self.inventory.has_room(*made))
+        self.inventory.check_room(*made)
         self.inventory.add_gold(-price)
         for item in made:
             self.inventory.receive(item)
-
-    def need_room(self, is_there):
-        if not is_there:
-            self.tell_why_not(BAGS_ARE_FULL)
-            raise Refused('the bags are full')
 
     def sell(self, price, parts):
         worth = sum(item.worth * quantity for item, quantity in parts)
@@ -335,7 +329,7 @@ class Merchants(Quests):
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
         leaving = sum(quantity == item.quantity for item, quantity in given)
-        self.need_room(self.inventory.room + leaving > 0)
+        self.inventory.need_room(self.inventory.room + leaving > 0)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)

@@ -9,7 +9,7 @@ from dataclasses import dataclass, replace
 from pathlib import Path
 
 import coded
-from connection import expect
+from connection import Refused, expect
 from keep import Kept
 from shared import read_table
 from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
@@ -22,6 +22,7 @@ ANY_SLOT = 255
 STACK = 250
 MOST_GOLD = 1_000_000
 NO_MATERIAL = 41
+BAGS_ARE_FULL = 45343       # of data/texts
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
@@ -263,7 +264,8 @@ class Inventory(Kept):
         bags = sorted((container for container in self.containers.values() if container.kind == ItCliContainerKind.BAG),
                       key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
-        return expect(room, 'the bags are full')
+        self.need_room(room)
+        return room
 
     def like(self, item):
         """What the character carries that has room for more of it."""
@@ -277,7 +279,13 @@ class Inventory(Kept):
         return sum(map(self.needs_slot, items)) <= self.room
 
     def check_room(self, *items):
-        expect(self.has_room(*items), 'the bags are full')
+        self.need_room(self.has_room(*items))
+
+    def need_room(self, is_there):
+        if not is_there:
+            if self.player:
+                self.player.tell_why_not(BAGS_ARE_FULL)
+            raise Refused('the bags are full')
 
     @staticmethod
     def check_fit(item, container, slot):

@@ -298,6 +298,8 @@ class Paths:
                 if math.dist(found[-1], (*point, trapezoid.plane)) <= 2 * NEAR:
                     break
             places += found
+            if trapezoid.plane != places[-1][2]:
+                places.append((*point, trapezoid.plane))        # who stood in the door has no way through it
             chain = chain[chain.index((trapezoid, point)) + 1:]
             first, start = trapezoid, point
             if not chain:

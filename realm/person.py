@@ -46,8 +46,8 @@ class Person:
     def meet_heroes(self, quest):
         """Those who come along from now on, as it is done."""
 
-    def introduce_party(self):
-        """A new one, to all who see the same match."""
+    def introduce_party(self, arrives=True):
+        """A new one, to all who see the same match. They also hear who arrives."""
 
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""

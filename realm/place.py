@@ -507,8 +507,9 @@ class Place(Fights):
         along walls."""
         self.tick()
         corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
-        if corners and not self.step(agent.spot, [to - at for at, to in zip(agent.at, corners[0])]):
-            corners, start = self.paths.find(agent.spot, start) + corners, None      # still on the way there, before a corner
+        way_there = [to - at for at, to in zip(agent.at, corners[0] if corners else start)]
+        if corners and self.paths and (start[2] != agent.motion.plane or not self.step(agent.spot, way_there)):
+            corners, start = self.paths.find(agent.spot, start) + corners, None      # still before a corner, or a bridge
         length = math.hypot(*way)
         heading = (way[0] / length, way[1] / length) if length else None
         if heading and direction in FACINGS:

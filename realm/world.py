@@ -217,6 +217,7 @@ class Ticket:
     felled: int = 0                  # and by oneself
     morale: int = 100                # there
     lost_at: float = 0               # when the connection was lost, in the same way
+    former: bytes = b''              # what the client showed on the map before
 
 
 class World:
@@ -269,6 +270,11 @@ class World:
         shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
         self.tickets[shown] = ticket
         return token, connect_value
+
+    def take_ticket(self, shown):
+        """Clients that were killed as they travelled show what they had before."""
+        travelled = next((newer for newer, ticket in self.tickets.items() if ticket.former == shown), None)
+        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None)
 
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]

@@ -36,7 +36,8 @@ constexpr uint16_t QUAD[] = {0, 2, 1, 1, 2, 3};
 constexpr float LIFT = 16, MARKER_LIFT = 29, MARKER_SWAY = 2.5f;     // over the head
 constexpr float CHOSEN_SCALE = 2.25f, MARKER_SCALE = 1.5f;
 constexpr float NEAREST_BAR = 100, FARTHEST_BAR = 3000;
-constexpr float SWAY_SPEED = 8;     // radians a second
+constexpr float LARGEST_AT = 400;     // from there on, bars and markers no longer grow on the screen
+constexpr float SWAY_SPEED = 8;       // radians a second
 
 struct State
 {
@@ -79,7 +80,9 @@ Owned<HGrModel> MakeMarker()
 // Upright, and facing the eye.
 GrMatrix FacingEye(const Vec3& at, float scale)
 {
-    const Vec2 heading = AvManagerGetCamera().heading * scale;
+    const AvCamera& camera = AvManagerGetCamera();
+    scale *= std::min(std::sqrt(Vec3LengthSquared(at - camera.eye)) / LARGEST_AT, 1.0f);
+    const Vec2 heading = camera.heading * scale;
     return GrMatrixFromRows({-heading.x, heading.y, 0, at.x}, {-heading.y, -heading.x, 0, at.y}, {0, 0, -scale, at.z});
 }
 

@@ -1,6 +1,7 @@
 #include "AgentView/AvGhost.h"
 #include "AgentView/AvProj.h"
 #include "AgentView/AvRun.h"
+#include "Graphics/Core/GrModel.h"
 #include "Text/Const/ConstSkill.h"
 
 #include <cmath>
@@ -373,6 +374,25 @@ TEST_F(DeedTest, FlagsStandEachForItself)
     EXPECT_EQ(count(), none + 1);
     AvFlagRemove(3);
     EXPECT_EQ(count(), none);
+}
+
+// Under a low roof, the eye is close to whom one talks to.
+TEST_F(DeedTest, HealthBarsNeverFillTheScreen)
+{
+    const auto seenWidth = [](float distance)     // by the eye, of the marker over a bar
+    {
+        AvSetCamera({-distance, 0, 0}, {});
+        CharHealthBar bar;
+        std::vector<HGrModel> models;
+        bar.Draw({0, 0, 29}, true, true, models);
+        GrBox box;
+        for (const HGrModel model : models)
+            GrModelAddToBox(model, box);
+        return (box.max.y - box.min.y) / distance;
+    };
+    EXPECT_FLOAT_EQ(seenWidth(500), 2 * seenWidth(1000));
+    EXPECT_GT(seenWidth(200), seenWidth(500));
+    EXPECT_FLOAT_EQ(seenWidth(100), seenWidth(200));
 }
 
 TEST_F(DeedTest, TheMusicKnowsAFight)

@@ -2,6 +2,7 @@
 
     places_test.py MAPS      MAPS is the folder of the expanded maps
 """
+import itertools
 import math
 import re
 import struct
@@ -19,6 +20,7 @@ from world import Map
 MAPS = Path(sys.argv.pop())
 ROOM = 7            # around whoever arrives
 PIER = 350          # from where one steps on it to its end
+BRIDGE = 350        # one of ropes, from end to end
 DEEPEST = 50        # water that one can stand in
 TERRAIN_CHUNK, PARAMETER_CHUNK, SIZE, HEIGHTS = 0x20000002, 0x2000000C, 0, 1
 CELL, TILE = 96, 32
@@ -120,6 +122,18 @@ class Places(unittest.TestCase):
                         self.assertEqual(agent.spot[2] == plane, paths.holds((*agent.at, plane)))
                 bridges += 1
         self.assertTrue(bridges)
+
+    def test_who_stands_at_the_end_of_a_bridge_goes_over_it(self):
+        """Each part of a way lies on the plane on which it begins: whoever thinks better of it there is on the bridge."""
+        for name, (text, paths) in self.worlds.items():
+            for x, y in self.find_all(text, "prop +ropebridge"):
+                for side, aside, beyond in itertools.product((-1, 1), (-22, -10, 0, 22), (-60, 60)):
+                    start = x - side * BRIDGE / 2, y + aside, 0
+                    way = [start, *paths.find(start, (x + side * BRIDGE * 0.6, y + beyond, 0))]
+                    for here, there in itertools.pairwise(way):
+                        middle = *((a + b) / 2 for a, b in zip(here[:2], there)), here[2]
+                        with self.subTest(map=name, start=start, way=way):
+                            self.assertTrue(paths.locate(middle)[0])
 
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():

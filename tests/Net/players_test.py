@@ -32,7 +32,7 @@ from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, STACK, Inventory, Item, armour
+from inventory import KINDS, NOWHERE, STACK, Inventory, Item, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -304,6 +304,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
+        """A client that was killed may not have kept where it was going."""
+        world, hero = self.realm.world, self.hero
+        hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
+        GameConnection.transfer(hero, world.maps[2], 0)
+        self.assertIsNone(world.take_ticket(b"another"))
+        self.assertEqual(world.take_ticket(b"before").map.id, 2)
+        self.assertIsNone(world.take_ticket(b"before"), "once")
+
     async def test_those_who_stay_hear_who_leaves_and_who_leads_them_then(self):
         third, mira = Client(self.realm, self.place, "Third"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira")
         for person in mira, self.friend, third:
@@ -356,6 +365,31 @@ class Players(unittest.IsolatedAsyncioTestCase):
         third.take_part()
         self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
         self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Third joins your team.")
+
+        first.invite(third)
+        third.join_party(first.party)
+        await third.go_alone()
+        self.assertEqual(first.take("TextPiece"), [], "who leaves the party only has been in the team before")
+
+    async def test_who_cannot_be_invited_is_named(self):
+        """Nor can those who watch a match, who have no party."""
+        hero, friend = self.hero, self.friend
+        hero.invite(friend)
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        friend.join_party(hero.party)
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        await friend.go_alone()
+        self.place.match, friend.agent.tag = object(), TEAMS[1]
+        hero.take("ChatPiece")
+        with self.assertRaises(Refused):
+            hero.invite(friend)
+        self.assertEqual(read(hero.take("ChatPiece")[0][0]), "Old Friend fights for the other team.")
+        hero.party = None
+        for deed in hero.invite_by_name(friend.name), hero.go_alone():
+            with self.assertRaises(Refused):
+                await deed
 
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
@@ -888,6 +922,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         *_, price, _, _, title, modifiers = blade.description
         self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
         self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    async def test_whoever_has_no_room_is_told_so(self):
+        hero, CLUB = self.hero, 1
+        hero.ticket.character.chapter = 0
+        while hero.inventory.room:
+            hero.own("blade")
+        hero.told.clear()
+        await carry_out(hero, hero.make_for_matches(hero.agent.id, CLUB, [], 0, NOWHERE, 0))
+        self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
 
     def test_clothes_for_matches_look_like_clothes(self):
         for kind in ITEMS.values():

@@ -82,6 +82,16 @@ class Places(PlaceTest):
         self.place.slide(agent, (30.0, 540.0, 0), (500.0, 0.0))     # the client is ahead, and no wall leads it aside
         self.assertEqual(agent.factor, 1)
 
+    def test_keys_lead_onto_a_bridge_through_its_end(self):
+        """The client is there a little earlier."""
+        end, ahead, beyond = (20.0, 0.0, 1), (30.0, 0.0, 1), (130.0, 0.0, 1)
+        self.place.paths = SimpleNamespace(find=lambda start, goal: [end, goal], slide=lambda start, way: [beyond],
+                                           step=lambda start, way: way)
+        viewer, agent = self.enter()
+        self.place.slide(agent, ahead, (100.0, 0.0))
+        self.live(3)
+        self.assertEqual(viewer.take("AgentMove"), [(agent.id, goal, plane) for goal, plane in ((end, 0), (ahead, 1), (beyond, 1))])
+
     def test_keys_say_where_one_looks(self):
         """Also along a wall, and until one stands: a turn that comes before then would be lost."""
         self.place.paths = SimpleNamespace(slide=lambda start, way: [(0.0, 50.0, 0)], step=lambda start, way: way)

@@ -23,7 +23,7 @@ constexpr const char* PASSWORD = "throw-away";     // of the realm's account
 constexpr std::chrono::milliseconds PATIENCE{500};
 constexpr std::chrono::seconds MOST_WAIT{90};
 
-// The realm names no mission that one could choose among, so the window gets some of its maps.
+// It has nothing to show but the missions that it gets: servers name them, once one wants to leave a town.
 FrameId OpenMissions()
 {
     static constexpr MapId MAPS[] = {MapId{1}, MapId{2}, MapId{12}};

@@ -118,7 +118,8 @@ open INVENTORY; take [InvSlot]; drop [InvTrash|World]; press 13; take [InvSlot b
     take [InvSlot gear]; drop [AgentDoll]
 open INVENTORY; open EQUIPMENT_SETS; take [InvSlot gear]; drop [WeaponSlot]; take [InvSlot gear]; drop [WeaponSlot]; \
     press 112; press 113; take [WeaponSlot]; drop [WeaponSlot|InvSlot]; press 114
-open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; take [Tile|ViewSheet|PagePicture]; \
+open INVENTORY; realm lose 14; realm book 0; twice [InvSlot book]; rest 800; click [TextBtn]; rest 1500; \
+    click [Btn#0 in InfoPanel]; twice [InvSlot book]; rest 800; take [Tile|ViewSheet|PagePicture]; \
     drop [InvSlot]; take [InvSlot material]; drop [View3d|ViewSheet|Tile|BkMain]; click [TurnButton]; take [Tile]; \
     drop [Tile]; click [IconButton]; twice [Tile]
 realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 250; press 13; take [InvSlot]; \
@@ -126,14 +127,17 @@ realm storage; open INVENTORY; take [Coin]; drop [Coin|INVENTORY_ACCOUNT]; type 
     drop [InvSlot]; twice [InvElementSlot]; take [Coin]; drop [World]; type 3; press 13
 realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot]; drop [CartSlot]; \
     press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
-    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.0]; rest 1000; click [TRADE.2]; click [TRADE.0]; \
-    click [TRADE]; click [TRADE]
+    take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.2]; click [TRADE.0]; take [CartSlot]; drop [InvSlot]; \
+    click [TRADE.2]; rest 500; click [TRADE.2]; click [TRADE.0]; click [TRADE.1]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
     click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; click [VENDOR|MERCHANT]
 realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|MERCHANT]; press 13
+realm travel 1; rest 1000; realm talk Gamekeeper; click [Answer]; rest 800; realm talk Storyteller; click [Answer]; \
+    rest 2500; press 27; press 13
 realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceIcon]; click [SKILL_PLACE]
-open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; drop [SkBarSlot]; click [DeckTab]; \
-    twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; press 40; press 13
+realm travel 2; rest 1500; open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; \
+    drop [SkBarSlot]; click [DeckTab]; twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; \
+    press 40; press 13
 realm travel 2; rest 1500; open DECK_BUILDER; click [DECK_BUILDER.1]; press 40; press 13; rest 500; \
     click [AttribRow]; click [AttribRow]; click [AttribRow]; click [AttribRow]; click [DECK_BUILDER.0]
 open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9]; \
@@ -145,12 +149,13 @@ realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILL
     open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
     click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; \
-    type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; click [TEMPLATE_LOAD_EQUIPMENT]; press 13
+    click [TEMPLATE_SAVE_EQUIPMENT]; type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; \
+    click [TEMPLATE_LOAD_EQUIPMENT]; press 13
 open TEMPLATE_CODE_EQUIPMENT; click [TEMPLATE_CODE_EQUIPMENT]; type abc; press 13; click [TEMPLATE_CODE_EQUIPMENT]; \
     click [TEMPLATE_CODE_EQUIPMENT]
 realm send Announcement "Look here"; click [ANNOUNCEMENT]; press 27
-realm hero 1; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; take [InvSlot gear]; \
-    drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
+realm heroes 1 4; rest 800; open AGENT_COMMANDER; open AGENT_COMMANDER_2; take [SkBarSlot]; drop [SkBarSlot]; \
+    take [InvSlot gear]; drop [AgentDoll]; take [FlagButton]; drop [View]; click [FlagButton]; click [View]
 realm travel 1; rest 1000; realm heroes 1 4 5 6 7 3 2; rest 1000; open AGENT_COMMANDER_4; open AGENT_COMMANDER_7; \
     click [AGENT_COMMANDER_4.]; click [AGENT_COMMANDER_7.]; press 67; click [AGENT_COMMANDER_7.8]; \
     click [AGENT_COMMANDER_7.5]; hold 16; click [AGENT_COMMANDER_4.5]; free 16; open PET_COMMANDER_HERO_7; \
@@ -167,20 +172,22 @@ realm heroes 1 4 5 3 2 6; rest 1000; open AGENT_COMMANDER_5; click [AGENT_COMMAN
 realm party Mira; open PARTY_SEARCH; click [PARTY_SEARCH]; click [PARTY_SEARCH]; press 13; open PARTY_MINIONS
 realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION]; click [Btn#3 in PtTown]; \
     click [Btn#3 in PtTown]; click [Item]; click [SELECT_MISSION.0]; rest 4000; press 67; press 32; press 49
-realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0]; click [PARTY_BATTLE.3]; press 13; \
-    rest 3000; click [Btn#3 in PtTown]
+realm travel 362; rest 1500; click [Btn#3 in PtTown]; click [PARTY_BATTLE.0]; click [PARTY_BATTLE.2]; press 13; \
+    rest 3000; click [Btn#3 in PtTown]; click [PARTY_BATTLE.3]
 realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Mira; press 13; click [Btn#2 in PtTown]; \
     click [Btn#4 in PtTown]; click [Selector]; press 40; press 13
 realm travel 1; rest 1000; realm party Mira; click [Btn#2 in Invitation]; rest 800; realm party Mira; \
-    click [Btn#1 in Invitation]; click [Member]; press 86; click [Btn#54 in World]; rest 1500; click [TRADE]
+    click [Btn#1 in Invitation]; rest 800; click [Member]; click [Btn#54 in World]; click [Member]; \
+    click [Btn#54 in World]; rest 1500; click [TRADE]
 realm travel 377; rest 1500; click [EditBox#0 in PtTown]; type Ines; press 13; click [Btn#2 in Invitation]; \
-    click [EditBox#0 in PtTown]; type Bram; press 13; rest 1500; click [UiSkinOf#1 in Member]; press 13
+    click [EditBox#0 in PtTown]; type Bram; press 13; rest 1500; click [Btn#1 in Member]; press 13; \
+    press 86; click [Btn#1 in PtTown]
 realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Member]; click [UiSkinOf#2 in Member]; \
     click [PET_COMMANDER_HERO|AGENT_COMMANDER]; open PARTY_MINIONS; click [PARTY_MINIONS]; click [Mode]; \
     take [FlagButton]; drop [View]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1]; \
     click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2]; click [PARTY_SEARCH.1]; \
-    click [Member]; click [UiSkinOf#1 in Member]
+    click [Member]; click [Btn#1 in Member]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0]; click [PARTY_SEARCH.1]; \
     click [PARTY_SEARCH.1]; rest 1000; click [Invitation]; click [Btn#4 in PtTown]
 realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0]; click [OBSERVE_SELECT.1]; \
@@ -197,6 +204,7 @@ open FRIENDS; click [FRIENDS]; type Mira; press 13; click [FRIENDS]; click [FRIE
 open PVP_ITEM_CREATE; click [PVP_ITEM_CREATE]; click [PVP_ITEM_CREATE]; twice [PVP_ITEM_CREATE]; press 13
 click [Bar]; rest 300; take [Entry]; drop [World]; click [Icon]; click [Bar]; click [Entry]; open QUEST; \
     click [QUEST]; click [QUEST]
+realm quest 3; realm quest 5; open QUEST; click [QUEST.0]; click [QUEST.2]; click [QUEST.2]; click [QUEST.3]; press 13
 press 27; hold 87; rest 900; free 87; hold 65; rest 300; free 65; click [World]; rest 700; press 82; press 13; \
     press 27; press 69; press 87
 press 27; hold 87; rest 500; press 67; press 32; press 49; realm travel 1; free 87
@@ -213,10 +221,17 @@ press 122; click [screen.0.0.1.4294967293]; click [Slider]; click [Slider]; clic
 open INVENTORY; take [InvSlot]; realm travel 377; rest 1500; drop [InvSlot|World]; take [InvSlot gear]; \
     realm lose 40; rest 400; drop [AgentDoll|InvSlot]
 open INVENTORY; point [InvSlot gear]; rest 600; realm lose 40; rest 400; right [InvSlot]; click [Tip]; press 27
-realm pet wolf; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; click [PET_COMMANDER]; \
-    realm pet wolf; click [PET_COMMANDER]
-realm hero 1; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; take [SkBarSlot]; \
-    realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
+realm travel 1; rest 1500; realm storage; realm gold 500; click [INVENTORY_ACCOUNT.2]; type 250; press 13; \
+    click [INVENTORY_ACCOUNT.3]; type 9; press 13; realm lose 20; realm item "magnifying glass"; open INVENTORY; \
+    twice [InvSlot usable]; click [InvSlot worn]
+realm travel 1; rest 2500; realm lose 40; realm item key; open INVENTORY; twice [InvSlot thing]; \
+    click screen.0.2.6 0.7 0.44; realm effect 155 60; realm effect 3 60; rest 500; hold 17; click [Icon#]; free 17
+press 122; click [screen.0.0.1.4294967295]; click [Choice#]; press 40; press 13; press 27
+realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; \
+    click [PET_COMMANDER]; realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; press 67; \
+    click [PET_COMMANDER]
+realm heroes 1; rest 800; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 67; click [AGENT_COMMANDER]; \
+    take [SkBarSlot]; realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
 open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; \
     realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
 open GUILD; click [GUILD.2.0]; click [GUILD.12]; rest 800; click [GUILD.2.0]; click [GUILD.13]; rest 800; \
@@ -233,12 +248,17 @@ open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person
     right [Person]; click [Tip]; press 27
 press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
     press 120; press 27
-realm talk Tailor; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; click [VENDOR|MERCHANT]; press 13
+realm travel 1; rest 1000; realm talk Tailor; click [VENDOR|MERCHANT]; click [Slider]; click [Btn#0 in GuCape]; \
+    press 13; open GUILD; click [GUILD.2.4294967292]; click [GUILD.9]; type hello; click [GUILD.21]; rest 800; \
+    click [GUILD.2.4294967293]; click [GUILD.20]; press 13
 realm talk Trainer; click [VENDOR.0.6.1]; twice [SkEntry]; click [VENDOR.0.6.0]; click [VENDOR|MERCHANT]; press 13; \
     open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]
-realm talk Trader; click [VnItem]; click [VENDOR|MERCHANT]; realm lose 30; click [VENDOR|MERCHANT]; press 13; \
-    click [VENDOR.0.42949672]; click [VnItem]; click [VENDOR|MERCHANT]; press 13
-realm talk Crafter; click [VnItem]; realm item iron 20; realm item timber 20; click [VENDOR|MERCHANT]; press 13
+realm travel 1; rest 1000; realm gold 5000; realm talk Trader; click [VnItem]; rest 800; click [VENDOR.0.4.0]; \
+    press 13; realm lose 30; click [VENDOR|MERCHANT]; press 13; click [VENDOR.0.42949672]; click [VnItem]; \
+    click [VENDOR|MERCHANT]; press 13
+realm travel 1; rest 1000; realm lose 30; realm item iron 20; realm item timber 20; realm item pelt 30; \
+    realm gold 5000; realm talk Crafter; click [VnItem]; click [Btn#0 in VnGoods]; press 13; realm talk Collector; \
+    click [VnItem]; click [Btn#0 in VnGoods]; press 13
 realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
 realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
 realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; \
@@ -314,11 +334,13 @@ constexpr uint32_t PATIENCE = 8;                         // rests until what the
 constexpr const char* PULLED = "border";                 // or whatever else moves by itself under the mouse
 constexpr const char* QUITS = "WindowBtn#3 in Keys";     // too early
 constexpr uint32_t CURIOUS = 60;                         // deeds
+constexpr uint32_t PLANS_OF_A_LIFE = 8;                  // about: the next seed goes on behind them
 constexpr const char* SIZES[] = {"1280 960", "1280 960", "800 600", "1024 768", "1920 1080", "640 480"};
 }
 
 Wishes::Wishes(uint32_t seed, std::string word)
-    : m_random(seed), m_word(std::move(word)), m_curiosity(Any(4) || !m_word.empty() ? 0 : CURIOUS)
+    : m_random(seed), m_word(std::move(word)), m_nextPlan(seed * PLANS_OF_A_LIFE),
+      m_curiosity(Any(4) || !m_word.empty() ? 0 : CURIOUS)
 {
     constexpr uint32_t LIKED = 8;
     for (uint32_t i = 0; i < LIKED; ++i)
@@ -455,7 +477,8 @@ void Wishes::Plan()
         std::erase_if(plans, [&](const std::string& plan) { return plan.find(m_word) == plan.npos; });
         return plans;
     }();
-    std::istringstream plans[] = {std::istringstream(AnyOf(CHOICES)), std::istringstream(Any(2) ? "" : AnyOf(CHOICES))};
+    std::istringstream plans[] = {std::istringstream(CHOICES[m_nextPlan++ % CHOICES.size()]),
+                                  std::istringstream(Any(2) ? "" : AnyOf(CHOICES))};
     for (std::string wish; plans[0] || plans[1];)
     {
         if (!std::getline(AnyOf(plans) >> std::ws, wish, ';'))

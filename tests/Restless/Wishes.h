@@ -46,6 +46,7 @@ private:
 
     std::mt19937 m_random;
     std::string m_word;
+    uint32_t m_nextPlan;                        // its number; they are followed in turn
     std::deque<std::string> m_plan;             // wishes, whose places are chosen when it is their turn
     std::deque<std::string> m_planOutside;      // of the game
     std::map<std::string, uint32_t> m_done;     // by kind

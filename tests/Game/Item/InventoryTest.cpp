@@ -142,6 +142,8 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     const FrAnyMsg dragged{&FR_TYPE<GmDragPage>, &page};
     EXPECT_EQ(InvDropFind(dragged, {.flags = PANE}).answer, GM_DRAG_PUT);
     EXPECT_EQ(InvDropFind(dragged, {.flags = BAR}).answer, GM_DRAG_REFUSED) << "a page is no bag";
+    GmDragTradeItem offered{blade};
+    EXPECT_EQ(InvDropFind({&FR_TYPE<GmDragTradeItem>, &offered}, {}).answer, GM_DRAG_TAKEN) << "out of the offer";
 }
 
 // What can be used is carried to an item; the next press uses it there.

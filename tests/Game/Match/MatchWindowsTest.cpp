@@ -4,8 +4,10 @@
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Support/CheckRecorder.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/AutoTourn.h"
+#include "Ui/Game/Match/GmMatch.h"
 #include "Ui/Game/Match/ObserveSelect.h"
 #include "Ui/Game/Match/ScoreChart.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
@@ -111,6 +113,17 @@ TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
     m_server.Say(In::PartyStatusLine{.text = u""});
     Turn();
     EXPECT_TRUE(FrIsVisible(At(SCORES)));
+}
+
+TEST_F(MatchWindowsTest, TheLineUpShowsPartiesWithoutAColourToo)
+{
+    for (const uint32_t party : {1u, 2u})
+        m_server.Say(In::MatchPartyAdd{.party = PartyId(party), .partyKey = party, .color = party - 1, .name = u"Dawn"});
+    CheckRecorder checks;
+    Open(GmMatchProc, 0, {}, {800, 600});
+    Turn();
+    EXPECT_EQ(FrGetChildren(m_opened).Count(), 2u);
+    EXPECT_EQ(checks.Take(), 0u);
 }
 
 TEST_F(MatchWindowsTest, LinesStandInARowOverWideScores)

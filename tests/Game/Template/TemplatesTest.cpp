@@ -2,9 +2,11 @@
 #include "../../../tools/Support/Server.h"
 #include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCliInt.h"
+#include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/ChatChannel.h"
 #include "Support/TestRoot.h"
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/PvpItem.h"
@@ -134,6 +136,11 @@ TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
     Click(At(u"Make"));
     EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 1u);
     EXPECT_EQ(m_server.Sent<Out::PvpItemCreate>().upgrades.items[0], HILT);
+    GamePost(ChatLine{CHAT_ERROR, u"Your bags are full."});
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(u"Make"));
+    EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 2u);
 }
 
 // Its buttons lie beside the doll, which takes the mouse.

@@ -411,6 +411,20 @@ TEST_F(GmViewTest, TwoClicksMeanOnePerson)
     EXPECT_EQ(Deeds(), "talks ");
 }
 
+// What lies on the ground has a name to click on, which goes as soon as somebody takes it.
+TEST_F(GmViewTest, TwoClicksOnANameMeanNobodyElse)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    MoveTo(PERSON);
+    m_user.Click();
+    GamePost(AgentChosen{CHOSEN_BY_CLICK, FOE});
+    m_server.Say(In::AgentRemove{.agent = FOE});
+    m_user.Press(OsMouseButton::LEFT, true);
+    m_user.Release();
+    EXPECT_EQ(Deeds(), "attacks ");
+}
+
 // The server decides who is seen: of a match anybody, and for the dead their own companions.
 TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
 {
@@ -667,6 +681,21 @@ TEST_F(GmViewTest, NoticesLeaveTheSkillBarAsSoonAsTheyCan)
     EXPECT_FALSE(coversBar(notice));
 }
 
+TEST_F(GmViewTest, CreditsWaitUntilNothingElseIsSaid)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    m_server.Say(In::CreditsShow{.mode = 1});
+    const auto areShown = [] { return FrIsValid(GmViewFind(GmChild::CREDITS)); };
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.1f);
+    EXPECT_FALSE(areShown());
+    for (int i = 0; i < 20; ++i)
+        ShowFrame(1);
+    EXPECT_TRUE(areShown());
+}
+
 TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
     const FrameId view = OpenView();
@@ -712,6 +741,7 @@ TEST_F(GmViewTest, AKeyOpensWhatItIsClickedOn)
     EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_REFUSED);
     drag.x = chest.x;
     drag.y = chest.y;
+    GrTransLoadIdentity(GR_TRANS_VIEW);     // somebody's picture in a window was drawn last
     EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, GM_DRAG_USE);
     FrSendMessage(view, FrDropMsg{drag});
     EXPECT_EQ(m_server.Sent<Out::ItemUseOnAgent>().agent, CHEST);

@@ -5,7 +5,9 @@
 #include "Client/Item/ItCli.h"
 #include "Events/AccountEvents.h"
 #include "Events/CharEvents.h"
+#include "Events/ChatEvents.h"
 #include "Events/ItemEvents.h"
+#include "Messages/ChatChannel.h"
 #include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemPvp.h"
 #include "Text/Rules/ItemModifier.h"
@@ -74,6 +76,11 @@ public:
     void Refresh() override;
     void Choose();
     void Make();
+    void HearRefusal(const ChatLine& in)
+    {
+        if (in.channel == CHAT_ERROR)
+            Later();
+    }
 
 private:
     AgentId Wearer() const
@@ -135,7 +142,7 @@ void PvpItem::Make()
             upgrades.push_back(upgrade);
     const uint32_t color = FrSendMessage(Child(COLORS), GmColorPickGetMsg{}).chosen;     // the first one is none
     const bool isWorn = CtlBtnIsChecked(Child(WEAR));
-    FrEnable(Child(MAKE), false);     // until it is there
+    FrEnable(Child(MAKE), false);     // until it is there, or refused
     ItCliRequestPvpItem(Wearer(),
                         {.row = *chosen,
                          .upgrades = upgrades,
@@ -156,6 +163,7 @@ constexpr FrRow<PvpItem> ROWS[] = {
     FrHear<ProfessionsChanged, &PvpItem::Later>,
     FrHear<ItemPlaced, &PvpItem::Later>,
     FrHear<ItemEquipped, &PvpItem::Later>,
+    FrHear<ChatLine, &PvpItem::HearRefusal>,
 };
 }
 

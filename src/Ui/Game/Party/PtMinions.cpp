@@ -1,5 +1,6 @@
 #include "Ui/Game/Party/PtMinions.h"
 
+#include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Events/PartyEvents.h"
 #include "Text/TextNames.h"
@@ -11,9 +12,8 @@
 
 namespace
 {
-constinit const FrClass MINION = {.base = &GmAgentStatusProc,
-                                  .style = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION |
-                                           GM_AGENT_STATUS_PRESENCE};
+constinit const FrClass MINION = {
+    .base = &GmAgentStatusProc, .style = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE};
 
 class PtMinions : public GmPlain
 {
@@ -24,7 +24,11 @@ public:
                            .proc = &UiCtlViewProc,
                            .style = CTL_VIEW_BAR_RIGHT | FR_STYLE_FILL,
                            .parameter = CtlViewContent{&CtlFrameListProc}});
-        FrCreate(Frame(), {.id = NOBODY, .proc = &CtlTextProc, .style = FR_STYLE_FILL, .parameter = TEXT_NO_MINIONS});
+        const bool isTown = MsCliGetInstanceKind() == InstanceKind::TOWN;     // a party has none there
+        FrCreate(Frame(), {.id = NOBODY,
+                           .proc = &CtlTextProc,
+                           .style = FR_STYLE_FILL,
+                           .parameter = isTown ? TEXT_MINIONS_IN_TOWNS : TEXT_NO_MINIONS});
     }
     void Refresh() override
     {

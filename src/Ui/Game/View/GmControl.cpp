@@ -708,12 +708,12 @@ void GmControl::ClickWorld(const FrMouse& in)
     }
     constexpr uint32_t OTHERS = FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT;
     const auto pick = [&] { return AvPickAgent(m_isObserving ? FILTER_UNDER_MOUSE : OTHERS, point); };
-    // The second click of two means whom the first one met: the view moves as soon as one sets out.
-    const bool isSame = in.isDouble && AvAgentIsValid(m_clicked);
+    // The second click of two means what the first one met: the view moves as soon as one sets out, and items are taken.
+    const bool isSame = in.isDouble && m_clicked != AgentId{};
     const AgentId agent = m_clicked = EvtRecall(FourCc("pick"), isSame ? m_clicked : pick());
     if (AvAgentIsValid(agent))
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
-    else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
+    else if (!isSame && !m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
     {
         GmCamNoteActionMove();
         GmWalkClickToMove(point);
@@ -737,7 +737,10 @@ void GmControl::Choose(const AgentChosen& in, PlayerId player)
 {
     Select(in.agent, player);
     if (in.flags & CHOSEN_BY_CLICK)
+    {
+        m_clicked = in.agent;     // perhaps by its name
         GmCamNoteMoveOrder();
+    }
     if (!(in.flags & CHOSEN_ONLY))
         Interact(in.agent, false, in.flags);
 }

@@ -27,6 +27,7 @@
 #include "Ui/Game/Item/InvSalvage.h"
 #include "Ui/Game/Item/InvUpgrade.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
@@ -234,6 +235,7 @@ namespace
 // Who was met last may be another one: between two frames the mouse comes from far and clicks. A name has nothing below it.
 AgentId FindUser(const FrDrag& in)
 {
+    GmCamAim();
     const AgentId there = AvPickAgent(FILTER_GADGETS, {in.x, in.y});
     return EvtRecall(FourCc("uses"), AvAgentIsValid(there) ? there : AvSelectGetHover());
 }

@@ -178,6 +178,8 @@ InvDrop InvDropFind(const FrAnyMsg& what, const InvTarget& onto)
         return FindForUse(*use, onto);
     if (what.As<GmDragPage>() && onto.item == ItemId{} && onto.flags & INV_SLOT_TAKES_PAGES)
         return {GM_DRAG_PUT, PutPage};
+    if (what.As<GmDragTradeItem>())
+        return {GM_DRAG_TAKEN};     // it never left its bag
     return {};
 }
 
