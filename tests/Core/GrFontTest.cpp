@@ -6,7 +6,11 @@
 #include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Image/Font/FntBuiltin.h"
 #include "Graphics/Image/Font/FntGeo.h"
+#include "Graphics/Image/Font/FntHist.h"
 #include "Support/TestRoot.h"
+
+#include <filesystem>
+#include <fstream>
 
 namespace
 {
@@ -74,6 +78,27 @@ TEST(GrFont, ReadsItsGlyphsWhenTheyAreNeeded)
                  {0x4021, blank}, {0x5021, width}, {0x5023, blank}, {0x1080, blank}};
     for (const auto& c : cases)
         EXPECT_EQ(WidthOf(font, {&c.character, 1}), c.width) << std::hex << static_cast<int>(c.character);
+}
+
+// A font has one measure for the ink of all its characters. If those of one script had less of it, all texts would become
+// brighter once it is read, and what is disabled would look as if it weren't.
+TEST(GrFont, EveryScriptOfTheContentHasFullInk)
+{
+    constexpr size_t ENOUGH = 30'000;     // bytes of a file
+    const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    size_t count = 0;
+    for (const auto& file : std::filesystem::directory_iterator(programs / "../content/fonts"))
+    {
+        std::vector<char> glyphs(ENOUGH);
+        std::ifstream in(file.path(), std::ios::binary);
+        in.read(glyphs.data(), ENOUGH);
+        FntHistogram histogram;
+        FntHistBuild(histogram, {reinterpret_cast<const uint8_t*>(glyphs.data()), static_cast<size_t>(in.gcount())});
+        EXPECT_EQ(FntHistFindPeak(histogram, FntHistPercentile(histogram, 1, 254, 50), 254), FntRleLevelTable[14])
+            << file;
+        ++count;
+    }
+    EXPECT_GT(count, 0u);
 }
 
 TEST(GrFont, GivesBackGlyphsAfterFiveMinutes)

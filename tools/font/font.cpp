@@ -72,6 +72,15 @@ enum FullLevel : uint8_t
     BUILTIN_LEVEL = 15
 };
 
+// The nearest level, up to the full one.
+uint8_t FindLevel(int coverage, FullLevel full)
+{
+    const uint8_t* nearest =
+        std::min_element(FntRleLevelTable, FntRleLevelTable + full + 1,
+                         [&](uint8_t a, uint8_t b) { return std::abs(a - coverage) < std::abs(b - coverage); });
+    return static_cast<uint8_t>(nearest - FntRleLevelTable);
+}
+
 class Font
 {
 public:
@@ -163,11 +172,7 @@ private:
 
     uint8_t LevelOf(uint8_t coverage) const
     {
-        const int wanted = coverage * FntRleLevelTable[m_fullLevel] / 255;
-        const uint8_t* nearest =
-            std::min_element(FntRleLevelTable, FntRleLevelTable + m_fullLevel + 1,
-                             [&](uint8_t a, uint8_t b) { return std::abs(a - wanted) < std::abs(b - wanted); });
-        return static_cast<uint8_t>(nearest - FntRleLevelTable);
+        return FindLevel(coverage * FntRleLevelTable[m_fullLevel] / 255, m_fullLevel);
     }
 
     // Some bitmaps stand badly in a line: kana and wide signs a row below the ideographs around them, full stops and commas
@@ -245,11 +250,53 @@ private:
     int m_baseline = 0;     // rows of the cell above it
 };
 
-std::vector<uint8_t> DrawRange(Font& font, const Range& range)
+// The level that most ink has, among those that half of it reaches: what the client takes for the text's colour.
+uint8_t FindUsualLevel(const std::vector<GlyphBitmap>& glyphs)
+{
+    size_t counts[ARCHIVE_LEVEL + 1] = {}, all = 0;
+    for (const GlyphBitmap& glyph : glyphs)
+        for (const uint8_t level : glyph.levels)
+            if (level > 0 && level <= ARCHIVE_LEVEL)
+            {
+                ++counts[level];
+                ++all;
+            }
+    uint8_t median = 1;
+    for (size_t passed = counts[1]; passed <= all / 2 && median < ARCHIVE_LEVEL; passed += counts[median])
+        ++median;
+    return static_cast<uint8_t>(std::max_element(counts + median, std::end(counts)) - counts);
+}
+
+// Small signs of many strokes have hardly any full ink. The client has one measure for all ranges of a font, so with such
+// a range every text would become brighter. They are drawn stronger until most of their ink is full, too.
+void Strengthen(std::vector<GlyphBitmap>& glyphs)
+{
+    const uint8_t usual = FindUsualLevel(glyphs);
+    uint8_t stronger[std::size(FntRleLevelTable)];
+    for (uint8_t level = 0; level < std::size(stronger); ++level)
+        stronger[level] =
+            level && level < ARCHIVE_LEVEL
+                ? FindLevel(FntRleLevelTable[level] * FntRleLevelTable[ARCHIVE_LEVEL] / FntRleLevelTable[usual],
+                            ARCHIVE_LEVEL)
+                : level;
+    for (GlyphBitmap& glyph : glyphs)
+        for (uint8_t& level : glyph.levels)
+            level = stronger[level];
+}
+
+std::vector<GlyphBitmap> DrawRange(Font& font, const Range& range)
+{
+    std::vector<GlyphBitmap> glyphs;
+    for (uint32_t code = range.first; code < range.end; ++code)
+        glyphs.push_back(font.Draw(code));
+    return glyphs;
+}
+
+std::vector<uint8_t> Write(const std::vector<GlyphBitmap>& glyphs)
 {
     GlyphWriter writer;
-    for (uint32_t code = range.first; code < range.end; ++code)
-        writer.Write(font.Draw(code));
+    for (const GlyphBitmap& glyph : glyphs)
+        writer.Write(glyph);
     return writer.Bytes();
 }
 
@@ -266,8 +313,10 @@ void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& fold
     for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
         if (font.HasSomeOf(ARCHIVE_RANGES[i]))
         {
-            const std::vector<uint8_t> glyphs = DrawRange(font, ARCHIVE_RANGES[i]);
-            Save(folder + "/" + std::to_string(firstFile + i), glyphs.data(), glyphs.size());
+            std::vector<GlyphBitmap> glyphs = DrawRange(font, ARCHIVE_RANGES[i]);
+            Strengthen(glyphs);
+            const std::vector<uint8_t> bytes = Write(glyphs);
+            Save(folder + "/" + std::to_string(firstFile + i), bytes.data(), bytes.size());
         }
 }
 
@@ -277,7 +326,7 @@ void SaveBuiltinFont(const char* fonts, const char* path)
     Font font(fonts, BUILTIN_CELL, BUILTIN_LEVEL, BUILTIN_LETTERS, ROWS_ABOVE);
     std::string text;
     size_t count = 0;
-    for (const uint8_t byte : DrawRange(font, BUILTIN_LETTERS[0]))
+    for (const uint8_t byte : Write(DrawRange(font, BUILTIN_LETTERS[0])))
         text += std::to_string(byte) + (++count % 20 ? ", " : ",\n");
     Save(path, text.data(), text.size());
 }
