@@ -6,6 +6,7 @@
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Events/ChatEvents.h"
+#include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -826,6 +827,18 @@ TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
     GamePost(CreditsToggled{});
     Settle();
     EXPECT_NE(Read(GmViewFind(GmChild::CREDITS_BY_REQUEST)).find("Made by the team of Kyrovan"), std::string::npos);
+}
+
+// They would run over it.
+TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
+{
+    OpenView();
+    GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
+    GamePost(CreditsWanted{1});
+    Settle();
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
+    m_user.Wait(30);
+    EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
 }
 
 // The countdown to it stands below.

@@ -203,7 +203,8 @@ public:
         constexpr GmChild QUEUES[] = {GmChild::NOTICE, GmChild::UNLOCK, GmChild::SPEECH};
         const auto isBusy = [&](GmChild queue)
         { return FrIsValid(Child(queue)) && FrIsValid(FrGetRelative(Child(queue), FrRelative::FIRST)); };
-        if (FrIsValid(Child(GmChild::QUEST_COMPLETE)) || std::ranges::any_of(QUEUES, isBusy))
+        const FrameId blurb = FrGetRelative(Child(GmChild::BLURB), FrRelative::FIRST);     // stays there, unseen
+        if (FrIsValid(Child(GmChild::QUEST_COMPLETE)) || std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb))
             return;
         FrMsgUnsubscribe<FrTickMsg>(*this);
         if (FrIsValid(Child(ROLL)))
