@@ -32,9 +32,12 @@ public:
             [&]
             {
                 Require(realm.WaitFor("is logged in"), "a log-in");
-                Require(Reaches(realm, "enters map", "key Return sleep 0.5"), "the way into the valley");
-                Require(Reaches(realm, "got walk_from", "keydown w sleep 0.2 keyup w"), "a step");
+                // Pressed so often that neither client waits for its player. The key to walk is nearly always down, since a
+                // touch within one frame is no step.
+                Require(Reaches(realm, "enters map", "key Return"), "the way into the valley");
+                Require(Reaches(realm, "got walk_from", "keyup w keydown w"), "a step");
             });
+        Require(Do("keyup w"), "a halt");
         std::this_thread::sleep_for(STANDS);
         Require(QuitByKey() && client.Wait() == 0, "an orderly end");
         times.frame = FrameOf(m_root.Read("record"), STANDS);
@@ -47,10 +50,11 @@ private:
     // Its process is named after it, and knows its machine.
     static bool HasStarted(const std::filesystem::path& root)
     {
-        const auto read = [](const std::filesystem::path& file)
+        const auto read = [](const std::filesystem::path& file)     // nothing of a process that ends meanwhile
         {
-            std::ifstream stream(file);
-            return std::string(std::istreambuf_iterator(stream), {});
+            std::ostringstream text;
+            text << std::ifstream(file).rdbuf();
+            return text.str();
         };
         return std::ranges::any_of(std::filesystem::directory_iterator("/proc"),
                                    [&](const auto& process)

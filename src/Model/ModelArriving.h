@@ -8,6 +8,7 @@ uint32_t ModelCountArriving();
 
 // While nobody sees the world, what arrives is there at once; else it fades in.
 void ModelSetUnseen(bool isUnseen);
+bool ModelIsUnseen();
 
 // Begins to read the file of a model that is created soon, which then needn't wait as long.
 HFile ModelOpenFile(const FileRef& file);

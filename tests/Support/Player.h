@@ -71,8 +71,13 @@ protected:
     // After a client for Windows was killed, its machine still writes files.
     static void SwitchOff(const std::filesystem::path& root)
     {
-        if (std::filesystem::exists(root / "wine"))
-            std::system(("WINEPREFIX=" + (root / "wine").string() + " wineserver -k -w 2>/dev/null").c_str());
+        if (!std::filesystem::exists(root / "wine"))
+            return;
+        std::system(("WINEPREFIX=" + (root / "wine").string() + " wineserver -k -w 2>/dev/null").c_str());
+        // This made the folder anew in which the server listened.
+        std::string server;
+        if (std::ifstream(root / "wine/wineserver") >> server && server.starts_with("wine-"))
+            std::filesystem::remove_all("/tmp/" + server);
     }
 
     // The program of the system that the variable names.

@@ -681,6 +681,21 @@ TEST_F(GmViewTest, NoticesLeaveTheSkillBarAsSoonAsTheyCan)
     EXPECT_FALSE(coversBar(notice));
 }
 
+TEST_F(GmViewTest, CreditsWaitUntilNothingElseIsSaid)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    m_server.Say(In::CreditsShow{.mode = 1});
+    const auto areShown = [] { return FrIsValid(GmViewFind(GmChild::CREDITS)); };
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.1f);
+    EXPECT_FALSE(areShown());
+    for (int i = 0; i < 20; ++i)
+        ShowFrame(1);
+    EXPECT_TRUE(areShown());
+}
+
 TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
     const FrameId view = OpenView();

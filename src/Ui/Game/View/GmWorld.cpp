@@ -15,6 +15,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
+#include "Model/ModelArriving.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
@@ -176,7 +177,15 @@ public:
         m_background = MapRenderLayers(m_models, &m_overlay, in.seconds);
         GrDeviceFlush(nullptr);
     }
-    void Draw() { PostProcRender(m_models, &m_overlay, m_background.clears, m_background.argb); }
+    void Draw()
+    {
+        // Behind the loading screen some pictures are enough to have all on the device that is seen afterwards.
+        constexpr uint32_t DRAWN_WHILE_UNSEEN = 3;     // one of so many
+        if (ModelIsUnseen() && m_frames % DRAWN_WHILE_UNSEEN != 0)
+            GrDeviceClear(nullptr, DDI_CLEAR_TARGET, 0);
+        else
+            PostProcRender(m_models, &m_overlay, m_background.clears, m_background.argb);
+    }
 
     // --- The mouse, and whom it meets ---
     void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
