@@ -43,6 +43,9 @@ TEST_F(MatchWindowsTest, AMatchThatHasEndedCannotBeWatched)
         Turn();
     };
     Open(ObserveSelectProc, 0, {}, {396, 310});
+    Turn();
+    EXPECT_FALSE(FrIsVisible(At(u"Nothing"))) << "nobody has answered yet";
+    list({});
     EXPECT_TRUE(FrIsVisible(At(u"Nothing")));
     list({FIRST, SECOND});
     EXPECT_FALSE(FrIsVisible(At(u"Nothing")));
@@ -118,7 +121,8 @@ TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
 TEST_F(MatchWindowsTest, TheLineUpShowsPartiesWithoutAColourToo)
 {
     for (const uint32_t party : {1u, 2u})
-        m_server.Say(In::MatchPartyAdd{.party = PartyId(party), .partyKey = party, .color = party - 1, .name = u"Dawn"});
+        m_server.Say(
+            In::MatchPartyAdd{.party = PartyId(party), .partyKey = party, .color = party - 1, .name = u"Dawn"});
     CheckRecorder checks;
     Open(GmMatchProc, 0, {}, {800, 600});
     Turn();

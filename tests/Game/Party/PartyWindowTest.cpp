@@ -247,3 +247,14 @@ TEST_F(PartyWindowTest, ABattleIsChosenOnce)
     Turn();
     EXPECT_TRUE(FrIsEnabled(At(u"Choose"))) << "one may try again";
 }
+
+// The party is held while the battles are open.
+TEST_F(PartyWindowTest, WhoeverClosesTheBattlesGoesBack)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    FrDestroy(m_opened);
+    m_server.Say(In::BattlesOpened{});
+    Open(PtBattleProc, 0, {}, {356, 330});
+    FrClose(m_opened);
+    EXPECT_EQ(m_server.CountSent<Out::BattlesClose>(), 1u);
+}

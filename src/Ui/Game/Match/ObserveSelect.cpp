@@ -57,8 +57,13 @@ public:
                 rows.Add(match->match, {kind == TEXT_NONE ? TextId(TEXT_EMPTY) : kind, DescribeTeams(*match)});
             }
         }
-        FrShow(Child(NOTHING), MsCliObserveGetCount() == 0);
+        FrShow(Child(NOTHING), m_isListed && MsCliObserveGetCount() == 0);
         Limit();
+    }
+    void HearMatches()
+    {
+        m_isListed = true;
+        Later();
     }
     void Limit() { FrEnable(Child(WATCH), GmRowsGetChosen(Child(MATCHES)).has_value()); }
     void Watch()
@@ -69,6 +74,9 @@ public:
         FrEnable(Child(WATCH), false);
         MsCliObserveMatch(*chosen);
     }
+
+private:
+    bool m_isListed = false;     // before that, nobody knows whether there is one
 };
 constexpr FrRow<ObserveSelect> ROWS[] = {
     FrOn<FrCreateMsg, &ObserveSelect::Create>,
@@ -76,7 +84,7 @@ constexpr FrRow<ObserveSelect> ROWS[] = {
     FrFrom<MATCHES, CtlListSelected, &ObserveSelect::Limit>,
     FrFrom<MATCHES, CtlListDoubleClicked, &ObserveSelect::Watch>,
     FrFrom<WATCH, CtlClicked, &ObserveSelect::Watch>,
-    FrHear<MatchesListed, &ObserveSelect::Later>,
+    FrHear<MatchesListed, &ObserveSelect::HearMatches>,
 };
 }
 

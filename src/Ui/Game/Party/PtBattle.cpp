@@ -57,6 +57,8 @@ public:
     }
     void GoBack()
     {
+        if (!FrIsEnabled(Child(BACK)))
+            return;
         FrEnable(Child(BACK), false);
         PyCliSelectionClose();
     }
@@ -68,6 +70,7 @@ constexpr FrRow<PtBattle> ROWS[] = {
     FrFrom<BATTLES, CtlListDoubleClicked, &PtBattle::Choose>,
     FrFrom<CHOOSE, CtlClicked, &PtBattle::Choose>,
     FrFrom<BACK, CtlClicked, &PtBattle::GoBack>,
+    FrOn<FrCloseMsg, &PtBattle::GoBack>,     // else nobody could leave the party, or be ready
     // what changes
     FrHear<BattlesChanged, &PtBattle::Later>,
     FrHear<BattlesAnswered, &PtBattle::Later>,
