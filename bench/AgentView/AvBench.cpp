@@ -15,8 +15,8 @@ BENCH(CharacterFrame)
               "allocations");
 }
 
-// Whom the mouse points at, beside a loop over all cylinders that does nothing else. The game asks once in a frame at the
-// most, so each question finds out anew where the surfaces are.
+// Whom the mouse points at, beside a loop over all cylinders that does nothing else. No question leaves anything behind for
+// the next one.
 BENCH(Picking)
 {
     constexpr uint32_t PEOPLE = 500;
@@ -41,10 +41,7 @@ BENCH(Picking)
     Require(loop() != AgentId{} && AvPickAgent(FILTER_CHARACTERS, {0, 0}) == loop(), "the same one");
     CompareSpeed(
         "picking among 500 views, against a plain loop over all cylinders", 1,
-        [&]
-        {
-            for (uint32_t i = 1; i <= PEOPLE; ++i)
-                AvManagerFindView(AgentId{i})->surfaceFrame = -1;
+        [&] {
             Keep(AvPickAgent(FILTER_CHARACTERS, {0, 0}));
         },
         [&] { Keep(loop()); });

@@ -180,7 +180,6 @@ void IAgentView::PlaceModel()
 void IAgentView::SetModel(HModel newModel)
 {
     model.reset(newModel ? HandleDuplicate(newModel) : nullptr);
-    surfaceFrame = -1;
     if (!model)
         return;
     for (uint32_t i = 0; i < std::size(cylinders); ++i)

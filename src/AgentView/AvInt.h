@@ -91,8 +91,9 @@ public:
     Vec3 Centre() const { return {position.x, position.y, position.z - Height() / 2}; }
     float Radius() const { return cylinders[MODEL_CYLINDER_SELECTION].x; }
     float Height() const { return cylinders[MODEL_CYLINDER_SELECTION].y; }
-    bool HitModels(const Vec3& origin, const Vec3& direction, float& distance);
-    bool MayHitSurface(const Vec3& origin, const Vec3& direction, float distance);
+    void NoteReach();     // while models are collected
+    bool HitModels(const Vec3& origin, const Vec3& direction, float& distance) const;
+    bool MayHitModels(const Vec3& origin, const Vec3& direction, float distance) const;
     bool IsNearRay(const Vec3& origin, const Vec3& direction, float range, float tolerance) const;
     const Vec2& FlatVelocity() const { return velocity; }     // smoothed
     uint8_t Opacity() const { return opacity; }
@@ -117,12 +118,11 @@ public:
     uint32_t flags = 0;
     Owned<HModel> model;
     Vec3 position;
+    float reach = 0;     // of all that can be met of it, as it was drawn last
     uint32_t plane = 0;
     Vec2 facing = {1, 0};
     float scale = 1;
     uint8_t opacityLevel = 255;     // what fading goes up to
-    GrSphere surface;               // around its model, in the frame below
-    int32_t surfaceFrame = -1;
 
     // For the manager.
     PartitionEntry place;

@@ -37,6 +37,7 @@ struct State
     std::vector<Owned<HGrModel>> models;     // of the last frame
     std::vector<Owned<HModel>> released;     // closed with the next update
     std::vector<AgentId> nearCursor;
+    std::vector<AgentId> nearRay;        // whose models the last pick looked at
     std::vector<AgentId> found;          // by the last question
     std::vector<AvMapPerson> people;     // likewise: maps ask in each frame
     AgentId viewAgent{};
@@ -98,7 +99,10 @@ void KeepModels(std::span<const HGrModel> models)
 void Collect(IAgentView& view, std::vector<HGrModel>& models, float seconds)
 {
     view.flags &= ~AV_DRAWN;
-    view.CollectModels(!AvManagerIsVisible(view), seconds, models);
+    const bool isVisible = AvManagerIsVisible(view);
+    view.CollectModels(!isVisible, seconds, models);
+    if (isVisible)
+        view.NoteReach();
 }
 
 CharView* ViewAgentView()
@@ -286,21 +290,26 @@ std::span<const AvMapPerson> AvQueryPeople(const Rect& area, uint32_t filter)
     return people;
 }
 
-// A ray that widens by MODEL_SPREAD. Most models lie aside of it or behind who was met before, which is found out at once.
-bool IAgentView::MayHitSurface(const Vec3& origin, const Vec3& direction, float distance)
+// A picture that stands for a far model lies within the body's cylinder.
+void IAgentView::NoteReach()
 {
-    if (surfaceFrame != s_state->pass)
-    {
-        surface = ModelGetSurfaceSphere(model.get());
-        surfaceFrame = s_state->pass;
-    }
-    constexpr float SLACK = 1;     // for roundings
-    const Vec3 offset = surface.centre - origin;
-    const float along = Vec3Dot(offset, direction), radius = surface.radius + SLACK;
-    if (along - radius > distance)
-        return false;
-    const float reach = radius + MODEL_SPREAD * std::max(along + radius, 0.0f);
-    return surface.radius >= 0 && Vec3LengthSquared(offset - direction * along) <= reach * reach;
+    const Vec2& body = cylinders[MODEL_CYLINDER_BODY];
+    GrSphere all = {position, std::max(Radius(), body.x + body.y)};
+    if (HasFlag(AV_DRAWN) && model)
+        all.Add(ModelGetSurfaceSphere(model.get()));
+    constexpr float SLACK = 1.02f, ROUNDINGS = 1;
+    reach = all.radius * SLACK + ROUNDINGS;
+}
+
+// Not aside of the ray, nor behind who was met before. The ray widens by twice as much as where it meets models, since a
+// cylinder becomes larger in two directions.
+bool IAgentView::MayHitModels(const Vec3& origin, const Vec3& direction, float distance) const
+{
+    const Vec3 offset = position - origin;
+    const float along = Vec3Dot(offset, direction);
+    const float most = reach + 2 * MODEL_SPREAD * std::max(along + reach, 0.0f);
+    return along - most <= distance && Vec3LengthSquared(offset - direction * along) <= most * most &&
+           HasFlag(AV_DRAWN) && model;
 }
 
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
@@ -336,19 +345,22 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
         bestDistance = score;
     };
 
-    // Most views lie aside, which is found out at once.
+    // Most views lie aside with all that they have, which is found out at once.
     const Vec2 flat = {direction.x, direction.y};
     const float squared = Vec2LengthSquared(flat), slope = std::sqrt(squared);
-    const auto isAside = [&](const IAgentView& view)
-    {
-        const Vec2 offset = Vec2{view.position.x, view.position.y} - Vec2{origin.x, origin.y};
-        const float spread = std::max(Vec2Dot(offset, flat), 0.0f) * CURSOR_ENTERS;
-        return std::abs(Vec2Cross(flat, offset)) * slope > view.Radius() * squared + spread * slope;
-    };
+    std::vector<AgentId>& nearRay = s_state->nearRay;
+    nearRay.clear();
     AvManagerForEach(
         [&](IAgentView& view)
         {
-            if (isAside(view) || !AvManagerIsVisible(view))
+            const Vec2 offset = Vec2{view.position.x, view.position.y} - Vec2{origin.x, origin.y};
+            const float beside = std::abs(Vec2Cross(flat, offset)) * slope;
+            const float spread = std::max(Vec2Dot(offset, flat), 0.0f) * CURSOR_ENTERS;
+            if (beside > view.reach * squared + spread || !AvManagerIsVisible(view))
+                return;
+            if (view.MayHitModels(origin, direction, range))
+                nearRay.push_back(view.agent);
+            if (beside > view.Radius() * squared + spread * slope)
                 return;
             const std::optional<float> penalty = view.MatchesFilter(filter);
             if (!penalty)
@@ -366,28 +378,26 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
     // Models are larger at places than their cylinders. Besides these only those count that stand before them: somebody's
     // feet aren't the wolf behind. But one looks past one's own cape, and far models are met by more than one sees.
     const bool isMet = best != AgentId{};
-    AvManagerForEach(
-        [&](IAgentView& view)
-        {
-            if (!AvManagerIsVisible(view) ||
-                (isMet && (&view == viewAgent || !view.model || !view.MayHitSurface(origin, direction, bestDistance) ||
-                           ModelIsFar(view.model.get()))))
-                return;
-            const std::optional<float> penalty = view.MatchesFilter(filter);
-            if (float distance = bestDistance; penalty && view.HitModels(origin, direction, distance))
-                note(view, *penalty, distance, isMet ? nearest : NEAREST_MODEL);
-        });
+    for (const AgentId agent : nearRay)
+    {
+        const IAgentView* view = AvManagerFindView(agent);
+        if (!view || !view->MayHitModels(origin, direction, bestDistance) ||
+            (isMet && (view == viewAgent || ModelIsFar(view->model.get()))))
+            continue;
+        const std::optional<float> penalty = view->MatchesFilter(filter);
+        if (float distance = bestDistance; penalty && view->HitModels(origin, direction, distance))
+            note(*view, *penalty, distance, isMet ? nearest : NEAREST_MODEL);
+    }
     return best;
 }
 
 // What is far may be drawn as a picture or whole, and so its body's cylinder, which holds both, is met in any case.
-bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance)
+bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance) const
 {
-    if (!model || !opacity || !HasFlag(AV_DRAWN))
+    if (!opacity)
         return false;
     if (!ModelIsFar(model.get()))
-        return MayHitSurface(origin, direction, distance) &&
-               ModelIntersectSurface(model.get(), origin, direction, MODEL_SPREAD, distance);
+        return ModelIntersectSurface(model.get(), origin, direction, MODEL_SPREAD, distance);
     const Vec2& body = cylinders[MODEL_CYLINDER_BODY];
     const float slack = MODEL_SPREAD * std::sqrt(Vec3LengthSquared(position - origin));
     return HitCylinder(origin, direction, {body.x + slack, position.z - body.y - slack, position.z + slack}, distance);

@@ -215,6 +215,14 @@ void FadeIn(MdlInstance& instance, uint8_t target, const MdlInstance* parent)
         MdlApplyOpacity(instance, opacity);
 }
 
+// ---- Where it is seen -----------------------------------------------------------------------------------------------
+
+void FindSurface(MdlInstance& instance, const GrMatrix& place)
+{
+    constexpr float SLACK = 1.01f;     // the scale comes from an estimate
+    instance.surface = {GrMatrixGetTranslation(place), instance.reach * GrMatrixGetMaxScale(place) * SLACK};
+}
+
 // ---- The pass -------------------------------------------------------------------------------------------------------
 
 // What hangs on a model moves with it, also when it is still itself.
@@ -260,6 +268,7 @@ void AnimateChildren(MdlInstance& parent, const GrMatrix& place, const Pass& pas
             const GrMatrix childPlace = PlaceChild(parent, place, location, child);
             SelectDetail(child, pass.flags);
             const bool isDone = Animate(child, childPlace, pass.ForChild(child), &parent);
+            parent.surface.Add(child.surface);
             if (isDone && child.Has(MDL_LEAVES_WHEN_DONE))
                 ModelUnlinkObjects(parent, ModelLocationId{parent.skeleton->content->locations[i].id}, child);
             else if (IsDue(child, nullptr))
@@ -275,6 +284,9 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
         MdlUpdateSounds(instance);
     if (!IsDue(instance, parent))
     {
+        // Nothing hangs on it, or all of that stands where it did.
+        if (parent || !instance.Has(MDL_IS_LOADED))
+            FindSurface(instance, place);
         if (pass.list)
         {
             GrModelSetTransform(instance.model.get(), 0, place);
@@ -304,6 +316,7 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
         List(instance, pass);
     }
 
+    FindSurface(instance, place);
     MdlPoseBones(instance, place, step.partnerWeight);
     if (instance.secondModel && !instance.Has(MDL_SECOND_FOLLOWS))
         GrModelSetTransform(instance.secondModel.get(), 0, place);
@@ -520,8 +533,13 @@ void ModelAnimate(HModel model, std::vector<HGrModel>* list, float seconds, uint
 {
     MdlInstance* instance = MdlGetInstance(model);
     const Pass pass = {list, MdlUnitsOf(seconds), flags};
-    if (!instance || ShowImpostor(*instance, pass))
+    if (!instance)
         return;
+    if (ShowImpostor(*instance, pass))
+    {
+        instance->surface.centre = instance->position;
+        return;
+    }
     SelectDetail(*instance, flags);
     if (instance->Has(MDL_NEEDS_PASS))
         Animate(*instance, MdlGetPlacement(*instance), pass, nullptr);

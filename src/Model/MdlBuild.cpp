@@ -7,6 +7,7 @@
 #include "Model/MdlMatBuild.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace
@@ -30,6 +31,7 @@ void MakePrism(MdlInstance& instance)
     const Owned<HGrMaterial> white(GrBuildColorMaterial(0xFFFFFFFF));
     instance.model.reset(GrBuildDiscModel(WHITE_PRISM, white.get()));
     instance.Set(MDL_IS_LOADED, false);
+    instance.reach = std::hypot(WHITE_PRISM.radius, WHITE_PRISM.z0);
 }
 
 // Everything that MdlBuild makes.
@@ -223,6 +225,7 @@ void MdlBuild(MdlInstance& instance)
     }
 
     instance.Set(MDL_IS_LOADED, true);
+    instance.reach = parts.reach;
     SetContentFlags(instance);
     ModelLoadSlotTextures(instance);
     ModelAcquireMaterials(instance);

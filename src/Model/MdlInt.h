@@ -1,6 +1,7 @@
 // What the modules of the model system share with each other only: the instance, and what they call of one another.
 #pragma once
 
+#include "Graphics/Core/GrBound.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrLightning.h"
 #include "Graphics/Core/GrMatrix.h"
@@ -171,6 +172,9 @@ struct MdlInstance final : HandleObject
     uint8_t opacity = 255;     // that the materials show
     int64_t fadeInStart = 0;
 
+    float reach = 0;      // of its geosets from where it stands, in any movement and at a scale of 1
+    GrSphere surface;     // around where it was last animated, with all that hangs on it
+
     uint32_t impostor = 0;          // 0: none
     float impostorDistance = 0;     // squared; infinity: never
 
@@ -214,9 +218,10 @@ enum class MdlMissing : uint32_t
     LEAVE       // and log nothing
 };
 // A stream that expanding makes, or the file itself beside the archive. Null when there is none.
-HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error);
+HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error,
+                    uint32_t access = FILE_ACCESS_READ);
 
-// The expanded file, or null.
+// The expanded file, or null. Who has it expanded reads it at once.
 HFile ModelFileRebloat(const FileRef& file, MdlMissing missing = MdlMissing::EXPAND);
 
 // Makes the expanded streams of an archive's file anew. False when it isn't there.
@@ -308,6 +313,7 @@ struct MdlGeometryParts
     std::vector<uint32_t> materials;     // of each part
 
     uint32_t worldBone = 0;     // its transform is the identity: for what stays in the world
+    float reach = 0;            // the farthest that a geoset gets from where the model stands, whatever that plays
 
     // Texture transforms of a graphics model. Behind those of the skeleton's tracks come two for stages without one.
     std::vector<uint32_t> stageTransforms;      // for each stage of each material, in turn

@@ -247,23 +247,24 @@ bool ModelFileCacheFind(MdlKind kind, const FileRef& file)
     return Cache().Records(kind).Find(file);
 }
 
-HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error)
+HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error, uint32_t access)
 {
     error = FILE_ERROR_NOT_FOUND;
     if (file.path)
-        return FileOpen(file, FILE_ACCESS_READ, &error);
+        return FileOpen(file, access, &error);
     if (file.id == FILE_ID_NONE)     // servers may name it
         return nullptr;
-    const HFile opened = FileOpen({file.id, stream}, FILE_ACCESS_READ, &error);
+    const HFile opened = FileOpen({file.id, stream}, access, &error);
     if (opened || missing == MdlMissing::LEAVE || !MdlExpandFile(file.id))
         return opened;
-    return FileOpen({file.id, stream}, FILE_ACCESS_READ, &error);
+    return FileOpen({file.id, stream}, access, &error);
 }
 
 HFile ModelFileRebloat(const FileRef& file, MdlMissing missing)
 {
     FileError error;
-    const HFile opened = MdlOpenStream(file, MDL_STREAM_BLOATED_MODEL, missing, error);
+    const uint32_t access = missing == MdlMissing::EXPAND ? FILE_ACCESS_READ | FILE_ACCESS_NOW : FILE_ACCESS_READ;
+    const HFile opened = MdlOpenStream(file, MDL_STREAM_BLOATED_MODEL, missing, error, access);
     if (!opened && missing == MdlMissing::EXPAND)
         LogPrint(LOG_FAILURE, "Model: file '%S' could not be opened (%u)", FileShownName(file).Text(), error);
     return opened;

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
+#include <cstring>
 
 namespace
 {
@@ -93,6 +95,109 @@ bool MakeGeosets(const MdlGeometryContent& geometry, MdlGeometryParts& parts)
     }
     return true;
 }
+
+// ---- How far it reaches ---------------------------------------------------------------------------------------------
+
+// What follows a bone turns about its pivot. So each bone adds at the most the way to the next one, and what its keys move
+// and stretch.
+class ReachFinder
+{
+public:
+    ReachFinder(const MdlGeometryContent& geometry, const MdlSkeletonContent& skeleton)
+        : m_skeleton(skeleton), m_bones(skeleton.motions.front()->bones)
+    {
+        for (uint32_t i = 0; i < m_bones.size(); ++i)
+            if (!(m_bones[i].flags & MDL_BONE_NO_TRANSFORM))
+                m_transforms.push_back({m_bones[i].pivot, -1});
+        for (const MdlGeoset& geoset : geometry.geosets)
+            AddVertices(geoset);
+    }
+
+    float Find() const
+    {
+        std::array<Joint, MDL_BONE_DEPTH_MAX + 1> levels = {};
+        uint32_t depth = 0;
+        auto transform = m_transforms.begin();
+        float reach = 0;
+        for (size_t i = 0; i < m_bones.size(); ++i)
+        {
+            const MdlBone& bone = m_bones[i];
+            depth -= bone.flags & MDL_BONE_PARENT;
+            const Joint& parent = levels[depth];
+            const Keys keys = MostOf(i);
+            const float way = Length(bone.pivot - parent.pivot) + keys.distance;
+            const Joint joint = {bone.pivot, parent.reach + parent.scale * way, parent.scale * keys.scale};
+            levels[++depth] = joint;
+            if (bone.flags & MDL_BONE_NO_TRANSFORM)
+                continue;
+            if (transform->squared >= 0)
+                reach = std::max(reach, joint.reach + joint.scale * std::sqrt(transform->squared));
+            ++transform;
+        }
+        return reach;
+    }
+
+private:
+    struct Transform
+    {
+        Vec3 pivot;
+        float squared;     // distance from there to the farthest vertex that follows it; below 0 without any
+    };
+    struct Joint
+    {
+        Vec3 pivot;
+        float reach = 0;     // of the pivot
+        float scale = 1;     // of what follows it
+    };
+    struct Keys
+    {
+        float distance = 0;
+        float scale = 1;
+    };
+
+    static float Length(const Vec3& v) { return std::sqrt(Vec3LengthSquared(v)); }
+
+    void AddVertices(const MdlGeoset& geoset)
+    {
+        std::vector<std::span<const uint32_t>> ranges;
+        std::span<const uint32_t> bones = geoset.bones;
+        for (const uint32_t count : geoset.rangeCounts)
+        {
+            ranges.push_back(bones.first(count));
+            bones = bones.subspan(count);
+        }
+        const bool hasRanges = geoset.format & GR_FVF_MATRIX_INDEX;
+        for (const uint8_t* at = geoset.vertices.data(); at != geoset.vertices.data() + geoset.vertices.size();
+             at += geoset.vertexSize)
+        {
+            Vec3 position;
+            std::memcpy(&position, at, sizeof position);
+            for (const uint32_t bone : ranges[hasRanges ? at[sizeof position] : 0])
+            {
+                Transform& followed = m_transforms[bone];
+                followed.squared = std::max(followed.squared, Vec3LengthSquared(position - followed.pivot));
+            }
+        }
+    }
+
+    // In all movements.
+    Keys MostOf(size_t bone) const
+    {
+        Keys most;
+        for (const std::shared_ptr<const MdlMotion>& motion : m_skeleton.motions)
+        {
+            for (const Vec3& way : motion->bones[bone].translation.values)
+                most.distance = std::max(most.distance, Length(way));
+            for (const Vec3& scale : motion->bones[bone].scale.values)
+                most.scale = std::max({most.scale, scale.x, scale.y, scale.z});
+        }
+        return most;
+    }
+
+    const MdlSkeletonContent& m_skeleton;
+    std::span<const MdlBone> m_bones;
+    std::vector<Transform> m_transforms;
+};
 
 // ---- Texture transforms ---------------------------------------------------------------------------------------------
 
@@ -375,6 +480,7 @@ const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeleton& sk
     ListParts(content, parts);
     ChooseTransforms(content, motion, parts);
     parts.worldBone = static_cast<uint32_t>(motion.bones.size()) - CountBones(motion, MDL_BONE_NO_TRANSFORM);
+    parts.reach = ReachFinder(content, *skeleton.content).Find();
     return parts;
 }
 

@@ -2,8 +2,6 @@
 #include "Model/MdlInt.h"
 #include "Model/ModelPick.h"
 
-#include <cmath>
-
 bool ModelIsFar(HModel model)
 {
     const MdlInstance* instance = MdlGetInstance(model);
@@ -34,10 +32,6 @@ bool ModelIntersectSurface(HModel model, const Vec3& origin, const Vec3& directi
 
 GrSphere ModelGetSurfaceSphere(HModel model)
 {
-    GrBox box;
-    if (const MdlInstance* instance = MdlGetInstance(model))
-        ForEachSurface(*instance, [&](HGrModel surface) { GrModelAddToBox(surface, box); });
-    if (box.min.x > box.max.x)
-        return {{}, -1};
-    return {box.Centre(), std::sqrt(Vec3LengthSquared(box.HalfExtents()))};
+    const MdlInstance* instance = MdlGetInstance(model);
+    return instance ? instance->surface : GrSphere();
 }

@@ -11,5 +11,5 @@ bool ModelIsFar(HModel model);
 // Its surface as it was last animated, with all that hangs on it. As GrModelIntersectRay.
 bool ModelIntersectSurface(HModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance);
 
-// Around this surface. Without one its radius is below 0.
+// Around this surface, with room for all that it can play: so it is known without a look at its bones.
 GrSphere ModelGetSurfaceSphere(HModel model);

@@ -1,6 +1,7 @@
 #include "AgentView/AvRun.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/MdlTrack.h"
 #include "Model/ModelFile.h"
 #include "Model/ModelPick.h"
 
@@ -188,15 +189,29 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
     ModelImpostorsRelease();
 }
 
-// Who is aside of the mouse isn't asked further. That must leave out nobody whom it meets, whatever hangs on him.
+// Who is aside of the mouse isn't asked further. That must leave out nobody whom it meets, however he moves and whatever
+// hangs on him.
 TEST_F(AvTest, LeavesOutOnlyWhomTheRayMisses)
 {
     constexpr ModelLocationId HAND{5};
     SkeletonFile skeleton;
-    skeleton.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {3, 8, -12}, 0, 0}));
+    skeleton.header.lastDepth = 2;
+    constexpr std::array<MdlTime, 3> TIMES = {0, MDL_SECOND / 4, MDL_SECOND / 2};
+    constexpr std::array<Vec3, 3> WAYS = {{{0, 0, 0}, {1, 0, -1}, {-2, 0, 0}}};
+    constexpr std::array<Vec3, 3> SCALES = {{{1, 1, 1}, {1.5f, 1, 1}, {1, 1, 1.2f}}};
+    constexpr std::array<MdlQuat, 3> TURNS = {{{0, 0, 0, 1}, {0.6f, 0, 0, 0.8f}, {0, 0.8f, 0.6f, 0}}};
+    skeleton.AddBone({{1, 0, -2}, 0},
+                     BytesOf(std::array<uint16_t, 3>{3, 3, 3}, TIMES, WAYS, TIMES, TURNS, TIMES, SCALES));
+    skeleton.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {3, 2, -4}, 1, 0}));
+    for (const uint32_t cylinder : {MODEL_CYLINDER_BODY, MODEL_CYLINDER_SELECTION})
+        skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{cylinder, 2, 5, 0}));
+    GeometryFile geometry;
+    geometry.header.geosetCount = 2;
+    Append(geometry.geosets, GeometryFile::Triangle());
+    geometry.geosets[geometry.geosets.size() - sizeof(uint32_t)] = 1;     // it follows the second bone
     ChunkedFile file;
     file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
+    file.Add(MDL_GEOMETRY, geometry.Chunk());
     file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
     m_root.Write("armed.mdl", file.Save());
 
@@ -213,7 +228,7 @@ TEST_F(AvTest, LeavesOutOnlyWhomTheRayMisses)
         auto made = std::make_unique<TestView>(agent, AV_KIND_GADGET, u"C:\\armed.mdl");
         const Owned<HModel> held(ModelCreate(u"C:\\armed.mdl", {}, MODEL_READY_AT_ONCE));
         ASSERT_TRUE(i % 2 || ModelLink(made->model.get(), HAND, held.get()));
-        AvManagerAddView(std::move(made)).SetScale(between(5, 30), true);
+        AvManagerAddView(std::move(made)).SetScale(between(3, 12), true);
     }
 
     int hits = 0, leftOut = 0;
@@ -231,7 +246,7 @@ TEST_F(AvTest, LeavesOutOnlyWhomTheRayMisses)
             for (uint32_t agent = 100; agent < 100 + PEOPLE; ++agent)
             {
                 IAgentView& view = *AvManagerFindView(AgentId{agent});
-                const bool isAsked = view.MayHitSurface(eye, direction, range);
+                const bool isAsked = view.MayHitModels(eye, direction, range);
                 float distance = range;
                 const bool isHit = ModelIntersectSurface(view.model.get(), eye, direction, 0.01f, distance);
                 EXPECT_TRUE(isAsked || !isHit) << agent << " in frame " << frame;

@@ -2,6 +2,7 @@
 #include "AgentView/AvProj.h"
 #include "AgentView/AvRun.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
 #include "Text/Const/ConstSkill.h"
 
 #include <cmath>
@@ -379,20 +380,18 @@ TEST_F(DeedTest, FlagsStandEachForItself)
 // Under a low roof, the eye is close to whom one talks to.
 TEST_F(DeedTest, HealthBarsNeverFillTheScreen)
 {
-    const auto seenWidth = [](float distance)     // by the eye, of the marker over a bar
+    const auto seenSize = [](float distance)     // by the eye, of the marker over a bar
     {
         AvSetCamera({-distance, 0, 0}, {});
         CharHealthBar bar;
         std::vector<HGrModel> models;
         bar.Draw({0, 0, 29}, true, true, models);
-        GrBox box;
-        for (const HGrModel model : models)
-            GrModelAddToBox(model, box);
-        return (box.max.y - box.min.y) / distance;
+        GrModelLoadTransform(models.back(), 0);
+        return GrMatrixGetMaxScale(GrTransGetMatrix(GR_TRANS_MODEL)) / distance;
     };
-    EXPECT_FLOAT_EQ(seenWidth(500), 2 * seenWidth(1000));
-    EXPECT_GT(seenWidth(200), seenWidth(500));
-    EXPECT_FLOAT_EQ(seenWidth(100), seenWidth(200));
+    EXPECT_FLOAT_EQ(seenSize(500), 2 * seenSize(1000));
+    EXPECT_GT(seenSize(200), seenSize(500));
+    EXPECT_FLOAT_EQ(seenSize(100), seenSize(200));
 }
 
 TEST_F(DeedTest, TheMusicKnowsAFight)

@@ -17,6 +17,7 @@ constexpr uint32_t FILE_KEY = HandleKey("file");
 constexpr uint32_t STORAGE_ACCESS = FILE_ACCESS_READ | FILE_ACCESS_WRITE;
 static_assert(static_cast<uint32_t>(FILE_ACCESS_READ) == EXE_FILE_READ);
 static_assert(static_cast<uint32_t>(FILE_ACCESS_WRITE) == EXE_FILE_WRITE);
+static_assert(static_cast<uint32_t>(FILE_ACCESS_NOW) == EXE_FILE_NOW);
 
 // An encoded id: two characters that count from 256 on, and a third one for a stream that isn't the main one.
 constexpr uint32_t FIRST_CHARACTER = 256;
@@ -118,7 +119,7 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
     }
 
     bool isOpen = false;
-    if (!ExeFileOpen(archive->archive, file, stream, access & STORAGE_ACCESS, &isOpen))
+    if (!ExeFileOpen(archive->archive, file, stream, access & (STORAGE_ACCESS | FILE_ACCESS_NOW), &isOpen))
     {
         SetError(error, FILE_ERROR_NOT_FOUND);
         return nullptr;

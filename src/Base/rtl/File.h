@@ -19,7 +19,8 @@ enum FileAccess : uint32_t
 {
     FILE_ACCESS_READ = 1,
     FILE_ACCESS_WRITE = 2,
-    FILE_ACCESS_SAFE = 4     // a disk file's old content stays whole until the new one is there
+    FILE_ACCESS_SAFE = 4,     // a disk file's old content stays whole until the new one is there
+    FILE_ACCESS_NOW = 16      // the caller needs the content at once, and so reads it himself where that is quicker
 };
 
 // Why a file could not be opened or deleted.
@@ -96,7 +97,10 @@ class FileContent
 {
 public:
     FileContent() = default;
-    explicit FileContent(const FileRef& file) : FileContent(Owned<HFile>(FileOpen(file, FILE_ACCESS_READ))) {}
+    explicit FileContent(const FileRef& file)
+        : FileContent(Owned<HFile>(FileOpen(file, FILE_ACCESS_READ | FILE_ACCESS_NOW)))
+    {
+    }
     explicit FileContent(Owned<HFile> file);     // one that was opened for reading
     FileContent(FileContent&& other) noexcept
         : m_file(std::move(other.m_file)), m_bytes(std::exchange(other.m_bytes, {}))

@@ -5,6 +5,7 @@
 #include "Graphics/Core/GrMath.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <span>
 
@@ -12,6 +13,12 @@ struct GrSphere
 {
     Vec3 centre;
     float radius = 0;
+
+    // Grows around the other one, and keeps its centre.
+    void Add(const GrSphere& other)
+    {
+        radius = std::max(radius, std::sqrt(Vec3LengthSquared(other.centre - centre)) + other.radius);
+    }
 };
 
 // Grows around what it is given. Before that, its corners lie at infinity, the wrong way round.

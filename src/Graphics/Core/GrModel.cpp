@@ -618,24 +618,17 @@ bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& directi
         const bool isExcluded = flags & GR_RAY_SKIP_TRANSLUCENT && part.drawInfo.materialFlags & GR_MAT_TRANSLUCENT;
         if (!part.isVisible || part.IsDynamic() || isExcluded)
             continue;
-        const bool isNear = spread == 0 ? GrBoundRaySphere(part.bound.Sphere(), origin, direction) < distance
-                                        : GrBoundConeSphere(part.bound.Sphere(), origin, direction, spread);
+        constexpr float SLACK = 1;     // for roundings
+        const GrSphere sphere = part.bound.Sphere();
+        const bool isNear = spread == 0
+                                ? GrBoundRaySphere(sphere, origin, direction) < distance
+                                : Vec3Dot(sphere.centre - origin, direction) - sphere.radius - SLACK < distance &&
+                                      GrBoundConeSphere(sphere, origin, direction, spread);
         if (isNear)
             isHit |= GrGeosetCastConeRanges(part.Static(), object->transforms.RangeMatrices(static_cast<uint32_t>(i)),
                                             origin, direction, spread, distance);
     }
     return isHit;
-}
-
-void GrModelAddToBox(HGrModel model, GrBox& box)
-{
-    GrModel* object = ModelOf(model);
-    if (!object)
-        return;
-    object->Combine();
-    for (const GrModelPart& part : object->parts)
-        if (part.isVisible && !part.IsDynamic())
-            box.Add(GrBox{part.bound.centre - part.bound.halfExtents, part.bound.centre + part.bound.halfExtents});
 }
 
 void GrModelCacheAddRef(std::span<const HGrModel> models)

@@ -92,9 +92,6 @@ enum GrModelRayFlags : uint32_t
 bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, float spread, float& distance,
                          uint32_t flags);
 
-// Grows the box around all that such a ray could hit.
-void GrModelAddToBox(HGrModel model, GrBox& box);
-
 // While a cache holds a model, its end is a failed check.
 void GrModelCacheAddRef(std::span<const HGrModel> models);
 void GrModelCacheRelease(std::span<const HGrModel> models);

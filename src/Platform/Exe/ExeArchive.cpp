@@ -354,7 +354,7 @@ void ExeArchiveReadEntry(ExeArchive* archive, uint32_t entry, void* buffer, uint
 }
 
 uint32_t ExeArchiveWriteStream(ExeArchive* archive, FileId file, uint8_t stream, std::span<const uint8_t> bytes,
-                               uint16_t trailerLength)
+                               uint16_t trailerLength, std::optional<uint32_t> check)
 {
     if (!ED_CHECK(archive && archive->CanWrite()) || !ED_CHECK(file != FILE_ID_NONE) ||
         !ED_CHECK(bytes.size() <= UINT32_MAX && trailerLength <= bytes.size()))
@@ -364,7 +364,7 @@ uint32_t ExeArchiveWriteStream(ExeArchive* archive, FileId file, uint8_t stream,
     MftEntry& entry = archive->tables.mft[index];
     archive->tables.MoveExtent(entry, static_cast<uint32_t>(bytes.size()));
     entry.trailerLength = trailerLength;
-    entry.check = CrcCompute(0, bytes.data(), bytes.size());
+    entry.check = check ? *check : CrcCompute(0, bytes.data(), bytes.size());
     if (!bytes.empty())
         archive->io.write(archive->io.context, bytes.data(), entry.offset, entry.size);
     archive->CommitIfDue();

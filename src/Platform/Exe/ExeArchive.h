@@ -78,9 +78,9 @@ ExeArchiveStreamInfo ExeArchiveGetStreamInfo(const ExeArchive* archive, FileId f
 // Starts reading an entry whose size is not 0, and stores the CRC-32 that its bytes must have.
 void ExeArchiveReadEntry(ExeArchive* archive, uint32_t entry, void* buffer, uint32_t* check);
 
-// Stores the bytes, of which the last ones are the trailer, and answers the stream's entry.
+// Stores the bytes, of which the last ones are the trailer, and answers the stream's entry. Who knows their CRC-32 tells it.
 uint32_t ExeArchiveWriteStream(ExeArchive* archive, FileId file, uint8_t stream, std::span<const uint8_t> bytes,
-                               uint16_t trailerLength);
+                               uint16_t trailerLength, std::optional<uint32_t> check = std::nullopt);
 
 // False when the archive lacks the file.
 bool ExeArchiveDeleteFile(ExeArchive* archive, FileId file);

@@ -4,6 +4,7 @@
 
 #include "Base/Error/EdError.h"
 #include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
@@ -175,7 +176,7 @@ ExeFileStream* ExeArchiveFile::RequireOpen(FileId file, uint8_t stream)
     return found;
 }
 
-bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked)
+bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited)
 {
     const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(core, file, stream);
     if (info.entry == 0)
@@ -189,6 +190,7 @@ bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked)
         record->data = ExeFileData::Create(fits ? info.size : 0);
         record->data->trailerLength = info.trailerLength;
         record->data->isUnpacked = isUnpacked;
+        record->data->isAwaited = isAwaited;
         if (!fits)
             record->data->MarkCorrupt();
         else if (info.size != 0)
@@ -213,19 +215,19 @@ void ExeArchiveFile::CloseStream(ExeFileStream& stream)
     Release();
 }
 
-uint32_t ExeArchiveFile::HandOver(FileId file, uint8_t stream, ExeFileData* data)
+uint32_t ExeArchiveFile::HandOver(FileId file, uint8_t stream, ExeFileData* data, uint32_t check)
 {
     modified = true;
     handed = data;
     const uint32_t entry =
-        ExeArchiveWriteStream(core, file, stream, {data->Bytes(), data->length}, data->trailerLength);
+        ExeArchiveWriteStream(core, file, stream, {data->Bytes(), data->length}, data->trailerLength, check);
     handed = nullptr;
     return entry;
 }
 
-void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open)
+void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, bool* open)
 {
-    const uint32_t entry = HandOver(file, stream, data);
+    const uint32_t entry = HandOver(file, stream, data, check);
     ExeFileStream* record = streams.Find(entry);
     if (!record)
     {
@@ -295,7 +297,10 @@ bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t 
         return false;
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
-    *open = archive->OpenStream(file, stream, true);
+    const bool isAwaited = access & EXE_FILE_NOW;
+    *open = archive->OpenStream(file, stream, true, isAwaited);
+    if (*open && isAwaited)
+        ExeFileLockData(lock, *archive, archive->FindOpen(file, stream)->data)->Unlock();
     return *open || mayBeAbsent;
 }
 
@@ -379,9 +384,10 @@ bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const vo
         !ED_CHECK(size <= ExeFileData::MAX_LENGTH) || !ED_CHECK(archive->IsWritable()))
         return false;
     ExeFileData* stored = MakeStored(data, size, store);
+    const uint32_t check = CrcCompute(0, stored->Bytes(), stored->length);
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
-    archive->StoreStream(file, stream, stored, open);
+    archive->StoreStream(file, stream, stored, check, open);
     return !ExeArchiveHasFailed(archive->core);
 }
 

@@ -20,6 +20,7 @@ enum ExeFileAccess : uint32_t
     EXE_FILE_READ = 1,
     EXE_FILE_WRITE = 2,
     EXE_FILE_READ_ONLY = 8,     // no attempt to write, so others may read the file too
+    EXE_FILE_NOW = 16,          // of streams: returns when the read is done, mostly by the caller's thread
 };
 
 // Archives. Opening one that is open shares it. The progress procedure is told how far a repair has come.

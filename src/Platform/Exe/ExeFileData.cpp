@@ -121,7 +121,8 @@ void ExeFileData::StartRead(ExeFileObject& file, uint64_t offset)
     AddRef();
     bytesInFlight = length;
     s_bytesInFlight += bytesInFlight;
-    key = ExeIoRead(file.io, Bytes(), offset, length, EXE_IO_NOTIFY, reinterpret_cast<uintptr_t>(this));
+    const uint32_t flags = isAwaited ? EXE_IO_NOTIFY | EXE_IO_AWAITED : EXE_IO_NOTIFY;
+    key = ExeIoRead(file.io, Bytes(), offset, length, flags, reinterpret_cast<uintptr_t>(this));
     if (!key)
         Complete(ExeIoKind::READ, true, true);     // nobody carries it out any more, so nobody may wait for it
 }

@@ -5,6 +5,8 @@
 
 #include "Platform/Exe/ExeFileInt.h"
 
+#include "Base/rtl/Crc.h"
+
 #include <algorithm>
 #include <tuple>
 #include <vector>
@@ -92,14 +94,15 @@ public:
     {
         FileLock lock(g_fileLock);
         ExeFileWaitForIoLimit(lock);
-        if (!m_source.OpenStream(record.largestId, record.stream, false))
+        if (!m_source.OpenStream(record.largestId, record.stream, false, true))
             return;
         ExeFileStream& stream = *m_source.FindOpen(record.largestId, record.stream);
         ExeFileData* data = ExeFileLockData(lock, m_source, stream.data);
         if (data->length != 0)
         {
             const bool isNew = record.marks & IMPORT_WHOLE_FILE;
-            m_target.HandOver(isNew ? TemporaryId(record.largestId) : record.smallestId, record.stream, data);
+            const FileId file = isNew ? TemporaryId(record.largestId) : record.smallestId;
+            m_target.HandOver(file, record.stream, data, CrcCompute(0, data->Bytes(), data->length));
         }
         data->Unlock();
         m_source.CloseStream(stream);

@@ -61,6 +61,7 @@ struct alignas(16) ExeFileData
     bool reported = false;              // that it is corrupt
     bool tellsOwner = false;            // the owner counts its requests
     bool isUnpacked = false;            // by the thread that reads it
+    bool isAwaited = false;             // whoever starts the read waits for it next
     ExeFileData* content = nullptr;     // what came of that, until somebody wants it
     // While a request runs:
     uint32_t key = 0;
@@ -151,13 +152,13 @@ public:
     ExeFileStream* FindOpen(FileId file, uint8_t stream);
     // The record of a stream that must be open.
     ExeFileStream* RequireOpen(FileId file, uint8_t stream);
-    bool OpenStream(FileId file, uint8_t stream, bool isUnpacked);
+    bool OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited);
     void CloseStream(ExeFileStream& stream);
-    void StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open);
+    void StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, bool* open);
     // Before an id is taken from its file: who has streams of it open keeps them.
     void KeepOpenStreams(FileId file);
-    // Gives the core a stream's bytes; it starts the write of that very block.
-    uint32_t HandOver(FileId file, uint8_t stream, ExeFileData* data);
+    // Gives the core a stream's bytes, with their CRC-32; it starts the write of that very block.
+    uint32_t HandOver(FileId file, uint8_t stream, ExeFileData* data, uint32_t check);
 
     ExeArchive* core = nullptr;
     bool modified = false;
@@ -220,7 +221,33 @@ private:
 // ------------------------------------------------------------------------------------------------ shared state
 
 extern ExeLock g_fileLock;
-using FileLock = std::unique_lock<ExeLock>;
+
+// Frames wait for this lock, so whoever leaves it wakes the workers for what was queued under it only then.
+class FileLock
+{
+public:
+    explicit FileLock(ExeLock& lock) : m_lock(lock) { ExeIoHoldCalls(); }
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
+    ~FileLock()
+    {
+        if (m_lock.owns_lock())
+            unlock();
+    }
+    void lock()
+    {
+        m_lock.lock();
+        ExeIoHoldCalls();
+    }
+    void unlock()
+    {
+        m_lock.unlock();
+        ExeIoMakeCalls();
+    }
+
+private:
+    std::unique_lock<ExeLock> m_lock;
+};
 
 uint64_t ExeFileGetBytesUnderWay();
 

@@ -4,6 +4,7 @@
 #include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/W9xWork.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsPath.h"
 
@@ -50,6 +51,16 @@ uint32_t ExeIoFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t
 uint32_t ExeIoQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
 {
     return ED_CHECK(file) ? g_exeDriver.queueMarker(file, notify, param) : 0;
+}
+
+void ExeIoHoldCalls()
+{
+    W9xWorkHoldCalls(true);
+}
+
+void ExeIoMakeCalls()
+{
+    W9xWorkHoldCalls(false);
 }
 
 bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout)

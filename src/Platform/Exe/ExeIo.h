@@ -57,8 +57,9 @@ enum ExeIoOpenFlags : uint32_t
 
 enum ExeIoFlags : uint32_t
 {
-    EXE_IO_NOTIFY = 1,     // call the completion when the queued operation is done
-    EXE_IO_NOW = 2,        // on the caller's thread, only while no queued operation of the file can be running
+    EXE_IO_NOTIFY = 1,      // call the completion when the queued operation is done
+    EXE_IO_NOW = 2,         // on the caller's thread, only while no queued operation of the file can be running
+    EXE_IO_AWAITED = 4,     // the caller waits for it next, and mostly carries it out then: no worker is woken
 };
 
 // Opens by a path in full form. Without WRITE a file that can't be written opens for reading, and the error then says
@@ -79,6 +80,11 @@ uint32_t ExeIoWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint3
 // Sets the length when one is given, then brings all that was written to the disk.
 uint32_t ExeIoFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param);
 uint32_t ExeIoQueueMarker(W9xFileRec* file, bool notify, uintptr_t param);
+
+// Between the two, what this thread queues wakes no worker: that takes longer than all the rest, and so whoever queues under
+// a lock leaves it first.
+void ExeIoHoldCalls();
+void ExeIoMakeCalls();
 
 // True when the operation is done and its completion has returned; false after the time, in milliseconds.
 bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout);

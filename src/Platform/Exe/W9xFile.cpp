@@ -160,10 +160,10 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
     return nullptr;
 }
 
-uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result)
+uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result, bool isAwaited = false)
 {
     file->AddUser();
-    const uint32_t key = W9xFileQueue(file, new W9xFileOp{kind, notify, result});
+    const uint32_t key = W9xFileQueue(file, new W9xFileOp{kind, notify, result}, isAwaited);
     if (!key)
         file->DropUser();
     return key;
@@ -283,7 +283,8 @@ uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t l
                      ExeFileError* error)
 {
     if (!(flags & EXE_IO_NOW))
-        return Queue(file, ExeIoKind::READ, flags & EXE_IO_NOTIFY, {param, 0, EXE_FILE_OK, offset, buffer, length});
+        return Queue(file, ExeIoKind::READ, flags & EXE_IO_NOTIFY, {param, 0, EXE_FILE_OK, offset, buffer, length},
+                     flags & EXE_IO_AWAITED);
     const ExeFileError result = W9xFileReadAt(*file, buffer, offset, length);
     if (error)
         *error = result;
@@ -312,11 +313,14 @@ uint32_t W9xFileQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
     return Queue(file, ExeIoKind::MARKER, notify, {param, 0, EXE_FILE_OK, 0, nullptr, 0});
 }
 
-void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key)
+void W9xFileEnter(W9xFileRec* file, const W9xFileOp& op)
 {
-    if (op->kind == ExeIoKind::WRITE || op->kind == ExeIoKind::FLUSH)
+    if (op.kind == ExeIoKind::WRITE || op.kind == ExeIoKind::FLUSH)
         file->lock.lock();
-    workerLock.unlock();
+}
+
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key)
+{
     ExeIoResult& result = op->result;
     const auto length = static_cast<uint32_t>(result.length);
     if (op->kind == ExeIoKind::READ)

@@ -8,16 +8,15 @@
 #include "Platform/Exe/ExeIo.h"
 #include "Win/Types.h"
 
-class ExeLock;
 struct W9xFileOp;     // a queued operation
 
 void W9xFileAddRef(W9xFileRec* file);
 void W9xFileDropRef(W9xFileRec* file);
 
-// For the worker that has just taken an operation, under the worker lock: what changes the file enters its lock. Then it
-// leaves the worker lock, runs the operation and calls its completion. A flush leaves the file's lock before it waits for
-// the disk.
-void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key);
+// For the thread that has just taken an operation. Still under the worker lock, what changes the file enters its lock; then
+// the operation runs, and its completion is called. A flush leaves the file's lock before it waits for the disk.
+void W9xFileEnter(W9xFileRec* file, const W9xFileOp& op);
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key);
 void W9xFileFreeBlock(W9xFileOp* op);
 
 // Whether an operation may run although one of the same file that was queued before it isn't done: reads and writes needn't

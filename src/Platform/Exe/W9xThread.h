@@ -14,8 +14,9 @@ void W9xWorkersStart();
 void W9xWorkersWake();
 void W9xWorkersStop(uint32_t timeoutMs);     // after all that is queued was done
 
-// Takes a reference on the file and the operation itself, and answers its key, which is never 0.
-uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation);
+// Takes a reference on the file and the operation itself, and answers its key, which is never 0. Who waits for an operation
+// next, without a limit, carries it out himself unless others stand in its way.
+uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation, bool isAwaited);
 
 // True when the operation is done and its completion has returned; false after the time. 0 only asks.
 bool W9xFileWait(W9xFileRec* file, uint32_t key, uint32_t timeoutMs);

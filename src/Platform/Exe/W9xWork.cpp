@@ -26,6 +26,7 @@ struct W9xWorkItem
     W9xFileRec* file;
     W9xFileOp* operation;
     uint32_t key;
+    bool isAwaited;     // it counts as active, and the first to wait for it carries it out
     List<Waiter, &Waiter::link> waiters;
 };
 using WorkList = List<W9xWorkItem, &W9xWorkItem::link>;
@@ -81,19 +82,35 @@ W9xWorkItem* FirstToRun()
     return nullptr;
 }
 
+// Who is to be woken. That takes longer than all the rest, so it is done without the lock.
+struct Calls
+{
+    bool worker = false, reader = false;
+
+    void Make() const
+    {
+        if (worker)
+            SetEvent(s_state->work);
+        if (reader)
+            SetEvent(s_state->reads);
+    }
+};
+constinit thread_local bool t_holdsCalls = false;
+constinit thread_local Calls t_heldCalls;
+
 void W9xWorkItemFinish(W9xWorkItem* item)
 {
+    Calls calls;
     {
         std::lock_guard guard(s_lock);
         item->link.Unlink();
         while (Waiter* waiter = item->waiters.PopFirst())
             SetEvent(waiter->event);
         W9xFileDropRef(item->file);
-        if (std::exchange(s_state->hasLeftWork, false))
-            SetEvent(s_state->work);     // this one may go on to other things
-        if (s_state->pendingReads != 0)
-            SetEvent(s_state->reads);     // one may have waited for this, and a flush may come next
+        calls.worker = std::exchange(s_state->hasLeftWork, false);     // this one may go on to other things
+        calls.reader = s_state->pendingReads != 0;     // one may have waited for this, and a flush may come next
     }
+    calls.Make();
     W9xFileFreeBlock(item->operation);
     delete item;
 }
@@ -122,18 +139,28 @@ W9xWorkItem* FirstReadToRun()
     return nullptr;
 }
 
-// Runs a pending operation. The caller holds the lock and loses it.
-void Run(W9xWorkItem* item)
+void Activate(W9xWorkItem& item)
 {
-    item->link.Unlink();
-    s_state->active.Append(*item);
-    s_state->pendingReads -= W9xFileIsRead(*item->operation);
-    if (FirstToRun())
-        SetEvent(s_state->work);     // the other worker can go on meanwhile
-    if (s_state->pendingReads != 0)
-        SetEvent(s_state->reads);
-    W9xFileExecute(item->file, item->operation, s_lock, item->key);
+    item.link.Unlink();
+    s_state->active.Append(item);
+    s_state->pendingReads -= W9xFileIsRead(*item.operation);
+}
+
+// Runs an active operation. The caller holds the lock and loses it.
+void Run(W9xWorkItem* item, const Calls& calls)
+{
+    W9xFileEnter(item->file, *item->operation);
+    s_lock.unlock();
+    calls.Make();
+    W9xFileExecute(item->file, item->operation, item->key);
     W9xWorkItemFinish(item);
+}
+
+// Runs a pending one, while others go on with what is left.
+void RunPending(W9xWorkItem* item)
+{
+    Activate(*item);
+    Run(item, {.worker = FirstToRun() != nullptr, .reader = s_state->pendingReads != 0});
 }
 }
 
@@ -167,7 +194,7 @@ bool W9xWorkRunNext()
         s_lock.unlock();
         return false;
     }
-    Run(item);
+    RunPending(item);
     return true;
 }
 
@@ -180,8 +207,15 @@ bool W9xWorkRunNextRead()
         s_lock.unlock();
         return false;
     }
-    Run(item);
+    RunPending(item);
     return true;
+}
+
+void W9xWorkHoldCalls(bool holds)
+{
+    t_holdsCalls = holds;
+    if (!holds)
+        std::exchange(t_heldCalls, {}).Make();
 }
 
 void W9xWorkClose()
@@ -202,7 +236,7 @@ void W9xWorkFree()
     CloseHandle(std::exchange(s_state->reads, nullptr));
 }
 
-uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
+uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation, bool isAwaited)
 {
     auto* item = new W9xWorkItem{};
     item->file = file;
@@ -224,11 +258,17 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
         key = item->key = s_state->lastKey;
         s_state->pending.Append(*item);
         s_state->pendingReads += isRead;
+        item->isAwaited = isAwaited && MayRunNow(*item);
+        if (item->isAwaited)
+        {
+            Activate(*item);
+            return key;
+        }
         isBusy = !s_state->active.IsEmpty();
     }
-    if (isRead && isBusy)     // else a worker comes at once, and two would get into each other's way
-        SetEvent(s_state->reads);
-    SetEvent(s_state->work);
+    t_heldCalls.worker = true;
+    t_heldCalls.reader |= isRead && isBusy;     // else a worker comes at once, and two would get into each other's way
+    W9xWorkHoldCalls(t_holdsCalls);
     return key;
 }
 
@@ -243,10 +283,13 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
         if (timeoutMs == 0)
             return false;
         // When no worker has come to it yet, doing it takes less time than waiting for one.
-        if (timeoutMs == INFINITE && MayRunNow(*item))
+        if (timeoutMs == INFINITE && (item->isAwaited || MayRunNow(*item)))
         {
             guard.release();
-            Run(item);
+            if (std::exchange(item->isAwaited, false))
+                Run(item, {});
+            else
+                RunPending(item);
             return true;
         }
         waiter.event = CreateEventW(nullptr, FALSE, FALSE, nullptr);

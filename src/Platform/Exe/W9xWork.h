@@ -13,5 +13,8 @@ bool W9xWorkRunNext();
 // Runs a read that needn't wait for what was queued before it; false when there is none.
 bool W9xWorkRunNextRead();
 
+// Whether what this thread queues wakes workers only when it no longer holds their calls back.
+void W9xWorkHoldCalls(bool holds);
+
 void W9xWorkClose();     // waits until everything that was queued is done; nothing can be queued afterwards
 void W9xWorkFree();      // after the workers' end

@@ -154,3 +154,49 @@ TEST(W9xWork, ReadsPassFlushesByThemselves)
     ExeIoRelease(file);
     ExeShutdown();
 }
+
+// Handing it to another thread and back would take longer than the read.
+TEST(W9xWork, WhoWaitsForAReadNextCarriesItOutHimself)
+{
+    TestRoot root;
+    root.Write("file", "text");
+    std::vector<uint32_t> threads;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file",
+        [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
+        { reinterpret_cast<std::vector<uint32_t>*>(fileParam)->push_back(GetCurrentThreadId()); },
+        &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&threads));
+    ASSERT_TRUE(file);
+    constexpr size_t READS = 500;
+    for (size_t i = 0; i < READS; ++i)
+    {
+        std::string text(4, ' ');
+        ExeIoWrite(file, "else", 100, 4, 0, 0);     // so that a worker is awake
+        const uint32_t key = ExeIoRead(file, text.data(), 0, 4, EXE_IO_NOTIFY | EXE_IO_AWAITED, 0);
+        EXPECT_TRUE(ExeIoWait(file, key, INFINITE));
+        EXPECT_EQ(text, "text");
+    }
+    EXPECT_EQ(threads, std::vector(READS, uint32_t{GetCurrentThreadId()}));
+    ExeIoRelease(file);
+    ExeShutdown();
+}
+
+// What was written there before comes first, though it is for a worker.
+TEST(W9xWork, AReadThatIsAwaitedSeesWhatWasWrittenBefore)
+{
+    TestRoot root;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) {}, &error, EXE_IO_OPEN_WRITE, 0);
+    ASSERT_TRUE(file);
+    for (uint32_t i = 1; i <= 500; ++i)
+    {
+        uint32_t read = 0;
+        ExeIoWrite(file, &i, 0, sizeof i, 0, 0);
+        ExeIoWait(file, ExeIoRead(file, &read, 0, sizeof read, EXE_IO_AWAITED, 0), INFINITE);
+        EXPECT_EQ(read, i);
+    }
+    ExeIoRelease(file);
+    ExeShutdown();
+}
