@@ -132,10 +132,14 @@ void SelectDetail(MdlInstance& instance, uint32_t animateFlags)
 
 // ---- What is drawn --------------------------------------------------------------------------------------------------
 
+bool IsReady(const MdlInstance& instance)
+{
+    return !instance.Has(MDL_IS_LOADED) || instance.detail & MDL_DETAIL_READY;
+}
+
 void List(const MdlInstance& instance, const Pass& pass)
 {
-    const bool isReady = !instance.Has(MDL_IS_LOADED) || instance.detail & MDL_DETAIL_READY;
-    if (!pass.list || !isReady || pass.flags & MODEL_ANIMATE_UNSEEN)
+    if (!pass.list || !IsReady(instance) || pass.flags & MODEL_ANIMATE_UNSEEN)
         return;
     if (instance.depthModel)
         pass.list->push_back(instance.depthModel.get());
@@ -174,13 +178,13 @@ bool ShowImpostor(MdlInstance& instance, const Pass& pass)
     return false;
 }
 
-// A model waits for its materials. It fades in, unless they were there at once.
-void FadeIn(MdlInstance& instance, uint8_t target)
+// A model waits for its materials, and for whoever holds it. It fades in, unless they were there at once.
+void FadeIn(MdlInstance& instance, uint8_t target, const MdlInstance* parent)
 {
     uint32_t& detail = instance.detail;
     if (!(detail & MDL_DETAIL_READY))
     {
-        if (!ModelMaterialsReady(instance))
+        if (!ModelMaterialsReady(instance) || (parent && !IsReady(*parent)))
         {
             if (!s_isUnseen)
                 detail |= MDL_DETAIL_FADES_IN;
@@ -307,7 +311,8 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
     }
     if (pass.list)
     {
-        FadeIn(instance, parent && instance.Has(MDL_FADES_WITH_PARENT) ? parent->opacity : instance.targetOpacity);
+        FadeIn(instance, parent && instance.Has(MDL_FADES_WITH_PARENT) ? parent->opacity : instance.targetOpacity,
+               parent);
         List(instance, pass);
     }
 

@@ -89,6 +89,10 @@ TEST_F(CtlMarkupTest, TagsPlaceTheLines)
          "0,0 one two three  | 14,0 four | 18,0   | 0,16 five | 4,16  six"},
         {u"a<br>b<BRX>c<p>d<br><br>e", "0,0 a | 0,14 b | 0,35 c | 0,63 d | 0,91 e"},
         {u"a\n\nb\n<b>c</b>\nd", "0,0 a | 0,32 b | 0,48 c | 0,64 d"},
+        // A word with several styles stays one.
+        {u"Do you drop my <c>Blade</c>? No", "0,0 Do you drop my  | 0,16 Blade | 5,16 ? No"},
+        {u"Do you drop <c>old Bow</c> ? No", "0,0 Do you drop  | 12,0 old  | 0,16 Bow | 3,16  ? No"},
+        {u"<c>ThisBladeHasLongName</c>?", "0,0 ThisBladeHasLongName | 0,16 ?"},
         // A new height begins a new line, but not an empty one.
         {u"<font=1>Head</font>text", "0,0 Head | 0,28 text"},
         {u"a<font=1>b</font>", "0,0 a | 0,14 b"},

@@ -401,6 +401,25 @@ TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
     EXPECT_EQ(instance.opacity, 255);
 }
 
+// No sword floats alone while the textures of who carries it are on their way.
+TEST_F(MdlAnimTest, WhatIsHeldComesWithItsHolder)
+{
+    const Owned<HModel> arm = CreateArm(), sword = CreateArm();
+    for (const Owned<HModel>* model : {&arm, &sword})
+        MdlGetInstance(model->get())->detail &= ~uint32_t{MDL_DETAIL_READY};
+    ASSERT_TRUE(ModelLink(arm.get(), HAND, sword.get()));
+    Owned<HGrMaterial>& material = MdlGetInstance(arm.get())->opaqueMaterials->slots[0].material;
+    Owned<HGrMaterial> arriving = std::move(material);
+    {
+        const CheckRecorder noMaterial;
+        EXPECT_EQ(Animate(arm, 0), 0u);
+    }
+    material = std::move(arriving);
+    Animate(arm, 0);
+    ModelAdvanceTime(0.2f);
+    EXPECT_EQ(Animate(arm, 0), 4u) << "both with their depth";
+}
+
 TEST_F(MdlAnimTest, WhatArrivesWhileNobodySeesItIsThereAtOnce)
 {
     for (const bool isUnseen : {false, true})

@@ -251,19 +251,21 @@ void OsUrlOpen(uint32_t link)
         OsShellOpen(address);
 }
 
-void OsShellOpen(const char* target)
+bool OsShellOpen(const char* target)
 {
     if (!ED_CHECK(target && *target))
-        return;
+        return false;
     std::u16string wide(StrSizeA(target), u'\0');
     OsStrToWide(wide.data(), target, wide.size());
-    OsShellOpenW(wide.c_str());
+    return OsShellOpenW(wide.c_str());
 }
 
-void OsShellOpenW(const char16_t* target)
+bool OsShellOpenW(const char16_t* target)
 {
-    if (ED_CHECK(target && *target))
-        ShellExecuteW(HWND{}, u"open", target, nullptr, nullptr, SW_SHOWNORMAL);
+    constexpr uintptr_t LAST_ERROR = 32;     // of what the call answers
+    return ED_CHECK(target && *target) &&
+           reinterpret_cast<uintptr_t>(ShellExecuteW(HWND{}, u"open", target, nullptr, nullptr, SW_SHOWNORMAL)) >
+               LAST_ERROR;
 }
 
 uint32_t OsGetUserLanguage()

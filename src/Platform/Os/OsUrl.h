@@ -41,9 +41,9 @@ void OsUrlEncode(char* out, const char* text, size_t size);
 
 void OsUrlOpen(uint32_t link);
 
-// Opens a document or an address with the program that the desktop has for it.
-void OsShellOpen(const char* target);
-void OsShellOpenW(const char16_t* target);
+// Opens a document or an address with the program that the desktop has for it. False when there is none.
+bool OsShellOpen(const char* target);
+bool OsShellOpenW(const char16_t* target);
 
 // The language of the user's locale, as an OsLanguage.
 uint32_t OsGetUserLanguage();

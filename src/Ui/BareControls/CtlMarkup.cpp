@@ -2,6 +2,7 @@
 
 #include "Graphics/Core/GrFont.h"
 #include "Ui/BareControls/CtlMarkupTag.h"
+#include "Ui/Frame/FrLine.h"
 #include "Ui/Frame/FrScreen.h"
 
 #include <algorithm>
@@ -58,6 +59,9 @@ private:
 
     bool Place(std::u16string_view text);
     bool PlaceLines(std::u16string_view& text);
+    bool TakeWordAlong(std::u16string_view text);
+    bool IsInLine(const CtlMarkupRun& run) const { return std::abs(run.rect.y1 - m_top) < m_height / 2; }
+    float MeasureLine(std::u16string_view text, const CtlMarkupStyle& style);
     void PlaceImage(const Tag& tag);
     void PlaceBullet(const Tag& tag);
     void Add(CtlMarkupImage image);
@@ -260,17 +264,22 @@ void Layouter::GoBelowFloat()
 
 bool Layouter::HasRoomForLetter(std::u16string_view text)
 {
-    m_lines.Clear();
     const Column column = FindColumn();
-    const Rect letter = m_ruler
-                            .Layout({.text = text.substr(0, 1),
-                                     .rect = {0, 0, GR_FONT_ANY_WIDTH, m_height},
-                                     .flags = FR_TEXT_SINGLE_LINE,
-                                     .style = m_style.textStyle,
-                                     .effects = m_style.effects},
-                                    m_lines)
-                            .extents;
-    return letter.x1 - letter.x0 <= column.right - column.left;
+    return MeasureLine(text.substr(0, 1), m_style) <= column.right - column.left;
+}
+
+float Layouter::MeasureLine(std::u16string_view text, const CtlMarkupStyle& style)
+{
+    m_lines.Clear();
+    const Rect line = m_ruler
+                          .Layout({.text = text,
+                                   .rect = {0, 0, GR_FONT_ANY_WIDTH, m_height},
+                                   .flags = FR_TEXT_SINGLE_LINE,
+                                   .style = style.textStyle,
+                                   .effects = style.effects},
+                                  m_lines)
+                          .extents;
+    return line.x1 - line.x0;
 }
 
 // --- What is placed ---
@@ -324,6 +333,8 @@ bool Layouter::PlaceLines(std::u16string_view& text)
                                          .pen = &pen},
                                         m_lines)
                                 .consumed;
+    if (!m_isEmpty && !m_in.isSingleLine && !m_lines.IsEmpty() && !m_lines[0].consumed && TakeWordAlong(text))
+        return true;
     for (const FrTextLine& line : m_lines)
         if (line.count)
         {
@@ -339,6 +350,40 @@ bool Layouter::PlaceLines(std::u16string_view& text)
     if (endsLine || (isBeside && !text.empty()))
         BreakLine(advance);
     return text.empty() || endsLine || (isBeside && !m_in.isSingleLine);
+}
+
+// A word may have several styles, or a mark behind its coloured part. When its end has no room in a line, its beginning
+// goes into the next one, too. False when it can stay.
+bool Layouter::TakeWordAlong(std::u16string_view text)
+{
+    const auto isSpace = [](char16_t character) { return character <= u' '; };
+    if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()))
+        return false;
+    const CtlMarkupRun last = m_out.runs.Last();
+    if (isSpace(last.text.back()) || FrTextCanBreakAt(last.text.back() + std::u16string(text), 1))
+        return false;
+
+    size_t begin = last.text.size() - 1;
+    while (begin > 0 && !isSpace(last.text[begin - 1]) && !FrTextCanBreakAt(last.text, begin))
+        --begin;
+    m_out.runs.Truncate(m_out.runs.Count() - 1);
+    if (begin > 0)
+    {
+        CtlMarkupRun rest = last;
+        rest.text = last.text.substr(0, begin);
+        rest.rect.x1 = rest.rect.x0 + MeasureLine(rest.text, last.style);
+        m_out.runs.Append(rest);
+    }
+    else if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()) || !isSpace(m_out.runs.Last().text.back()))
+    {
+        m_out.runs.Append(last);     // the next line would have no more room
+        return false;
+    }
+    BreakLine(m_height + LINE_GAP);
+    const CtlMarkupStyle style = std::exchange(m_style, last.style);
+    Place(last.text.substr(begin));
+    m_style = style;
+    return true;
 }
 
 void Layouter::PlaceImage(const Tag& tag)

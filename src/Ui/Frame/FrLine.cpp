@@ -94,9 +94,11 @@ bool FrTextIsCjk(char16_t character)
 bool FrTextCanBreakAt(std::u16string_view text, size_t place)
 {
     const char16_t next = text[place];
-    if (next == LINE_FEED || place == 0)
-        return IsSpace(next);
-    const char16_t last = text[place - 1];
+    if (next == LINE_FEED)
+        return true;
+    if (place == 0 && !IsSpace(next))
+        return false;
+    const char16_t last = place ? text[place - 1] : next;
     const bool isInWord = !IsSpace(next) && !FrTextIsCjk(next) && !FrTextIsCjk(last);
     if (isInWord || IsIn(NEVER_LAST, last))
         return false;

@@ -17,6 +17,7 @@
 #include "Net/Client/GcApi.h"
 #include "Net/Msg/MsgPerf.h"
 #include "Platform/Exe/ExeSelfTest.h"
+#include "Platform/Os/OsStr.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
@@ -24,6 +25,7 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
+#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/GameControls/UiCtlBtn.h"
@@ -54,7 +56,8 @@ enum : uint32_t     // 0 and 1 are those of UiKeysProc
     MINIMISE,
     AGE_MARK,
     LINK_QUESTION = 8,
-    LEAVE_QUESTION
+    LEAVE_QUESTION,
+    LINK_FAILED
 };
 enum : uint32_t     // timers
 {
@@ -477,9 +480,18 @@ void Root::AnswerLink(const UiAnswered& in)
 
 void Root::OpenLink()
 {
+    if (!OsShellOpen(m_link.c_str()))
+    {
+        GamePost(UrlCancelled{m_link.c_str()});
+        std::u16string address(StrSizeA(m_link.c_str()), u'\0');
+        OsStrToWide(address.data(), m_link.c_str(), address.size());
+        UiTell(Frame(), LINK_FAILED,
+               TextJoin(TEXT_PAGE_NOT_OPENED, TEXT_LINE_BREAK,
+                        {TEXT_STRING, Lit1(CtlMarkupQuote(address.c_str()).c_str())}));
+        return;
+    }
     if (GrDeviceExists() && GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN)
         MinimiseWindow();
-    OsShellOpen(m_link.c_str());
     GamePost(UrlOpened{m_link.c_str()});
 }
 

@@ -66,6 +66,29 @@ protected:
 };
 }
 
+TEST_F(GuildWindowTest, EachRankHasRoomInItsLine)
+{
+    Join(LEADER);
+    for (const auto& [name, rank] : {std::pair{u"Bo", 2u}, {u"Cleo", 3u}, {u"Dan", 4u}})
+        m_server.Say(In::GuildMemberAdd{.name = name, .valueU = 1, .rank = rank});
+    FrSetTextSize(-1);     // where letters are largest for their room
+    FrSetScreenSize({800, 600});
+    for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_GERMAN})
+    {
+        Context().cache.groups[language] = {};
+        LoadTexts(language);
+        OpenRoster();
+        std::map<int32_t, int> heights;
+        const FrameId list = List(MEMBERS);
+        for (float y = 0; y < FrGetSize(list).height; ++y)
+            ++heights[FrSendMessage(list, CtlListHitMsg{{20, y}}).row];
+        ASSERT_GT(heights[7], 0);
+        for (int32_t row = 2; row <= 7; ++row)
+            EXPECT_LT(heights[row], heights[1] * 3 / 2) << "row " << row << ", language " << language;
+    }
+    TextSetLanguage(LANGUAGE_ENGLISH);
+}
+
 // Another one may be chosen, or gone, before the player answers.
 TEST_F(GuildWindowTest, WhoeverWasMeantIsRemoved)
 {

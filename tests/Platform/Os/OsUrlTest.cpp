@@ -6,6 +6,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+
 namespace
 {
 // The product settings are those of the test while it runs.
@@ -31,7 +34,6 @@ protected:
         return address;
     }
 
-private:
     TestRoot m_root;
 };
 }
@@ -87,4 +89,14 @@ TEST(OsUrlSettings, GiveEveryLinkAnAddress)
         OsUrlBuild(link, sizeof(address), address);
         EXPECT_TRUE(std::string(address).starts_with("https://")) << link;
     }
+}
+
+TEST_F(OsUrl, WhatNoProgramOpensIsToldToTheCaller)
+{
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", (m_root / "").string().c_str(), 1);
+    EXPECT_FALSE(OsShellOpen("https://s"));
+    std::filesystem::create_symlink("/bin/true", m_root / "xdg-open");
+    EXPECT_TRUE(OsShellOpen("https://s"));
+    setenv("PATH", path.c_str(), 1);
 }

@@ -121,7 +121,7 @@ private:
 
 void GuRoster::Create()
 {
-    constexpr float MEMBERS[] = {0.28f, 0.28f, 0.17f}, ALLIANCE[] = {0.5f, 0.35f};
+    constexpr float MEMBERS[] = {0.24f, 0.24f, 0.29f}, ALLIANCE[] = {0.5f, 0.35f};
     const auto head = [](uint32_t column, TextId text)
     { return CtlListCellDesc{.fields = CTL_LIST_TEXT, .column = column, .text = text}; };
     const CtlListCellDesc header[] = {head(0, TEXT_NAME), head(1, TEXT_CHARACTER), head(2, TEXT_STAT_RANK),

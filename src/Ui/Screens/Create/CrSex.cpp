@@ -95,8 +95,8 @@ void SexPage::Dress()
 // Each stands at the origin, and is seen from the front.
 void SexPage::Update(const FrRenderMsg& in)
 {
-    constexpr Vec3 EYE = {0, 320, -42}, TARGET = {0, 0, -37};
-    constexpr float FIELD_OF_VIEW = 0.14f;
+    constexpr Vec3 EYE = {0, 320, -49}, TARGET = {0, 0, -44};
+    constexpr float FIELD_OF_VIEW = 0.15f;     // the tallest man has room for his hair
     if (!FrIsVisible(Frame()))
         return;
     for (Figure& figure : m_figures)
