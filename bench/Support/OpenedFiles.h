@@ -31,7 +31,7 @@ bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t ac
 bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open)
 {
     const bool isThere = OpenReal(archive, file, stream, access, open);
-    if (isThere && access == EXE_FILE_READ)
+    if (isThere && (access & ~EXE_FILE_NOW) == EXE_FILE_READ)
     {
         const std::lock_guard guard(s_openedLock);
         s_opened.emplace(file, stream);
