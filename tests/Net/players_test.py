@@ -523,6 +523,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
 
+    async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
+        """Clients forget them on the way to another map, and when they hear of an own guild."""
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        for _ in range(2):
+            await hero.invite_into_guild(1, friend.name, MEMBER)
+            friend.show_guild()
+            self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+            await friend.found_guild(0, "Friends", "Fr")
+            await friend.leave_guild(1)
+        await friend.found_guild(0, "Friends", "Fr")
+        await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
