@@ -644,6 +644,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         character = hero.ticket.character
         self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
 
+    async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
+        maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        hero, friend = self.hero, self.friend
+        hero.quests.update({1: True, 2: False})
+        pelt = friend.own("pelt")
+        hero.inventory.receive(friend.inventory.give(pelt))
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        self.assertEqual(hero.signs, {maren.id})
+        hero.inventory.change_quantity(pelt, 0)
+        self.assertEqual(hero.signs, set())
+
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
         said |= {words for favour in FAVOURS for words in (favour.says, favour.answer)}
