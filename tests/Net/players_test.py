@@ -354,6 +354,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_one_client_at_a_time_plays_an_account(self):
+        world, account = self.realm.world, Account()
+        former = GameConnection(self.realm, None, unittest.mock.Mock())
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), b"shown", Ticket(account, Character("Hero"), world.maps[1])
+        world.players.append(former)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(account, former.ticket.character)
+        await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+        former.writer.close.assert_called()
+        self.assertNotIn(former, world.players)
+
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
