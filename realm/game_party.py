@@ -187,6 +187,8 @@ class Party:
             self.leader.send('PartyLeader', 1)
             if self.leader.only_follows:
                 self.choose_leader()
+            if self.search is not None:
+                self.tell_neighbours(*self.describe_search())       # it names who leads
 
     def choose_leader(self):
         """Whoever can lead the others comes first."""
@@ -200,6 +202,7 @@ class Parties(Person):
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
+        self.send('SearchOwnEntry', 0)          # what the party before looks for is no longer the own search
         self.party = Party(self)
         self.party.heroes, self.party.henchmen = list(self.heroes), [ally.agent for ally in self.hired]
         company = (person.party for person in self.place.people

@@ -188,7 +188,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hosts.players, [self.hero, self.friend])
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
         self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
+        third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
         await self.hero.go_alone()
+        self.assertEqual(self.hero.take("SearchOwnEntry"), [(0,)])
+        self.assertEqual([name for *_, name, _, _, _, _ in third.take("SearchEntry")], ["Old Friend"])
         await self.friend.leave()
         self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
 
