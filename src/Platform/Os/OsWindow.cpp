@@ -5,6 +5,7 @@
 #include "Platform/Os/OsStr.h"
 #include "Platform/Os/OsUrl.h"
 #include "Win/Gdi.h"
+#include "Win/Library.h"
 #include "Win/System.h"
 #include "Win/Window.h"
 
@@ -236,7 +237,8 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     WNDCLASSW windowClass = {};
     windowClass.lpfnWndProc = WindowProcedure;
     windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.hIcon = LoadIconW(nullptr, IDI_APPLICATION);
+    const HICON icon = LoadIconW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(OS_PROGRAM_ICON));
+    windowClass.hIcon = icon ? icon : LoadIconW(nullptr, IDI_APPLICATION);
     windowClass.lpszClassName = CLASS_NAME;
     RegisterClassW(&windowClass);
 

@@ -6,6 +6,8 @@
 
 #include "Platform/Os/OsInput.h"
 
+constexpr uint16_t OS_PROGRAM_ICON = 1;     // a resource of the program's file, for all of its windows
+
 struct OsRect
 {
     int32_t left;

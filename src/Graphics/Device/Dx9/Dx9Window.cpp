@@ -3,6 +3,7 @@
 #include "Platform/Os/OsFpu.h"
 #include "Platform/Os/OsInput.h"
 #include "Platform/Os/OsStr.h"
+#include "Platform/Os/OsWindow.h"
 #include "Win/Library.h"
 #include "Win/Window.h"
 
@@ -13,7 +14,6 @@ bool g_dx9ApplyingSettings = false;
 namespace
 {
 constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
-constexpr WORD ICON_GAME = 1;
 constexpr size_t TITLE_SIZE = 256;
 constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
 constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
@@ -301,7 +301,7 @@ bool Dx9DeviceCreateWindow(Dx9Device& device)
 {
     const HINSTANCE module = GetModuleHandleW(nullptr);
     HCURSOR invisible = MakeInvisibleCursor(module);
-    HICON icon = LoadIconW(module, MAKEINTRESOURCEW(ICON_GAME));
+    HICON icon = LoadIconW(module, MAKEINTRESOURCEW(OS_PROGRAM_ICON));
     const WNDCLASSW windowClass = {
         .style = CS_HREDRAW | CS_VREDRAW | CS_DBLCLKS,
         .lpfnWndProc = Dx9DeviceWndProc,
