@@ -12,6 +12,7 @@ from use import Use
 from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
+NEARBY = 2500                   # so near are those who share what a creature leaves
 RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
@@ -219,11 +220,12 @@ class Creature:
             place.remove(self.agent)
 
     def leave_things(self):
-        """For one of the players who have won."""
+        """For one of the players who have won: none of those who are far off, for whom the others would wait."""
         agent = self.agent
         if self.drops:
             party = agent.winner and agent.winner.party
-            owner = random.choice(party.players).agent if party and len(party.players) > 1 else None
+            winners = [player.agent for player in party.players if distance(player.agent.at, agent.at) < NEARBY] if party else []
+            owner = random.choice(winners) if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
