@@ -931,6 +931,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         place.approach(ally.agent, foe)
         self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
+    async def test_who_stands_behind_a_bench_is_not_run_into(self):
+        place, hero = self.place, self.hero.agent
+        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
+        place.approach(hero, keeper, fights=False)
+        self.assertEqual(hero.end[0], 400)
+        self.assertAlmostEqual(hero.end[1], hero.arm(keeper), delta=11)
+
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
         self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
