@@ -287,6 +287,7 @@ class Parties(Person):
         elif self.party.size + guests.size > MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         else:
+            self.check_is_welcome(guests.leader)
             self.party.invite(guests)
 
     def join_party(self, hosts):

@@ -48,6 +48,7 @@ class Searches(Parties):
                 self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
             self.party.absorb(other)
         elif other not in self.party.asked:
+            self.check_is_welcome(other.leader)
             self.party.asked.add(other)
             for party in self.party, other:
                 party.tell('SearchAsked', self.party.id, other.id)

@@ -182,8 +182,8 @@ class Creature:
         return sorted(used, key=lambda skill: (not skill[0].does('revive'), not skill[0].does('heal'), random.random()))
 
     def go_on_after_blow(self, victim):
-        """That a skill was: the other half of its time is still to come."""
-        self.victim = self.victim or victim
+        """That a skill was: the other half of its time is still to come. Whoever was struck before has to wait."""
+        self.victim = victim
         self.is_fighting = self.has_struck = True
         self.until = self.place.clock + self.agent.interval / 2
 
