@@ -327,6 +327,8 @@ class AuthenticationConnection(MessageConnection):
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
+        for player in self.realm.world.find_players_of(self.account):
+            player.give_way()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place

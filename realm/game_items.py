@@ -306,9 +306,7 @@ class Items(Person):
         else:
             self.inventory.check_room(item)
             self.place.take(self.agent, agent)
-            self.tell_wanted(item)
             self.inventory.receive(item)
-            self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')
     async def put_down(self):

@@ -304,6 +304,10 @@ class World:
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
 
+    def find_players_of(self, account):
+        """Whoever is on the way to another map has left already."""
+        return [player for player in self.players if player.ticket.account is account and not player.has_left]
+
     def find_host(self, map):
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)

@@ -354,6 +354,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_one_client_at_a_time_plays_an_account(self):
+        world, account = self.realm.world, Account()
+        former = GameConnection(self.realm, None, unittest.mock.Mock())
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), b"shown", Ticket(account, Character("Hero"), world.maps[1])
+        world.players.append(former)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(account, former.ticket.character)
+        await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+        former.writer.close.assert_called()
+        self.assertNotIn(former, world.players)
+
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
@@ -523,6 +537,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
 
+    async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
+        """Clients forget them on the way to another map, and when they hear of an own guild."""
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        for _ in range(2):
+            await hero.invite_into_guild(1, friend.name, MEMBER)
+            friend.show_guild()
+            self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+            await friend.found_guild(0, "Friends", "Fr")
+            await friend.leave_guild(1)
+        await friend.found_guild(0, "Friends", "Fr")
+        await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
@@ -634,6 +663,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update((quest.id, True) for quest in QUESTS.values() if quest.map != 1)
         self.place.map = self.realm.world.maps[2]       # where the map opens on the right chapter
         self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+
+    async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
+        maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        hero, friend = self.hero, self.friend
+        hero.quests.update({1: True, 2: False})
+        pelt = friend.own("pelt")
+        hero.inventory.receive(friend.inventory.give(pelt))
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        self.assertEqual(hero.signs, {maren.id})
+        hero.inventory.change_quantity(pelt, 0)
+        self.assertEqual(hero.signs, set())
 
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
