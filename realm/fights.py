@@ -167,11 +167,12 @@ class Fights:
             points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
             return [*self.wound(agent, victim, points, skill), *and_then()]
 
+        done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
             sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
-            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound))
+            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound, told=[done] if skill else ()))
         else:
-            self.tell(('AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0), *find_outcome())
+            self.tell(done, *find_outcome())
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))

@@ -20,7 +20,7 @@ from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
 from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
-WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303
 
 
 class Hero(Told, Combat):
@@ -222,9 +222,9 @@ class Fights(PlaceTest):
             self.use(RETURN)
 
     def test_clients_hear_in_which_order_a_skill_happens(self):
-        """Of a spell and an attack: how it begins, what ties the wound to it, and which skill the wound names."""
+        """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
         for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (
-                DRAIN, Event.SKILL, Event.SKILL_LANDS):
+                DRAIN, Event.SKILL, Event.SKILL_LANDS), (ARROW, Event.ATTACK_SKILL, None):
             with self.subTest(skill):
                 self.hero.agent.energy = self.foe.health = 1.0
                 self.hero.told.clear()
