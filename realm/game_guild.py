@@ -3,7 +3,7 @@
 import coded
 from connection import Refused, answers, command, expect
 from game_party import DECLINES
-from game_talk import NOBODY_HERE
+from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
 from world import Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
@@ -54,7 +54,8 @@ class Guilds(Person):
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
-            self.send('GuildMessage', self.read(guild.message), guild.author)
+            author = guild.author if guild.author in guild.members else f'[{guild.tag}]'      # who may have left
+            self.send('GuildMessage', self.read(guild.message), author)
         for event, news in enumerate(guild.news):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
@@ -215,9 +216,11 @@ class Guilds(Person):
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
-        if not guest or guest.guild:
-            self.tell_why_not(*((HAS_GUILD, guest.name) if guest else (NOBODY_HERE, name)))
-        if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
+        hindrance = (NOBODY_HERE if not guest else HAS_GUILD if guest.guild
+                     else IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
+        if hindrance:
+            self.tell_why_not(hindrance, guest.name if guest else name)
+        if category != GuildInvitationKind.MEMBER or hindrance or guest.name in guild.invited:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
         guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.MEMBER)
@@ -280,6 +283,7 @@ class Guilds(Person):
         leader = guest and self.find_leader(guest)
         if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
+        self.check_is_welcome(leader)
         guild.asked.append(guest)
         leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.ALLIANCE)
         self.send('GuildResult', transaction, 0)

@@ -13,7 +13,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature, FriendStatus, GuildRank
+from words import AccountFeature, FriendKind, FriendStatus, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
@@ -320,6 +320,10 @@ class World:
         """Of whoever plays a character, for what goes from player to player wherever they are."""
         return next((client for client in self.clients
                      if client.character and client.character.name.lower() == name.lower()), None)
+
+    def ignores(self, name, other):
+        client = self.find_client(name)
+        return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
 
     def is_online(self, name):
         """As far as others know."""

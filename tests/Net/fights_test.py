@@ -326,6 +326,10 @@ class Fights(PlaceTest):
         self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
         self.live(60)
         self.assertEqual(kept_from(), [])
+        self.friend.agent.motion.place = (5000.0, 0.0)
+        life.leave_things()
+        *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
+        self.assertEqual(kept_from(), [], "nobody waits for who is far off")
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []

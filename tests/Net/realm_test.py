@@ -13,7 +13,7 @@ from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, ServerResult, TransferKind
-from world import World
+from world import Map, World
 
 
 class Viewer(Told):
@@ -135,6 +135,15 @@ class Places(PlaceTest):
         self.live(60)
         self.assertEqual(len(viewer.take("AgentSpawn")) >= len(self.place.agents), True)
         self.assertTrue(viewer.take("AgentMove"))
+
+    def test_each_of_a_party_finds_what_a_quest_wants(self):
+        self.place.map = Map(1, 410000, item=[{"kind": "red cloth", "at": (0.0, 0.0)}])
+        populate(self.place)
+        _, agent = self.enter()
+        for _ in range(3):
+            [cloth] = [other for other in self.place.agents.values() if other.item]
+            self.place.take(agent, cloth)
+            self.live(15)
 
     def test_maps_are_what_the_client_calls_them(self):
         """It has words for towns, and for where one fights."""
