@@ -73,11 +73,12 @@ class Searches(Parties):
             kind = a = b = tournament = 0
             self.party.tell('BattleAdd', index, kind, map.arena, a, b, tournament)
         self.party.tell('BattlesOpened')
+        self.party.chooses = True
 
     @answers('BattlesClose')
     async def close_battles(self):
         self.check_leads()
-        self.party.tell('BattlesClosed')
+        self.party.end_choice()
 
     @answers('BattleChoose')
     async def choose_battle(self, index, text):

@@ -156,11 +156,17 @@ class Fights(PlaceTest):
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
-        self.use(SNARE, seconds=2.5)
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        self.foe.motion.place = self.other.motion.place = 600.0, 0.0
+        self.use(SNARE, seconds=6)
         self.assertEqual(self.foe.health, 1)
-        self.foe.motion.place = 10.0, 0.0
-        self.live(1.5)
+        self.assertEqual(len(self.friend.take("GroundEffect")), 2)      # one still sees where it lies
+        del life.fight
+        life.victim = self.hero.agent                           # and doesn't get nearer than it needs to strike
+        self.live(3)
         self.assertEqual((self.points(self.foe), self.foe.speed), (85, 100))
+        life.fight = lambda: None
+        self.foe.motion.place = self.other.motion.place = 80.0, 0.0
 
         self.hero.agent.energy = self.foe.health = 1.0
         self.use(SPIRIT, seconds=10)
@@ -238,6 +244,16 @@ class Fights(PlaceTest):
         self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
         self.assertEqual(self.foe.health, 1)
 
+    def test_a_skill_that_strikes_chooses_whom_one_fights(self):
+        """Else one would run back to the former foe after it."""
+        self.hero.life.victim = self.other
+        self.live(3)
+        self.take_weapon(self.hero, GASH)
+        self.hero.ticket.character.bar[0] = (GASH, 0)
+        self.hero.try_skill(self.hero.life, GASH, 0, self.foe.id)
+        self.live(2)
+        self.assertIs(self.hero.life.victim, self.foe)
+
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
         self.hero.ticket.character.bar[0] = (BURST, 0)
@@ -302,6 +318,10 @@ class Fights(PlaceTest):
         self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
         self.live(60)
         self.assertEqual(kept_from(), [])
+        self.friend.agent.motion.place = (5000.0, 0.0)
+        life.leave_things()
+        *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
+        self.assertEqual(kept_from(), [], "nobody waits for who is far off")
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []

@@ -152,6 +152,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_nobody_waits_for_a_choice_of_those_who_are_gone(self):
+        """As long as it lasts, clients let nobody leave or be ready."""
+        hero, friend = self.hero, self.friend
+        for leaves, stays in (hero, friend), (friend, hero):
+            hero.party.absorb(friend.party)
+            await hero.open_battles()
+            await leaves.go_alone()
+            self.assertEqual(leaves.take("BattlesClosed"), [()])
+            if leaves is friend:
+                await hero.close_battles()
+            self.assertEqual(stays.take("BattlesClosed"), [()])
+        hero.party.absorb(friend.party)
+        await hero.enter_any(0)
+        await friend.go_alone()
+        self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
+
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1
@@ -188,7 +204,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hosts.players, [self.hero, self.friend])
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
         self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
+        third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
         await self.hero.go_alone()
+        self.assertEqual(self.hero.take("SearchOwnEntry"), [(0,)])
+        self.assertEqual([name for *_, name, _, _, _, _ in third.take("SearchEntry")], ["Old Friend"])
         await self.friend.leave()
         self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
 

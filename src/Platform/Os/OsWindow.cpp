@@ -237,8 +237,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     WNDCLASSW windowClass = {};
     windowClass.lpfnWndProc = WindowProcedure;
     windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    const HICON icon = LoadIconW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(OS_PROGRAM_ICON));
-    windowClass.hIcon = icon ? icon : LoadIconW(nullptr, IDI_APPLICATION);
+    windowClass.hIcon = OsWindowLoadIcon();
     windowClass.lpszClassName = CLASS_NAME;
     RegisterClassW(&windowClass);
 
@@ -431,6 +430,13 @@ bool OsWindowPumpMessage(bool wait)
     TranslateMessage(&message);
     DispatchMessage(&message);
     return true;
+}
+
+HICON OsWindowLoadIcon()
+{
+    constexpr WORD ICON_GAME = 1;
+    HICON icon = LoadIconW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(ICON_GAME));
+    return icon ? icon : LoadIconW(nullptr, IDI_WINLOGO);
 }
 
 HWND OsWindowGetCurrent()

@@ -118,7 +118,6 @@ TEST_F(TradeTest, AnInvitationCanBeDeclined)
     EXPECT_EQ(TakeHeard(), "") << "it had never begun";
 }
 
-// Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
 {
     constexpr uint32_t FIRST_SLOT = 2;
@@ -134,6 +133,7 @@ TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
     EXPECT_EQ(left(), 5u);
 }
 
+// Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, RandomClicksAndAnswers)
 {
     constexpr int STEPS = 600;

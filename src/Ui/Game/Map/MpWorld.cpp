@@ -14,7 +14,6 @@
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 
-
 namespace
 {
 enum : uint32_t
