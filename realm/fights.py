@@ -66,7 +66,7 @@ class Ground:
     def __init__(self, place, user, target, skill, rank, deeds):
         self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
         self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
-        self.spot, self.shows = target.spot, place.clock + SHOWS
+        self.target, self.spot, self.shows = target, target.spot, place.clock + SHOWS
         self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
         place.lives.append(self)
         if self.whom == 'near':
@@ -79,6 +79,8 @@ class Ground:
         if place.clock < self.next:
             return None
         self.next += 1000
+        if self.whom == 'around' and self.target.id in place.agents:
+            self.follow()
         if self.skill.look.ground and self.shows <= place.clock < self.ends - 1000:
             self.show()
         if self.whom == 'near':
@@ -90,9 +92,15 @@ class Ground:
             place.tell(*(message for foe in near for message in place.affect(user, foe, self.skill, self.rank, self.deeds)))
         return self.end() if self.whom == 'there' else None
 
+    def follow(self):
+        """A storm goes along with whom it was meant for, and is seen again where they are."""
+        self.at = self.target.at
+        if distance(self.at, self.spot) > BESIDE / 2:
+            self.spot, self.shows = self.target.spot, self.place.clock
+
     def show(self):
         """Once more: what one sees of it is short. Only friends know of a snare."""
-        self.shows += SHOWS
+        self.shows = self.place.clock + SHOWS
         effect = 'GroundEffect', self.spot, self.user.id, self.skill.look.ground, 0, 0
         if self.whom != 'there':
             return self.place.tell(effect)

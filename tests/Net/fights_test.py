@@ -20,7 +20,7 @@ from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
 from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
-WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 912
 
 
 class Hero(Told, Combat):
@@ -153,6 +153,18 @@ class Fights(PlaceTest):
         self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
+
+    def test_storms_go_along_with_their_target(self):
+        self.hero.ticket.character.ranks = {find_skill(STORM).attribute: 12}
+        self.use(STORM, self.foe, seconds=2)
+        before = self.points(self.foe), self.points(self.other)
+        self.assertLess(max(before), 100)
+        self.foe.motion.place = 600.0, 0.0
+        self.hero.take("GroundEffect")
+        self.live(3)
+        self.assertLess(self.points(self.foe), before[0])
+        self.assertEqual(self.points(self.other), before[1])
+        self.assertEqual([spot[:2] for spot, *_ in self.hero.take("GroundEffect")], [(600.0, 0.0)])
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
