@@ -100,7 +100,7 @@ class Ground:
 
     def show(self):
         """Once more: what one sees of it is short. Only friends know of a snare."""
-        self.shows += SHOWS
+        self.shows = self.place.clock + SHOWS
         effect = 'GroundEffect', self.spot, self.user.id, self.skill.look.ground, 0, 0
         if self.whom != 'there':
             return self.place.tell(effect)
