@@ -366,9 +366,9 @@ class Items(Person):
 
     @command('waiting')
     def make_waiting(self):
-        """things that wait until the player takes them; they show on the next map"""
+        """things that wait until the player takes them; they show in the next town"""
         self.inventory.let_wait('blade', 'pelt', 'red dye', 'shield')
-        return 'they wait on the next map'
+        return 'they wait in the next town'
 
     @command('storage')
     def open_storage(self):

@@ -381,7 +381,7 @@ class Inventory(Kept):
         self.show_who_waits()
 
     def let_wait(self, *kinds):
-        """Until the player takes it: a window shows it on the next map."""
+        """Until the player takes it: a window shows it in the next town."""
         waiting = next((container for container in self.containers.values()
                         if container.kind == ItCliContainerKind.AUXILIARY), None)
         if kinds and not waiting:
