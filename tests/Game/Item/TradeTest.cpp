@@ -133,6 +133,19 @@ TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
     EXPECT_EQ(left(), 5u);
 }
 
+TEST_F(TradeTest, WhoUsesWhatWasOfferedTakesItBack)
+{
+    const ItemId dyes = m_pockets.Add({.quantity = 4});
+    Begin(false);
+    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{dyes, 3}});
+    FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{dyes, 3}});
+    Answer(DONE);
+    m_server.Say(In::ItemQuantity{.item = dyes, .quantity = 3});
+    EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 0u) << "there are enough";
+    m_server.Say(In::ItemQuantity{.item = dyes, .quantity = 2});
+    EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
+}
+
 // Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, RandomClicksAndAnswers)
 {

@@ -158,9 +158,11 @@ public:
     template <typename Event>
     void HearItem(const Event& in)
     {
-        if (Find(in.item) == m_count)
+        const uint32_t slot = Find(in.item);
+        if (slot == m_count)
             return;
-        if (FrTestStyle(Frame(), GM_TRADE_CART_VEILED) || CanBeTraded(in.item, false))
+        const bool isThere = CanBeTraded(in.item, false) && m_items[slot].quantity <= ItCliItemGetQuantity(in.item);
+        if (FrTestStyle(Frame(), GM_TRADE_CART_VEILED) || isThere)
             Refresh();     // its name, too
         else
             Lose(in.item);
