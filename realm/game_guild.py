@@ -44,9 +44,10 @@ class Guilds(Person):
         guild, host = self.guild, self.realm.world.find_host(self.place.map)
         if host and host is not guild:
             self.describe_guild(host)
+        self.send('GuildReset')             # what the client knows from another map
+        self.show_invitations()
         if not guild:
             return
-        self.send('GuildReset')             # what the client knows from another map
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         if guild.hall:
@@ -58,6 +59,20 @@ class Guilds(Person):
         for event, news in enumerate(guild.news):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
+
+    def show_invitations(self):
+        """Those that wait for an answer."""
+        guild = self.guild
+        for host in self.realm.world.guilds:
+            if not guild and self.name in host.invited:
+                self.send(*self.invitation(host, host.invited[self.name], GuildInvitationKind.MEMBER))
+            elif guild in host.asked and guild.members[self.name] == LEADER:
+                leader = max(host.members, key=host.members.get)
+                self.send(*self.invitation(host, leader, GuildInvitationKind.ALLIANCE))
+
+    @staticmethod
+    def invitation(host, inviter, kind):
+        return 'GuildInvitation', host.guid, host.name, host.tag, inviter, 0, 0, kind
 
     @answers('TextLanguageSet')
     async def change_language(self, language):
@@ -220,7 +235,7 @@ class Guilds(Person):
         if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
-        guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.MEMBER)
+        guest.send(*self.invitation(guild, self.name, GuildInvitationKind.MEMBER))
         return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
@@ -281,7 +296,7 @@ class Guilds(Person):
         if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         guild.asked.append(guest)
-        leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.ALLIANCE)
+        leader.send(*self.invitation(guild, self.name, GuildInvitationKind.ALLIANCE))
         self.send('GuildResult', transaction, 0)
 
     def find_asking(self, transaction, guid):
@@ -369,5 +384,12 @@ class Guilds(Person):
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
-        self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, GuildInvitationKind.MEMBER)
+        self.send(*self.invitation(guild, name, GuildInvitationKind.MEMBER))
         return f'{name} invites {self.name} into {guild.name}'
+
+    @command('ally')
+    def be_asked_as_ally(self, name):
+        """NAME, whose guild then asks yours to be its ally"""
+        guild = expect(self.guild, f'{self.name} has no guild')
+        expect(self.realm.world.find_player(name), f'{name} is not here').ask_guild(0, guild.name)
+        return f'the guild of {name} asks {guild.name}'

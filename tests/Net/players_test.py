@@ -521,6 +521,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await people[2].leave_alliance(1)
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
 
+    async def test_invitations_into_guilds_wait_until_they_are_answered(self):
+        """Also on the next map, where clients begin anew."""
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        await hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER)
+        for _ in range(2):
+            self.assertEqual([guid for guid, *_ in friend.take("GuildInvitation")], [hero.guild.guid])
+            friend.show_guild()
+        await friend.decline_guild_invitation(1, hero.guild.guid, GuildInvitationKind.MEMBER)
+        await friend.found_guild(0, "Others", "Oth")
+        friend.be_asked_as_ally(hero.name)
+        for _ in range(2):
+            self.assertEqual([kind for *_, kind in friend.take("GuildInvitation")][-1:], [GuildInvitationKind.ALLIANCE])
+            friend.show_guild()
+        friend.take("GuildInvitation")
+        await friend.accept_guild_invitation(1, hero.guild.guid, GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual(friend.take("GuildInvitation"), [])
+
     async def test_merchants_take_what_things_cost(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
         keeper.goods = [Item(KINDS["blade"]), Item(KINDS["red dye"])]
