@@ -8,16 +8,18 @@ import struct
 import zlib
 
 import ciphers
+import coded
 import wire
 from connection import MessageConnection, answers
 from shared import read_table
 from world import CREATION, Account, Character, Ticket
-from words import AccountFeature, FriendKind, FriendStatus, ServerResult as Result, TransferKind
+from words import AccountFeature, ChatChannel, FriendKind, FriendStatus, ServerResult as Result, TransferKind
 
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
+MAY_WAIT = {FriendStatus.AWAY: 45686, FriendStatus.BUSY: 45687}         # what whoever whispers to them is told
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 NO_BLOCK = bytes(16)
 
@@ -268,10 +270,12 @@ class AuthenticationConnection(MessageConnection):
         other = self.realm.world.find_client(name)
         if not self.character or not other or other.status == FriendStatus.OFFLINE:
             self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
-        elif other.account.friends.get(self.character.name) == FriendKind.IGNORED:
+        elif self.realm.world.ignores(name, self.character.name):
             self.send('AuthTextsNotice', Result.IGNORES_YOU, 0, name, '')
         else:
             other.hear(self.character.name, words)
+            if player := other.status in MAY_WAIT and self.realm.world.find_player(self.character.name):
+                player.tell(ChatChannel.GAME, coded.text(MAY_WAIT[other.status], other.character.name))
 
     @answers('AuthLanguage')
     async def set_language(self, language):
@@ -323,6 +327,8 @@ class AuthenticationConnection(MessageConnection):
             place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
+        for player in self.realm.world.find_players_of(self.account):
+            player.give_way()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place

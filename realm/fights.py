@@ -17,7 +17,9 @@ CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the 
 RESTS = 4000                    # so often
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings
-EARSHOT, BESIDE, RING, STEP = 1000, 150, 250, 70        # how far skills reach around somebody, and a snare
+EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
+STEP = 90                       # and a snare: it catches those, too, who strike whoever stands on it
+SHOWS = 4000                    # milliseconds, until one sees again what a skill has left on the ground
 LIES = 90                       # seconds, of a snare
 INTERVAL = 1750                 # milliseconds, of blows
 EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
@@ -64,6 +66,7 @@ class Ground:
     def __init__(self, place, user, target, skill, rank, deeds):
         self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
         self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
+        self.target, self.spot, self.shows = target, target.spot, place.clock + SHOWS
         self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
         place.lives.append(self)
         if self.whom == 'near':
@@ -76,6 +79,10 @@ class Ground:
         if place.clock < self.next:
             return None
         self.next += 1000
+        if self.whom == 'around' and self.target.id in place.agents:
+            self.follow()
+        if self.skill.look.ground and self.shows <= place.clock < self.ends - 1000:
+            self.show()
         if self.whom == 'near':
             return self.hold([other for other in place.agents.values() if user.helps(other) and distance(other.at, self.at) <= RING])
         near = [other for other in place.agents.values() if user.harms(other) and distance(other.at, self.at) <= BESIDE]
@@ -84,6 +91,22 @@ class Ground:
         if near:
             place.tell(*(message for foe in near for message in place.affect(user, foe, self.skill, self.rank, self.deeds)))
         return self.end() if self.whom == 'there' else None
+
+    def follow(self):
+        """A storm is wherever the one goes on whom it was called."""
+        self.at = self.target.at
+        if distance(self.at, self.spot) > BESIDE:
+            self.spot, self.shows = self.target.spot, self.place.clock
+
+    def show(self):
+        """Once more: what one sees of it is short. Only friends know of a snare."""
+        self.shows = self.place.clock + SHOWS
+        effect = 'GroundEffect', self.spot, self.user.id, self.skill.look.ground, 0, 0
+        if self.whom != 'there':
+            return self.place.tell(effect)
+        self.place.tick()
+        for player in {friend.player for friend in self.user.company if friend.player}:
+            player.send(*effect)
 
     def hold(self, friends):
         """Those inside, and lets go of who has left."""
@@ -152,11 +175,12 @@ class Fights:
             points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
             return [*self.wound(agent, victim, points, skill), *and_then()]
 
+        done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
             sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
-            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound))
+            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound, told=[done] if skill else ()))
         else:
-            self.tell(('AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0), *find_outcome())
+            self.tell(done, *find_outcome())
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -165,7 +189,7 @@ class Fights:
         """Armor keeps off a part of the points."""
         if victim.is_dead or self.clock < victim.spared_until:
             return []
-        part = points * (1 - min(victim.armor, MOST_ARMOR)) / victim.most_health
+        part = max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) / victim.most_health
         victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
@@ -195,6 +219,8 @@ class Fights:
         if gain <= 0:
             return []
         target.health += gain
+        if gain * target.most_health < 0.5:     # clients would show a 0
+            return [('AgentValue', Event.HEALTH_FRACTION, target.id, target.health)]
         return [*self.name_cause(target, skill), ('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)]
 
     def rest(self, agent):
@@ -207,14 +233,14 @@ class Fights:
         agent.spared_until = self.clock + SPARED
         self.tell(*self.revive(healer, agent))
 
-    def revive(self, healer, agent, energy=50, skill=None):
-        """With half of the health, or all of it by a skill; the energy is in percent."""
+    def revive(self, healer, agent, energy=0, skill=None):
+        """With half of everything, or by a skill with all of the health and so much energy."""
         if not agent.is_dead:
             return []
         agent.health = 1.0 if skill else 0.5
         if agent.connection:
             agent.connection.rise()
-        agent.energy, agent.energy_at = energy / 100, self.clock
+        agent.energy, agent.energy_at = min(energy / agent.MOST_ENERGY, 1) if skill else 0.5, self.clock
         return [('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
                 *agent.describe_energy()]
 

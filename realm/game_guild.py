@@ -2,8 +2,8 @@
 
 import coded
 from connection import Refused, answers, command, expect
-from game_party import DECLINES
-from game_talk import NOBODY_HERE
+from game_party import DECLINES, IS_INVITED
+from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
 from world import Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
@@ -13,6 +13,10 @@ NEWS = 63                   # characters of a piece of news
 HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
 IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
 RANKS = {OFFICER: 45339, LEADER: 45338}
+
+
+def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
+    return 'GuildInvitation', guild.guid, guild.name, guild.tag, inviter, 0, 0, kind
 
 
 class Guilds(Person):
@@ -45,9 +49,8 @@ class Guilds(Person):
         if host and host is not guild:
             self.describe_guild(host)
         self.send('GuildReset')             # what the client knows from another map
-        self.show_invitations()
         if not guild:
-            return
+            return self.show_invitations()
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         if guild.hall:
@@ -55,24 +58,22 @@ class Guilds(Person):
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
-            self.send('GuildMessage', self.read(guild.message), guild.author)
+            author = guild.author if guild.author in guild.members else f'[{guild.tag}]'      # who may have left
+            self.send('GuildMessage', self.read(guild.message), author)
         for event, news in enumerate(guild.news):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
+        self.show_invitations()
 
     def show_invitations(self):
-        """Those that wait for an answer."""
-        guild = self.guild
-        for host in self.realm.world.guilds:
-            if not guild and self.name in host.invited:
-                self.send(*self.invitation(host, host.invited[self.name], GuildInvitationKind.MEMBER))
-            elif guild in host.asked and guild.members[self.name] == LEADER:
-                leader = max(host.members, key=host.members.get)
-                self.send(*self.invitation(host, leader, GuildInvitationKind.ALLIANCE))
-
-    @staticmethod
-    def invitation(host, inviter, kind):
-        return 'GuildInvitation', host.guid, host.name, host.tag, inviter, 0, 0, kind
+        """Those that still wait for an answer."""
+        own = self.guild
+        for guild in self.realm.world.guilds:
+            if not own and self.name in guild.invited:
+                self.send(*invitation(guild, guild.invited[self.name]))
+            elif own in guild.asked and own.members[self.name] == LEADER:
+                leader = next(name for name, rank in guild.members.items() if rank == LEADER)
+                self.send(*invitation(guild, leader, GuildInvitationKind.ALLIANCE))
 
     @answers('TextLanguageSet')
     async def change_language(self, language):
@@ -128,6 +129,8 @@ class Guilds(Person):
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
+        for other in self.realm.world.guilds:       # the client forgets them, too
+            other.invited.pop(self.name, None)
         for member in self.realm.world.find_members(guild):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
@@ -230,12 +233,14 @@ class Guilds(Person):
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
-        if not guest or guest.guild:
-            self.tell_why_not(*((HAS_GUILD, guest.name) if guest else (NOBODY_HERE, name)))
-        if category != GuildInvitationKind.MEMBER or not guest or guest.guild or guest.name in guild.invited:
+        hindrance = (NOBODY_HERE if not guest else HAS_GUILD if guest.guild else IS_INVITED if guest.name in guild.invited
+                     else IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
+        if hindrance:
+            self.tell_why_not(hindrance, guest.name if guest else name)
+        if hindrance or category != GuildInvitationKind.MEMBER:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
-        guest.send(*self.invitation(guild, self.name, GuildInvitationKind.MEMBER))
+        guest.send(*invitation(guild, self.name))
         return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
@@ -295,8 +300,9 @@ class Guilds(Person):
         leader = guest and self.find_leader(guest)
         if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
+        self.check_is_welcome(leader)
         guild.asked.append(guest)
-        leader.send(*self.invitation(guild, self.name, GuildInvitationKind.ALLIANCE))
+        leader.send(*invitation(guild, self.name, GuildInvitationKind.ALLIANCE))
         self.send('GuildResult', transaction, 0)
 
     def find_asking(self, transaction, guid):
@@ -319,6 +325,9 @@ class Guilds(Person):
         if len(guest.allies) > 1:
             self.fail(transaction, GuildResult.CANNOT, 'a guild is in one alliance only')
         self.end_asking(hosts, guest, transaction)
+        for other in self.realm.world.guilds:
+            if guest in other.asked:
+                other.asked.remove(guest)
         guest.allies = hosts.allies
         guest.allies.append(guest)
         self.tell_allies(guest.allies)
@@ -384,7 +393,7 @@ class Guilds(Person):
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
-        self.send(*self.invitation(guild, name, GuildInvitationKind.MEMBER))
+        self.send(*invitation(guild, name))
         return f'{name} invites {self.name} into {guild.name}'
 
     @command('ally')

@@ -27,6 +27,7 @@ class Party:
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
         self.on_mission = False     # while it enters one
+        self.chooses = False        # among battles; nobody is asked to join or to be ready then
         self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
@@ -148,10 +149,24 @@ class Party:
             self.start = None
             self.tell('PartyMode', 0, False, '')
 
+    def end_choice(self):
+        if self.chooses:
+            self.tell('BattlesClosed')
+            self.chooses = False
+
+    def let_go(self, player):
+        """From what the others still wait for."""
+        if self.start:
+            player.send('PartyMode', 0, False, '')
+        if self.chooses:
+            player.send('BattlesClosed')
+
     def absorb(self, other, leads=False):
         """The others may bring who leads from now on."""
         if leads:
             self.end_invitations()
+        self.end_choice()
+        other.end_choice()
         other.end_invitations()
         other.end_start()
         other.end_search()
@@ -171,6 +186,8 @@ class Party:
         if led:
             self.end_invitations()
             self.end_start()
+            self.end_choice()
+        self.let_go(player)
         if len(self.players) == 1:
             self.end_search()
         for ally in [ally for ally in self.heroes if ally.owner is player]:
@@ -187,6 +204,8 @@ class Party:
             self.leader.send('PartyLeader', 1)
             if self.leader.only_follows:
                 self.choose_leader()
+            if self.search is not None:
+                self.tell_neighbours(*self.describe_search())       # it names who leads
 
     def choose_leader(self):
         """Whoever can lead the others comes first."""
@@ -200,6 +219,7 @@ class Parties(Person):
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
+        self.send('SearchOwnEntry', 0)          # what the party before looks for is no longer the own search
         self.party = Party(self)
         self.party.heroes, self.party.henchmen = list(self.heroes), [ally.agent for ally in self.hired]
         company = (person.party for person in self.place.people
@@ -267,6 +287,7 @@ class Parties(Person):
         elif self.party.size + guests.size > MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         else:
+            self.check_is_welcome(guests.leader)
             self.party.invite(guests)
 
     def join_party(self, hosts):

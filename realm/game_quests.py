@@ -14,7 +14,8 @@ from shared import read_table
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
-HOW_TO_FOLLOW, GOES_ON = 45296, 45328       # of data/texts; the second with a place and its chapter
+HOW_TO_FOLLOW = 45296                       # of data/texts
+GOES_ON, GOES_ON_NEAR = 45328, 45685        # with a place and its chapter; with a place of the same one
 CALLS_HEROES = 45360                        # how one takes them along
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 HAS_TASK = 45500                            # with the name of whoever does
@@ -215,7 +216,7 @@ class Quests(Person):
 
     def find_way_on(self):
         """To whoever has the next quest; or None. Once all those here are done, he is elsewhere: each place stands on the map
-        of its own chapter, which one has to choose there."""
+        of its own chapter, which one has to choose there, unless one is in it."""
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
         if not left or not self.quests:
             return None
@@ -224,7 +225,10 @@ class Quests(Person):
         if not self.quests_here and self.place.map.kind:
             return None             # there is something else to do
         following = next(iter(self.taken), left[0])
-        place = read_table('Mission')[following.map]
+        places = read_table('Mission')
+        place = places[following.map]
+        if place.worldMap == places[self.place.map.id].worldMap:
+            return coded.text(GOES_ON_NEAR, coded.text(place.name))
         return coded.text(GOES_ON, coded.text(place.name), coded.text(read_table('Chapter')[place.campaign].name))
 
     def complete(self, quest):

@@ -48,6 +48,7 @@ class Searches(Parties):
                 self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
             self.party.absorb(other)
         elif other not in self.party.asked:
+            self.check_is_welcome(other.leader)
             self.party.asked.add(other)
             for party in self.party, other:
                 party.tell('SearchAsked', self.party.id, other.id)
@@ -72,11 +73,12 @@ class Searches(Parties):
             kind = a = b = tournament = 0
             self.party.tell('BattleAdd', index, kind, map.arena, a, b, tournament)
         self.party.tell('BattlesOpened')
+        self.party.chooses = True
 
     @answers('BattlesClose')
     async def close_battles(self):
         self.check_leads()
-        self.party.tell('BattlesClosed')
+        self.party.end_choice()
 
     @answers('BattleChoose')
     async def choose_battle(self, index, text):

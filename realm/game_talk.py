@@ -12,7 +12,7 @@ WHISPER, GESTURE, REPORT, INVITE, LEAVE = '"', '/', 'report', 'invite', 'leave'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
             '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
-NOBODY_HERE, IS_REPORTED = 45322, 45323     # the name
+NOBODY_HERE, IS_REPORTED, IGNORES_YOU = 45322, 45323, 1924         # the name
 NO_GUILD, NO_ALLIES = 46437, 45327
 
 
@@ -69,6 +69,12 @@ class Talk(Person):
     def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
         self.tell(ChatChannel.ERROR, coded.text(text, *parameters))
+
+    def check_is_welcome(self, other):
+        """Nobody is asked for anything by those whom they ignore."""
+        if self.realm.world.ignores(other.name, self.name):
+            self.tell_why_not(IGNORES_YOU, other.name)
+            raise Refused(f'{other.name} ignores {self.name}')
 
     def notify(self, text, *parameters):
         """News of the player's own."""

@@ -91,6 +91,7 @@ class Trades(Person):
         if other.trade:
             self.tell_why_not(IS_TRADING, other.name)
         expect(other is not self and not self.trade and not other.trade, f'{other.name} can not trade now')
+        self.check_is_welcome(other)
         self.asked = other
         other.send('TradeAsked', self.number)
 

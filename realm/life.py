@@ -12,6 +12,7 @@ from use import Use
 from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
+NEARBY = 2500                   # so near are those who share what a creature leaves
 RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
@@ -20,6 +21,7 @@ LIES = 20000                    # until somebody dead goes
 FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
+COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
@@ -38,6 +40,25 @@ class Litter:
         if self.agent.id not in self.place.agents or self.place.clock >= self.vanishes:
             self.place.lives.remove(self)
             self.place.remove(self.agent)
+
+
+class Find:
+    """Lies where the map has it, also for whoever comes later: each of a party may need one for a quest."""
+    victim = None
+
+    def __init__(self, place, at, kind):
+        self.place, self.at, self.kind = place, at, kind
+        self.lay()
+
+    def lay(self):
+        self.agent, self.taken_at = self.place.lay(self.at, Item(self.kind)), None
+
+    def live(self):
+        if self.agent.id in self.place.agents:
+            return
+        self.taken_at = self.taken_at or self.place.clock
+        if self.place.clock >= self.taken_at + COMES_BACK:
+            self.lay()
 
 
 class Creature:
@@ -161,8 +182,8 @@ class Creature:
         return sorted(used, key=lambda skill: (not skill[0].does('revive'), not skill[0].does('heal'), random.random()))
 
     def go_on_after_blow(self, victim):
-        """That a skill was: the other half of its time is still to come."""
-        self.victim = self.victim or victim
+        """That a skill was: the other half of its time is still to come. Whoever was struck before has to wait."""
+        self.victim = victim
         self.is_fighting = self.has_struck = True
         self.until = self.place.clock + self.agent.interval / 2
 
@@ -199,11 +220,12 @@ class Creature:
             place.remove(self.agent)
 
     def leave_things(self):
-        """For one of the players who have won."""
+        """For one of the players who have won: none of those who are far off, for whom the others would wait."""
         agent = self.agent
         if self.drops:
             party = agent.winner and agent.winner.party
-            owner = random.choice(party.players).agent if party and len(party.players) > 1 else None
+            winners = [player.agent for player in party.players if distance(player.agent.at, agent.at) < NEARBY] if party else []
+            owner = random.choice(winners) if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
@@ -317,4 +339,8 @@ def populate(place):
         chest.gold = entry.get('gold', 0)
         place.add(chest)
     for entry in place.map.item:
-        place.lay(entry['at'], Item(KINDS[entry['kind']]))
+        kind = KINDS[entry['kind']]
+        if kind.type == ItemType.BUNDLE:        # it only changes its place
+            place.lay(entry['at'], Item(kind))
+        else:
+            place.lives.append(Find(place, entry['at'], kind))

@@ -23,6 +23,7 @@ HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side, at least;
 ASIDE = 60                      # so far one goes to have it,
 QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
+STRIDE = 10                     # units, by which one looks along a way
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -491,11 +492,21 @@ class Place(Fights):
         if not agent.connection:
             places += [(away + further, angle) for further in QUEUE]
         ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
-        spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [other.spot]
+        spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [self.stop_before(agent, other, away)]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
         spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
         if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
             self.walk(agent, spot, target=other)
+
+    def stop_before(self, agent, other, away):
+        """As soon as one is so near on the way to somebody, perhaps round a bench."""
+        for start, end in itertools.pairwise([agent.spot, *self.paths.find(agent.spot, other.spot)]):
+            strides = math.ceil(distance(start, end) / STRIDE) or 1
+            for stride in range(strides + 1):
+                spot = [a + stride / strides * (b - a) for a, b in zip(start[:2], end)]
+                if distance(spot, other.at) <= away:
+                    return *spot, start[2]
+        return other.spot
 
     def step(self, start, way):
         """The end of a straight way, if no wall is between: perhaps on a bridge, and not below it."""

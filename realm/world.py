@@ -13,7 +13,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature, FriendStatus, GuildRank
+from words import AccountFeature, FriendKind, FriendStatus, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
@@ -305,6 +305,10 @@ class World:
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
 
+    def find_players_of(self, account):
+        """Whoever is on the way to another map has left already."""
+        return [player for player in self.players if player.ticket.account is account and not player.has_left]
+
     def find_host(self, map):
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
@@ -321,6 +325,10 @@ class World:
         """Of whoever plays a character, for what goes from player to player wherever they are."""
         return next((client for client in self.clients
                      if client.character and client.character.name.lower() == name.lower()), None)
+
+    def ignores(self, name, other):
+        client = self.find_client(name)
+        return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
 
     def is_online(self, name):
         """As far as others know."""

@@ -77,6 +77,39 @@ void ValueTable::Clear()
 
 // ---- Code and the one who runs it -----------------------------------------------------------------------------------
 
+namespace
+{
+enum class Opcode : uint8_t
+{
+#define SND_OPCODE(name, operand, procedure) procedure,
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+    COUNT
+};
+static_assert(static_cast<int>(Opcode::COUNT) == 48);
+
+// As it is carried out, unchecked: what was none, or cut off, has become an end.
+struct Instruction
+{
+    Opcode opcode = Opcode::End;
+    uint32_t operand = 0;
+};
+
+// How many bytes stand behind an instruction.
+enum Operand : uint8_t
+{
+    NONE = 0,
+    VARIABLE = 1,
+    PLACE = 2,
+    NUMBER = 4
+};
+constexpr Operand OPERANDS[] = {
+#define SND_OPCODE(name, operand, procedure) operand,
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+};
+}
+
 class SndScriptCode final : public HandleObject
 {
 public:
@@ -87,8 +120,8 @@ public:
         return index >= 0 && at < starts.size() ? texts.data() + starts[at] : nullptr;
     }
 
-    static constexpr size_t BEHIND = 4;     // bytes behind the code, where operands may be looked for
-    std::vector<uint8_t> bytes;
+    // One for each place in the file, since jumps may lead anywhere. The first one stands at STOPPED.
+    std::vector<Instruction> instructions;
     std::vector<char16_t> texts;
     std::vector<uint32_t> starts;
     char16_t folder[PATH_SIZE] = u"";     // of the files that it names; empty when they lie in the archive
@@ -111,8 +144,6 @@ public:
         params.panEnvelope.Clear();
         params.pitchEnvelope.Clear();
     }
-
-    int32_t& Variable(uint32_t index) { return variables[index < VARIABLES ? index : 0]; }
 
     bool HasSounds() const { return !children.IsEmpty() || music; }
     void CloseSounds()
@@ -162,6 +193,12 @@ public:
         script.depth = depth;
     }
 
+    void Wait(uint32_t ms)
+    {
+        delay = ms;
+        left = 0;
+    }
+
     // Mistakes with the stack never stop a script.
     void Push(int32_t value)
     {
@@ -188,7 +225,11 @@ public:
     Script& script;
     int32_t next;
     uint32_t depth;
-    uint32_t delay = 0;     // set by an instruction that waits
+    uint32_t left = MOST_INSTRUCTIONS - 1;     // may follow the one at hand
+    uint32_t delay = 0;                        // for which the script waits
+
+private:
+    static constexpr uint32_t MOST_INSTRUCTIONS = 499;     // without a wait
 };
 
 // Signed numbers wrap around.
@@ -277,11 +318,11 @@ void AddPoint(Machine& m, uint32_t flags, SndEnvelope<T>& envelope, T value)
 
 void Get(Machine& m, uint32_t operand)
 {
-    m.Push(m.script.Variable(operand));
+    m.Push(m.script.variables[operand]);
 }
 void Set(Machine& m, uint32_t operand)
 {
-    m.script.Variable(operand) = m.Top();
+    m.script.variables[operand] = m.Top();
 }
 void PushNumber(Machine& m, uint32_t operand)
 {
@@ -338,6 +379,7 @@ void JumpIf(Machine& m, uint32_t operand)
 void End(Machine& m, uint32_t)
 {
     m.next = Script::STOPPED;
+    m.left = 0;
 }
 
 void Wait(Machine& m, uint32_t)
@@ -345,7 +387,7 @@ void Wait(Machine& m, uint32_t)
     constexpr int32_t MOST_WAIT = 300'000;
     const int32_t wait = m.depth ? m.Pop() : 0;
     const bool isValid = wait >= 1 && wait <= MOST_WAIT;
-    m.delay = isValid ? static_cast<uint32_t>(wait) : 1;
+    m.Wait(isValid ? static_cast<uint32_t>(wait) : 1);
     if (!isValid)
         End(m, 0);
 }
@@ -439,7 +481,7 @@ void WaitForSounds(Machine& m, uint32_t)
     if (!m.script.HasSounds())
         return;
     --m.next;
-    m.delay = LOOKS_AGAIN;
+    m.Wait(LOOKS_AGAIN);
 }
 
 void Reverb(Machine& m, uint32_t)
@@ -543,62 +585,39 @@ void Global(Machine& m, uint32_t)
 
 // ---- The machine ----------------------------------------------------------------------------------------------------
 
-// How many bytes stand behind an instruction.
-enum Operand : uint8_t
-{
-    NONE = 0,
-    VARIABLE = 1,
-    PLACE = 2,
-    NUMBER = 4
-};
-constexpr uint32_t MaskOf(Operand operand)
-{
-    return static_cast<uint32_t>((uint64_t{1} << 8 * operand) - 1);
-}
-
-enum class Opcode : uint8_t
-{
-#define SND_OPCODE(name, operand, procedure) procedure,
-#include "Sound/SndOpcodes.inc"
-#undef SND_OPCODE
-    COUNT
-};
-static_assert(static_cast<int>(Opcode::COUNT) == 48);
-
 // Carries out one instruction after the other until one waits. Answers for how long; 0 when the script has stopped.
+// Each leads to the next by a jump of its own, since processors foresee best what follows the same place in the program.
 [[gnu::flatten]] uint32_t Execute(Script& script)
 {
-    constexpr uint32_t MOST_INSTRUCTIONS = 499;
-    const uint8_t* code = script.code->bytes.data();
-    const size_t size = script.code->bytes.size() - SndScriptCode::BEHIND;
-    Machine machine(script);
-    for (uint32_t i = 0; i < MOST_INSTRUCTIONS && static_cast<uint32_t>(machine.next) < size; ++i)
-    {
-        const auto at = static_cast<size_t>(machine.next);
-        uint32_t operand;
-        std::memcpy(&operand, code + at + 1, sizeof operand);
-        switch (static_cast<Opcode>(code[at]))
-        {
-#define SND_OPCODE(name, operandKind, procedure)                                                                       \
-    case Opcode::procedure:                                                                                            \
-        machine.next = static_cast<int32_t>(at + 1 + operandKind);                                                     \
-        if (at + 1 + operandKind <= size)                                                                              \
-            procedure(machine, MaskOf(operandKind) & operand);                                                         \
-        break;
+    static const void* const PROCEDURES[] = {
+#define SND_OPCODE(name, operand, procedure) &&procedure,
 #include "Sound/SndOpcodes.inc"
 #undef SND_OPCODE
-        default:
-            machine.next = Script::STOPPED;
-        }
-        if (machine.delay)
-        {
-            machine.Store();
-            return machine.delay;
-        }
-    }
-    machine.next = Script::STOPPED;
+    };
+    const Instruction* first = script.code->instructions.data() - Script::STOPPED;
+    const Instruction* instruction;
+    Machine machine(script);
+#define GO_ON                                                                                                          \
+    instruction = first + machine.next;                                                                                \
+    goto* PROCEDURES[static_cast<size_t>(instruction->opcode)]
+
+    GO_ON;
+#define SND_OPCODE(name, operandSize, procedure)                                                                       \
+    procedure:                                                                                                         \
+    machine.next += 1 + operandSize;                                                                                   \
+    ::procedure(machine, instruction->operand);                                                                        \
+    if (machine.left-- == 0)                                                                                           \
+        goto halt;                                                                                                     \
+    GO_ON;
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+#undef GO_ON
+
+halt:
+    if (!machine.delay)
+        machine.next = Script::STOPPED;
     machine.Store();
-    return 0;
+    return machine.delay;
 }
 
 void DropEnded(Script& script)
@@ -627,18 +646,36 @@ std::vector<T> ReadChunk(HRiff file, uint32_t id)
         RiffReleaseChunk(file, id);
     return content;
 }
+
+std::vector<Instruction> Decode(std::span<const uint8_t> bytes)
+{
+    std::vector<Instruction> instructions(1 + bytes.size() + 1);
+    for (size_t at = 0; at < bytes.size(); ++at)
+    {
+        if (bytes[at] >= std::size(OPERANDS) || OPERANDS[bytes[at]] >= bytes.size() - at)
+            continue;
+        const Operand size = OPERANDS[bytes[at]];
+        uint32_t operand = 0;
+        std::memcpy(&operand, bytes.data() + at + 1, size);
+        if (size == VARIABLE && operand >= Script::VARIABLES)
+            operand = 0;
+        if (size == PLACE)
+            operand = std::min(operand, static_cast<uint32_t>(bytes.size()));
+        instructions[1 + at] = {static_cast<Opcode>(bytes[at]), operand};
+    }
+    return instructions;
+}
 }
 
 Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
 {
     constexpr uint32_t TEXTS = 1, CODE = 2;
-    constexpr auto END = static_cast<uint8_t>(Opcode::End);
     auto* code = new SndScriptCode;
     Owned<HSndScriptCode> handle(HandleCreate(code, "HSndScriptCode", CODE_KEY));
 
-    code->bytes = ReadChunk<uint8_t>(content, CODE);
-    code->bytes.push_back(END);
-    code->bytes.resize(code->bytes.size() + SndScriptCode::BEHIND);
+    std::vector<uint8_t> bytes = ReadChunk<uint8_t>(content, CODE);
+    bytes.push_back(static_cast<uint8_t>(Opcode::End));
+    code->instructions = Decode(bytes);
     code->texts = ReadChunk<char16_t>(content, TEXTS);
     code->texts.push_back(0);
     for (uint32_t i = 0; i + 1 < code->texts.size(); ++i)

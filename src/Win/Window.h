@@ -263,7 +263,6 @@ inline const WCHAR* MAKEINTRESOURCEW(WORD id)     // the name of what has a numb
     return reinterpret_cast<const WCHAR*>(uintptr_t{id});
 }
 inline const WCHAR* const IDC_ARROW = MAKEINTRESOURCEW(32512);
-inline const WCHAR* const IDI_APPLICATION = MAKEINTRESOURCEW(32512);
 inline const WCHAR* const IDI_WINLOGO = MAKEINTRESOURCEW(32517);
 
 // --- Keyboard

@@ -97,6 +97,15 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
     Frame(COLORS[3]);
 
+    // Maximising waits until the desktop is through with it, and is asked for several times.
+    for (int i = 0; i < 2; ++i)
+        SendMessage(window, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
+    EXPECT_TRUE(PumpUntil([&] { return core.bank == static_cast<uint32_t>(GrBank::FULL_SCREEN); }));
+    Frame(COLORS[1]);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    Frame(COLORS[3]);
+
     // A mode that the screen refuses leaves the window as it was.
     GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, 4);
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);

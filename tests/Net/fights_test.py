@@ -20,7 +20,7 @@ from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
 from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
-WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912
 
 
 class Hero(Told, Combat):
@@ -156,11 +156,17 @@ class Fights(PlaceTest):
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
-        self.use(SNARE, seconds=2.5)
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        self.foe.motion.place = self.other.motion.place = 600.0, 0.0
+        self.use(SNARE, seconds=6)
         self.assertEqual(self.foe.health, 1)
-        self.foe.motion.place = 10.0, 0.0
-        self.live(1.5)
+        self.assertEqual(len(self.friend.take("GroundEffect")), 2)      # one still sees where it lies
+        del life.fight
+        life.victim = self.hero.agent                           # and doesn't get nearer than it needs to strike
+        self.live(3)
         self.assertEqual((self.points(self.foe), self.foe.speed), (85, 100))
+        life.fight = lambda: None
+        self.foe.motion.place = self.other.motion.place = 80.0, 0.0
 
         self.hero.agent.energy = self.foe.health = 1.0
         self.use(SPIRIT, seconds=10)
@@ -178,6 +184,14 @@ class Fights(PlaceTest):
         before = self.points(hero)
         self.use(BURST, foe.agent, seconds=2)
         self.assertEqual(self.points(hero), before + 12 - 20)
+
+    def test_storms_follow_whom_they_were_called_on(self):
+        self.foe.motion.place = 600.0, 0.0
+        self.use(STORM, self.foe, seconds=1)
+        self.foe.motion.place = 80.0, 0.0           # where somebody else is, too
+        self.live(4)
+        self.assertEqual((self.points(self.foe), self.points(self.other)), (100 - 3 * 6, 100 - 2 * 6))
+        self.assertEqual([place[0] for place, *_ in self.friend.take("GroundEffect")], [600, 80])
 
     def test_spells_are_broken_off(self):
         for skill, falls in (HALT, []), (SLAM, [(Event.FALLS, self.friend.agent.id, 2.0)]):
@@ -210,15 +224,15 @@ class Fights(PlaceTest):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
         self.use(RETURN)
-        self.assertEqual(fallen.health, 1)
+        self.assertEqual((fallen.health, fallen.energy), (1, 25 / fallen.MOST_ENERGY))
         self.assertTrue(self.hero.take("SkillRechargeDisable"))
         with self.assertRaises(Refused):
             self.use(RETURN)
 
     def test_clients_hear_in_which_order_a_skill_happens(self):
-        """Of a spell and an attack: how it begins, what ties the wound to it, and which skill the wound names."""
+        """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
         for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (
-                DRAIN, Event.SKILL, Event.SKILL_LANDS):
+                DRAIN, Event.SKILL, Event.SKILL_LANDS), (ARROW, Event.ATTACK_SKILL, None):
             with self.subTest(skill):
                 self.hero.agent.energy = self.foe.health = 1.0
                 self.hero.told.clear()
@@ -237,6 +251,16 @@ class Fights(PlaceTest):
         self.use(ECHO, self.foe, seconds=2)
         self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
         self.assertEqual(self.foe.health, 1)
+
+    def test_a_skill_that_strikes_chooses_whom_one_fights(self):
+        """Else one would run back to the former foe after it."""
+        self.hero.life.victim = self.other
+        self.live(3)
+        self.take_weapon(self.hero, GASH)
+        self.hero.ticket.character.bar[0] = (GASH, 0)
+        self.hero.try_skill(self.hero.life, GASH, 0, self.foe.id)
+        self.live(2)
+        self.assertIs(self.hero.life.victim, self.foe)
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
@@ -302,6 +326,10 @@ class Fights(PlaceTest):
         self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
         self.live(60)
         self.assertEqual(kept_from(), [])
+        self.friend.agent.motion.place = (5000.0, 0.0)
+        life.leave_things()
+        *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
+        self.assertEqual(kept_from(), [], "nobody waits for who is far off")
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []

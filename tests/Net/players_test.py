@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -152,6 +152,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_nobody_waits_for_a_choice_of_those_who_are_gone(self):
+        """As long as it lasts, clients let nobody leave or be ready."""
+        hero, friend = self.hero, self.friend
+        for leaves, stays in (hero, friend), (friend, hero):
+            hero.party.absorb(friend.party)
+            await hero.open_battles()
+            await leaves.go_alone()
+            self.assertEqual(leaves.take("BattlesClosed"), [()])
+            if leaves is friend:
+                await hero.close_battles()
+            self.assertEqual(stays.take("BattlesClosed"), [()])
+        hero.party.absorb(friend.party)
+        await hero.enter_any(0)
+        await friend.go_alone()
+        self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
+
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1
@@ -188,7 +204,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hosts.players, [self.hero, self.friend])
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
         self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
+        third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
         await self.hero.go_alone()
+        self.assertEqual(self.hero.take("SearchOwnEntry"), [(0,)])
+        self.assertEqual([name for *_, name, _, _, _, _ in third.take("SearchEntry")], ["Old Friend"])
         await self.friend.leave()
         self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
 
@@ -334,6 +353,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
+
+    async def test_one_client_at_a_time_plays_an_account(self):
+        world, account = self.realm.world, Account()
+        former = GameConnection(self.realm, None, unittest.mock.Mock())
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), b"shown", Ticket(account, Character("Hero"), world.maps[1])
+        world.players.append(former)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(account, former.ticket.character)
+        await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+        former.writer.close.assert_called()
+        self.assertNotIn(former, world.players)
 
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
@@ -504,6 +537,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
 
+    async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
+        """Clients forget them on the way to another map, and when they hear of an own guild."""
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        for _ in range(2):
+            await hero.invite_into_guild(1, friend.name, MEMBER)
+            friend.show_guild()
+            self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+            await friend.found_guild(0, "Friends", "Fr")
+            await friend.leave_guild(1)
+        await friend.found_guild(0, "Friends", "Fr")
+        await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
@@ -520,25 +568,6 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([len(guild.allies) for guild in guilds], [2, 1, 2])
         await people[2].leave_alliance(1)
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
-
-    async def test_invitations_into_guilds_wait_until_they_are_answered(self):
-        """Also on the next map, where clients begin anew."""
-        hero, friend = self.hero, self.friend
-        await hero.found_guild(0, "Testers", "Test")
-        await hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER)
-        for _ in range(2):
-            self.assertEqual([guid for guid, *_ in friend.take("GuildInvitation")], [hero.guild.guid])
-            friend.show_guild()
-        await friend.decline_guild_invitation(1, hero.guild.guid, GuildInvitationKind.MEMBER)
-        await friend.found_guild(0, "Others", "Oth")
-        friend.be_asked_as_ally(hero.name)
-        for _ in range(2):
-            self.assertEqual([kind for *_, kind in friend.take("GuildInvitation")][-1:], [GuildInvitationKind.ALLIANCE])
-            friend.show_guild()
-        friend.take("GuildInvitation")
-        await friend.accept_guild_invitation(1, hero.guild.guid, GuildInvitationKind.ALLIANCE)
-        friend.show_guild()
-        self.assertEqual(friend.take("GuildInvitation"), [])
 
     async def test_merchants_take_what_things_cost(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
@@ -618,6 +647,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         how, where = [read(text) for text, _ in hero.take("ObjectiveTextAdd")][-2:]
         self.assertIn("Heroes come along", how)
         self.assertIn("travel to Lamplight Quay", where)
+        self.assertIn("in its upper corner", where)
 
         hero.take("PointCounterAdd")
         hero.gain(1250)                         # with the quests' 750 it is just enough
@@ -628,6 +658,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.gain(182600 - 2000)                # there are twenty levels, but skill points go on
         character = hero.ticket.character
         self.assertEqual((character.level, character.earned_points, hero.most_points), (20, 25, 170))
+
+        hero.quests.clear()
+        hero.quests.update((quest.id, True) for quest in QUESTS.values() if quest.map != 1)
+        self.place.map = self.realm.world.maps[2]       # where the map opens on the right chapter
+        self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+
+    async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
+        maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        hero, friend = self.hero, self.friend
+        hero.quests.update({1: True, 2: False})
+        pelt = friend.own("pelt")
+        hero.inventory.receive(friend.inventory.give(pelt))
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        self.assertEqual(hero.signs, {maren.id})
+        hero.inventory.change_quantity(pelt, 0)
+        self.assertEqual(hero.signs, set())
 
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
@@ -649,6 +695,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
         await self.hero.change_language(0)
         self.assertEqual(self.hero.take("GuildMessage"), [("Whoever is new asks Mira", "Hero")])
+        guild.members.pop(self.hero.name)
+        self.friend.show_guild()
+        self.assertEqual(self.friend.take("GuildMessage"), [("Whoever is new asks Mira", "[Rope]")])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -922,6 +971,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         place.approach(ally.agent, foe)
         self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
+    async def test_who_stands_behind_a_bench_is_not_run_into(self):
+        place, hero = self.place, self.hero.agent
+        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
+        place.approach(hero, keeper, fights=False)
+        self.assertEqual(hero.end[0], 400)
+        self.assertAlmostEqual(hero.end[1], hero.arm(keeper), delta=11)
+
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
         self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
@@ -1076,6 +1133,40 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.found_guild(0, "Second", "Two")
         hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
         self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
+
+    async def test_who_is_ignored_asks_in_vain(self):
+        hero, friend, world = self.hero, self.friend, self.realm.world
+        friend.ticket.account.friends = {hero.name: FriendKind.IGNORED}
+        world.clients.append(unittest.mock.Mock(character=friend.ticket.character, account=friend.ticket.account, language=0))
+        await hero.found_guild(0, "First", "One")
+        for player in hero, friend:
+            await player.announce(0, "", 0)
+        for ask in (lambda: hero.invite_player(friend.agent.id), lambda: hero.ask_agent_to_trade(friend.agent.id),
+                    lambda: hero.invite_into_guild(0, friend.name, GuildInvitationKind.MEMBER),
+                    lambda: hero.ask_to_join(friend.party.id)):
+            hero.told.clear()
+            friend.told.clear()
+            with self.assertRaises(Refused):
+                await ask()
+            self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Old Friend ignores you."])
+            self.assertEqual(friend.told, [])
+        await friend.invite_player(hero.agent.id)
+        await hero.invite_player(friend.agent.id)
+        self.assertIs(hero.party, friend.party, "who is asked may agree")
+
+    async def test_who_whispers_to_somebody_away_is_told(self):
+        clients = []
+        for player in self.hero, self.friend:
+            client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+            client.send = unittest.mock.Mock()
+            client.greet()
+            client.enter(player.ticket.account, player.ticket.character)
+            clients.append(client)
+        for status, expected in ((FriendStatus.ONLINE, []), (FriendStatus.AWAY, ["Old Friend is away, and may answer later."])):
+            await clients[1].set_status(status)
+            await clients[0].whisper('"old friend,Hello')
+            clients[1].send.assert_called_with("AuthTextNotice", 0, "Hero", "Hello")
+            self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], expected)
 
     async def test_everybody_sees_how_large_a_party_is(self):
         viewer, sizes, links = Client(self.realm, self.place, "Viewer"), {}, {}

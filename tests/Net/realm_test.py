@@ -13,7 +13,7 @@ from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, ServerResult, TransferKind
-from world import World
+from world import Map, World
 
 
 class Viewer(Told):
@@ -136,6 +136,15 @@ class Places(PlaceTest):
         self.assertEqual(len(viewer.take("AgentSpawn")) >= len(self.place.agents), True)
         self.assertTrue(viewer.take("AgentMove"))
 
+    def test_each_of_a_party_finds_what_a_quest_wants(self):
+        self.place.map = Map(1, 410000, item=[{"kind": "red cloth", "at": (0.0, 0.0)}])
+        populate(self.place)
+        _, agent = self.enter()
+        for _ in range(3):
+            [cloth] = [other for other in self.place.agents.values() if other.item]
+            self.place.take(agent, cloth)
+            self.live(15)
+
     def test_maps_are_what_the_client_calls_them(self):
         """It has words for towns, and for where one fights."""
         kinds = Table(DATA / "tables/MapKind.txt").given
@@ -164,12 +173,15 @@ class Places(PlaceTest):
         self.assertLess(hero.health, rested)
 
     def test_who_rests_recovers(self):
-        _, hero = self.enter()
+        viewer, hero = self.enter()
         self.place.hurt(hero, hero, 50)
         self.live(7)
         self.assertEqual(hero.health, 0.5)
+        hero.health = 0.598                     # as after something that takes health each second
         self.live(60)
         self.assertEqual(hero.health, 1)
+        gains = [value for *_, value in viewer.take("AgentValueWithTarget") if value > 0]
+        self.assertEqual([gain for gain in gains if gain < 0.005], [])      # clients would show a 0
 
     def test_players_fight_wherever_they_go(self):
         _, hero = self.enter()
@@ -221,7 +233,7 @@ class Places(PlaceTest):
         self.assertEqual(wolf.health, 1)
         self.live(1)
         self.assertTrue(viewer.take("ProjectileAwait"))
-        self.assertAlmostEqual(wolf.health, 1 - 0.30 * (1 - 0.15))       # both by their levels, and more for four of them
+        self.assertAlmostEqual(wolf.health, 0.74)       # 30 points, less 15 percent: both by their levels, and more for four of them
         self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):

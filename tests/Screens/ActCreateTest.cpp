@@ -31,7 +31,9 @@ TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
                       {u"CityEdit", u"Northend"},
                       {u"PostalEdit", u"12345"}});
     EXPECT_FALSE(CanClick(u"BtnNext")) << "there is no country";
-    Choose(At(u"Address", u"CountryDroplist"), 1);
+    Type(At(u"Address", u"CountryDroplist"), u"swe");     // finds it
+    Press(KEY_ENTER);
+    EXPECT_EQ(Read(At(u"Address", u"PostalEdit")), "12345");
     Click(At(u"BtnNext"));
 
     Fill(

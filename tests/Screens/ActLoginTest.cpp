@@ -151,11 +151,13 @@ TEST_F(ActLoginTest, WhoeverDeclinesBeginsAnew)
 
 TEST_F(ActLoginTest, ANewAccountIsTheNextToLogIn)
 {
+    Type(Field(u"EditSecurity"), u"Somebody");
     LogIn();
     Arrives(GcLoginReply{.result = 11});
     Press(KEY_ENTER);
     Arrives(GcCreateAccountReply{.account = u"ana@example.org"});
     EXPECT_EQ(Read(Field(u"EditAccount")), "ana@example.org");
+    EXPECT_EQ(Read(Field(u"EditSecurity")), "") << "who belongs to the account before";
 }
 
 TEST_F(ActLoginTest, WhoeverNeedsHelpGetsToTheSupport)

@@ -138,15 +138,21 @@ TEST_F(Scripts, RunUntilTheyWaitOrStop)
     EXPECT_EQ(count(497), 0);
     EXPECT_EQ(SndScriptRun(Make("again: jump again").get()), 0u);
 
-    // Code that is none, and code that ends within an instruction.
-    for (const std::vector<uint8_t>& code : {std::vector<uint8_t>{48}, {2, 1, 0}, {9, 0xFF, 0xFF}, {}})
+    // Code that is none, code that ends within an instruction, and a jump into the number that another one pushes.
+    const struct
+    {
+        std::vector<uint8_t> code;
+        uint32_t result;
+    } CASES[] = {
+        {{48}, 0}, {{2, 1, 0}, 0}, {{9, 0xFF, 0xFF}, 0}, {{}, 0}, {{2, 70, 0, 0, 0, 9, 9, 0, 2, 11, 10, 0, 0}, 70}};
+    for (const auto& [code, result] : CASES)
     {
         const Owned<HRiff> file(RiffCreate(SND_SCRIPT_FILE));
         RiffBeginChunk(file.get(), 2)->Append(std::span<const uint8_t>(code));
         RiffEndChunk(file.get(), 2);
         Array<uint8_t> bytes;
         RiffSave(file.get(), bytes);
-        EXPECT_EQ(SndScriptRun(Make(bytes).get()), 0u);
+        EXPECT_EQ(SndScriptRun(Make(bytes).get()), result);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "Platform/Os/OsSystemInfo.h"
 #include "Win/Direct3D9.h"
 #include "Win/Kernel.h"
+#include "Win/Library.h"
 #include "Win/System.h"
 #include "Win/Window.h"
 
@@ -337,7 +338,10 @@ void DiagTestDirectX(DiagRun& run, const char16_t*)
                     system.videoMemoryMb, system.adapterVendor, system.adapterDevice);
     StrArrayPrintfA(run.log, "Sound: %.24s, %.16s\n", system.soundName, system.soundDriver);
 
-    IDirect3D9* const direct3D = Direct3DCreate9(D3D_SDK_VERSION);
+    // Loaded by name: somebody who lacks it is the one who needs this report.
+    HMODULE const library = LoadLibraryA("d3d9.dll");
+    const auto create = reinterpret_cast<decltype(&Direct3DCreate9)>(GetProcAddress(library, "Direct3DCreate9"));
+    IDirect3D9* const direct3D = create ? create(D3D_SDK_VERSION) : nullptr;
     auto identifier = std::make_unique<D3DADAPTER_IDENTIFIER9>();
     if (direct3D && direct3D->GetAdapterIdentifier(0, 0, identifier.get()) == D3D_OK)
         StrArrayPrintfA(run.log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description,
@@ -346,6 +350,7 @@ void DiagTestDirectX(DiagRun& run, const char16_t*)
         StrArrayPrintfA(run.log, "Direct3D isn't there\n");
     if (direct3D)
         direct3D->Release();
+    FreeLibrary(library);
 }
 
 // --- The run ---

@@ -5,6 +5,7 @@
 #include "Platform/Os/OsStr.h"
 #include "Platform/Os/OsUrl.h"
 #include "Win/Gdi.h"
+#include "Win/Library.h"
 #include "Win/System.h"
 #include "Win/Window.h"
 
@@ -236,7 +237,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     WNDCLASSW windowClass = {};
     windowClass.lpfnWndProc = WindowProcedure;
     windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.hIcon = LoadIconW(nullptr, IDI_APPLICATION);
+    windowClass.hIcon = OsWindowLoadIcon();
     windowClass.lpszClassName = CLASS_NAME;
     RegisterClassW(&windowClass);
 
@@ -429,6 +430,13 @@ bool OsWindowPumpMessage(bool wait)
     TranslateMessage(&message);
     DispatchMessage(&message);
     return true;
+}
+
+HICON OsWindowLoadIcon()
+{
+    constexpr WORD ICON_GAME = 1;
+    HICON icon = LoadIconW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(ICON_GAME));
+    return icon ? icon : LoadIconW(nullptr, IDI_WINLOGO);
 }
 
 HWND OsWindowGetCurrent()

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Platform/Os/OsInput.h"
+#include "Win/Window.h"
 
 struct OsRect
 {
@@ -88,6 +89,7 @@ void OsWindowStopTimer(OsWindow* object);
 // waits when it shall.
 bool OsWindowPumpMessage(bool wait);
 
+HICON OsWindowLoadIcon();      // the game's, or the system's own where the program has none
 HWND OsWindowGetCurrent();     // the one created last; 0 once it is gone
 void OsWindowCentre(HWND window);
 void OsWindowMinimize(HWND window);

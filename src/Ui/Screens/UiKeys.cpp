@@ -6,6 +6,7 @@
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/GameControls/UiOptions.h"
 #include "Ui/Shell/UiApi.h"
@@ -118,6 +119,8 @@ void Keys::ToggleOptions(uint32_t style)
     if (const uint32_t key = FrKeyMapFind(ACTION_OPTIONS); key < KEY_CODES)
         FrSetShortcutText(window, ConstKeyGetName(key));
     FrFormApply(Frame(), u"UiOptions");
+    if (UiGetState() == UiScreen::GAME)
+        GmNoticeSpare(window);
 }
 
 constexpr FrRow<Keys> ROWS[] = {

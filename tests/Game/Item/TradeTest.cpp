@@ -5,6 +5,8 @@
 #include "Messages/TradeMsg.h"
 #include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Game/Item/GmTradeCart.h"
+#include "Ui/Game/Item/InvPane.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/GameControls/UiCtlBtn.h"
 
 #include <random>
@@ -114,6 +116,21 @@ TEST_F(TradeTest, AnInvitationCanBeDeclined)
     Answer(DONE);
     EXPECT_FALSE(FrIsValid(m_opened));
     EXPECT_EQ(TakeHeard(), "") << "it had never begun";
+}
+
+TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
+{
+    constexpr uint32_t FIRST_SLOT = 2;
+    const ItemId pelts = m_pockets.Add({.quantity = 5});
+    Begin(false);
+    const FrameId bag = FrCreate(m_window, {.id = 51, .proc = &InvBagProc, .parameter = 0u});
+    const auto left = [&] { return FrSendMessage(FrGetChild(bag, FIRST_SLOT), GmItemImageGetCountMsg{}).count; };
+    FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{pelts, 2}});
+    Answer(DONE);
+    EXPECT_EQ(left(), 3u);
+    FrNotifyParent(At(u"CartPlayer"), GmTradeCartRemoved{{pelts, 2}});
+    Answer(DONE);
+    EXPECT_EQ(left(), 5u);
 }
 
 // Whatever both sides do: the cart shows what is offered, and there is always a way on.

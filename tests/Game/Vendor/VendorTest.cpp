@@ -101,6 +101,12 @@ TEST_F(VendorTest, SellsWhatIsInTheBags)
     EXPECT_FALSE(CanDeal(1)) << "nobody pays for it";
     Click(Row(1, pelts));
     EXPECT_NE(Read(Page(1)).find("You get 12 gold"), std::string::npos) << Read(Page(1));
+    m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 99'890});
+    Turn();
+    EXPECT_NE(Read(Page(1)).find("You can't carry more gold"), std::string::npos) << Read(Page(1));
+    EXPECT_FALSE(CanDeal(1));
+    m_server.Say(In::GoldRemove{.agent = Pockets::OWNER, .amount = 99'890});
+    Turn();
     Click(Button(1));
     EXPECT_EQ(m_server.CountSent<Out::MerchantDeal>(), 1u);
     m_pockets.Take(pelts);

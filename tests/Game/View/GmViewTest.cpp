@@ -25,6 +25,7 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuIcon.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
 
@@ -39,7 +40,7 @@ size_t AllocatedBytes()     // 0 without a sanitizer
 
 constexpr AgentId OWN{11}, FOE{20}, PERSON{21};     // what is carried belongs to Pockets::OWNER
 constexpr PlayerId PLAYER{1};
-constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63;
+constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63, ANIMALS = 0x616E696D;
 constexpr Vec2 PLACE = {3000, 3000};
 
 // Somebody armed, with a foe and a peaceful person ahead.
@@ -141,6 +142,24 @@ TEST_F(GmViewTest, NoNameShowsThroughAHillUnlessItIsAskedFor)
     EXPECT_EQ(opacity(), 0);
     AvSelectSetTarget(FOE);
     EXPECT_EQ(opacity(), 1);
+}
+
+// They are nobody's enemies, so that none is chosen by itself.
+TEST_F(GmViewTest, SkillsStrikeAnAnimalThatWasChosen)
+{
+    constexpr AgentId BEAR{22};
+    constexpr SkillId GASH{150};
+    Spawn(BEAR, CharCliNpcDefinition(1), PLACE + Vec2{80, 0}, ANIMALS);
+    m_server.Say(In::ChapterMasks{.masks = {0xFF, 0xFF, 0xFF, 0xFF}});
+    m_server.Say(In::SkillBarLoad{.agent = OWN, .skills = {1, {GASH}}, .copies = {1, {0}}, .isNew = true});
+    const FrameId view = OpenView();
+    ShowFrame(1);
+    for (const AgentId chosen : {BEAR, AgentId{}, PERSON})
+    {
+        AvSelectSetTarget(chosen);
+        FrSendMessage(view, FrKeyDownMsg{{ACTION_USE_SKILL}});
+        EXPECT_EQ(GameServer::Sent<Out::AttackSkillUse>().target, chosen == BEAR ? BEAR : FOE);
+    }
 }
 
 TEST_F(GmViewTest, OnePressOneDeed)
@@ -651,6 +670,20 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     for (int i = 0; i < 4; ++i)
         ShowFrame(0.6f);
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
+}
+
+// A match begins with its line-up, which they would cover.
+TEST_F(GmViewTest, ThingsThatWaitShowInTowns)
+{
+    m_pockets.AddContainer(Pockets::AUXILIARY, ItCliContainerKind::AUXILIARY, INV_BAG_AUXILIARY, 8);
+    m_pockets.Put(m_pockets.Make({}), Pockets::AUXILIARY, 0);
+    for (const InstanceKind kind : {InstanceKind::FIELD, InstanceKind::TOWN})
+    {
+        m_server.Enter(kind);
+        const FrameId view = OpenView();
+        EXPECT_EQ(FrIsValid(GmWindowFind(GmWindow::INVENTORY_AUXILIARY)), kind == InstanceKind::TOWN);
+        FrDestroy(view);
+    }
 }
 
 // With nowhere else to go, a notice covers the skill bar, but only until a window closes.

@@ -3,6 +3,7 @@
 #include "Platform/Os/OsFpu.h"
 #include "Platform/Os/OsInput.h"
 #include "Platform/Os/OsStr.h"
+#include "Platform/Os/OsWindow.h"
 #include "Win/Library.h"
 #include "Win/Window.h"
 
@@ -13,11 +14,11 @@ bool g_dx9ApplyingSettings = false;
 namespace
 {
 constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
-constexpr WORD ICON_GAME = 1;
 constexpr size_t TITLE_SIZE = 256;
 constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
 constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
 constexpr int32_t LEAST_SIDE = 256;
+constexpr UINT MAXIMIZE_NOW = WM_USER;     // by itself, when nobody else is at work on the window
 
 // What a display change touches.
 constexpr uint32_t DIRTY_DISPLAY = DDI_DIRTY_COLOR_BITS | DDI_DIRTY_FORMAT | DDI_DIRTY_SIZE;
@@ -110,8 +111,8 @@ void Maximize(Dx9Device& device)
 {
     if (IsIconic(device.window.handle))
         ShowWindow(device.window.handle, SW_RESTORE);
-    const GrBank old = device.window.bank;
-    if (!SelectBank(device, GrBank::FULL_SCREEN))
+    const GrBank old = device.window.bank;     // may be that already, as desktops ask several times
+    if (old != GrBank::FULL_SCREEN && !SelectBank(device, GrBank::FULL_SCREEN))
         SelectBank(device, old);
 }
 
@@ -134,6 +135,25 @@ void Dx9DeviceRestoreStickyKeys(Dx9Window& window)
     window.stickyKeys = {};
 }
 
+// Only while the game is in use, and fills the screen.
+void ConfineCursor(const Dx9Window& window, bool active)
+{
+    RECT area = {};
+    if (active && window.bank == GrBank::FULL_SCREEN)
+    {
+        area = ClientOnScreen(window.handle);
+        ClipCursor(&area);
+        return;
+    }
+    // Some systems hold the cursor of a full screen by themselves. They let go of it only when it was in less than that.
+    if (active && GetClipCursor(&area))
+    {
+        --area.right;
+        ClipCursor(&area);
+    }
+    ClipCursor(nullptr);
+}
+
 void Activate(Dx9Window& window, bool active)
 {
     SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
@@ -141,9 +161,7 @@ void Activate(Dx9Window& window, bool active)
         Dx9DeviceSaveStickyKeys(window);
     else
         Dx9DeviceRestoreStickyKeys(window);
-    const bool confine = active && window.bank == GrBank::FULL_SCREEN;
-    const RECT client = confine ? ClientOnScreen(window.handle) : RECT{};
-    ClipCursor(confine ? &client : nullptr);
+    ConfineCursor(window, active);
 }
 
 void Destroyed(Dx9Device& device)
@@ -185,7 +203,8 @@ Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)
     switch (command & 0xFFF0)
     {
     case SC_MAXIMIZE:
-        Maximize(device);
+        // Some systems say so while they take over a size from the desktop, and tell it nothing of what changes meanwhile.
+        PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return {true};
     case SC_KEYMENU:
         if (key == KEY_ENTER_MENU)
@@ -242,6 +261,9 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return device.window.bank == GrBank::FULL_SCREEN ? Answer{true, HTCLIENT} : Answer{};
     case WM_SYSCOMMAND:
         return SystemCommand(device, first, second);
+    case MAXIMIZE_NOW:
+        Maximize(device);
+        return {true};
     case WM_CHAR:
         if (device.hud && first == '\t')
             Dx9PerfHudCycle(*device.hud, GetKeyState(VK_SHIFT) < 0);
@@ -301,12 +323,11 @@ bool Dx9DeviceCreateWindow(Dx9Device& device)
 {
     const HINSTANCE module = GetModuleHandleW(nullptr);
     HCURSOR invisible = MakeInvisibleCursor(module);
-    HICON icon = LoadIconW(module, MAKEINTRESOURCEW(ICON_GAME));
     const WNDCLASSW windowClass = {
         .style = CS_HREDRAW | CS_VREDRAW | CS_DBLCLKS,
         .lpfnWndProc = Dx9DeviceWndProc,
         .hInstance = module,
-        .hIcon = icon ? icon : LoadIconW(nullptr, IDI_WINLOGO),
+        .hIcon = OsWindowLoadIcon(),
         .hCursor = invisible,
         .lpszClassName = CLASS_NAME,
     };
@@ -404,13 +425,16 @@ void Dx9DeviceMoveWindow(Dx9Device& device)
     auto y = static_cast<int>(Dx9GetSetting(device, GR_SET_WINDOW_Y));
     auto width = static_cast<int>(Dx9GetSetting(device, GR_SET_WIDTH));
     auto height = static_cast<int>(Dx9GetSetting(device, GR_SET_HEIGHT));
+    const bool active = GetForegroundWindow() == window.handle;
     if (window.bank == GrBank::FULL_SCREEN)
     {
         // The runtime covers the screen by itself; the game only learns the size.
         ED_CHECK(x == 0 && y == 0);
         SendMessage(window.handle, WM_SIZE, SIZE_MAXIMIZED, MakeLParam(width, height));
+        ConfineCursor(window, active);
         return;
     }
+    ConfineCursor(window, active);
     x -= window.margins.left;
     y -= window.margins.top;
     width += window.margins.left + window.margins.right;

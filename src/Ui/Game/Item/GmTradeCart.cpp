@@ -1,5 +1,6 @@
 #include "Ui/Game/Item/GmTradeCart.h"
 
+#include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ControlEvents.h"
 #include "Events/ItemEvents.h"
@@ -63,7 +64,10 @@ public:
             FrNotifyParent(Frame(), CartEmptied{});
     }
 
-    void DragOver(FrDragOverMsg& in) const { in.answer = Takes(in) ? GM_DRAG_PUT : GM_DRAG_REFUSED; }
+    void DragOver(FrDragOverMsg& in) const
+    {
+        in.answer = Takes(in) ? GM_DRAG_PUT : IsElsewhere(in) ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED;
+    }
     void BeTarget(const FrDropTargetMsg& in)
     {
         FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_COUNT | (in.isTarget ? uint32_t{GM_ITEM_FRAMED} : 0)});
@@ -72,7 +76,12 @@ public:
     {
         BeTarget({false});
         if (!Takes(in))
+        {
+            if (IsElsewhere(in))
+                CommCliShowText(CHAT_ERROR, TEXT_TRADED_OUT_OF_BAGS);
+            in.answer = GM_DRAG_REFUSED;
             return;
+        }
         in.answer = GM_DRAG_PUT;
         FrNotifyParent(Frame(), CartDropped{in.As<GmDragItem>()->item});
     }
@@ -83,6 +92,13 @@ private:
         const auto* dragged = in.As<GmDragItem>();
         return dragged && CanBeTraded(dragged->item, dragged->isBag) &&
                FrNotifyParent(Frame(), CartAsked{dragged->item}).isTaken;
+    }
+
+    // Worn, or in the storage.
+    static bool IsElsewhere(const FrDrag& in)
+    {
+        const auto* dragged = in.As<GmDragItem>();
+        return dragged && ItCliItemExists(dragged->item) && !ItCliIsBagIndex(ItCliItemGetBagIndex(dragged->item));
     }
 
     GmDragSource m_drag;

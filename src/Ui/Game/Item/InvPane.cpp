@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Item/InvUse.h"
+#include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Item/InvDrop.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
 #include "Ui/GameControls/UiControls.h"
@@ -104,7 +105,7 @@ public:
     void HearWithdrawn(const TradeItemWithdrawn& in)
     {
         if (const FrameId slot = FindSlot(in.item); FrIsValid(slot))
-            FrSendMessage(slot, InvSlotBusyMsg{false});
+            ShowOffered(slot, in.item, 0);
     }
 
 protected:
@@ -120,11 +121,21 @@ protected:
             flags |= INV_SLOT_VALUABLE;
         FrSendMessage(frame, InvSlotItemMsg{item});
         FrSendMessage(frame, InvSlotFlagsMsg{flags});
-        FrSendMessage(frame, InvSlotBusyMsg{item != ItemId{} &&
-                                            std::ranges::find(offered, item, &TrdCliItem::item) != offered.end()});
+        const auto found = std::ranges::find(offered, item, &TrdCliItem::item);
+        ShowOffered(frame, item, item != ItemId{} && found != offered.end() ? found->quantity : 0);
     }
 
 private:
+    // Of a stack the rest is still there.
+    static void ShowOffered(FrameId slot, ItemId item, uint32_t quantity)
+    {
+        constexpr int32_t ALL = -1;
+        const uint32_t owned = ItCliItemGetQuantity(item);
+        const bool isPart = quantity && quantity < owned;
+        FrSendMessage(slot, InvSlotBusyMsg{quantity && !isPart});
+        FrSendMessage(slot, GmItemImageCountMsg{isPart ? static_cast<int32_t>(owned - quantity) : ALL});
+    }
+
     static constexpr uint32_t FIRST_SLOT = 2, COLUMNS = 5;
     static constexpr float EDGE = 4, GAP = 2;
     static constexpr FrArea SLOT = {39, 48}, STEP = {SLOT.width + GAP, SLOT.height + GAP};

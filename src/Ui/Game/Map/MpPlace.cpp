@@ -9,6 +9,8 @@
 #include "Ui/Game/Shared/Window/GmCell.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include <algorithm>
+
 namespace
 {
 class Place : public CtlInstance
@@ -22,9 +24,10 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        const MpSign sign = FrIsHovered(Frame())       ? MpSign::PLACE_HOVERED
-                            : m_map == MsCliGetMapId() ? MpSign::HERE
-                                                       : MpSign::PLACE;
+        const MpSign sign = m_map == MsCliGetMapId()       ? MpSign::HERE
+                            : !MpPlaceIsDestination(m_map) ? MpSign::COLORED
+                            : FrIsHovered(Frame())         ? MpSign::PLACE_HOVERED
+                                                           : MpSign::PLACE;
         if (in.Has(0))
             GmCellAdd(Frame(), ART_MAP_SIGNS, static_cast<uint32_t>(sign), in.rect, 0);
     }
@@ -52,4 +55,12 @@ bool MpPlaceIsReached(MapId map)
 {
     constexpr uint32_t REACHED = 5;     // a set of bits
     return map != MISSION_NONE && CharCliFlagSetGet(REACHED).Test(IdNumber(map));
+}
+
+// Towns, and where a campaign begins, however wild it is there.
+bool MpPlaceIsDestination(MapId map)
+{
+    constexpr uint32_t TOWNS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_OUTPOST | 1 << MISSION_TOWN | 1 << MISSION_MARKET;
+    const ConstMission& mission = ConstMissionGet(map);
+    return TOWNS >> mission.kind & 1 || std::ranges::count(ConstMissionGetCampaign(mission.campaign).maps, map);
 }

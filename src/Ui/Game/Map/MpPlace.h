@@ -9,3 +9,4 @@ FR_MESSAGE(6, MpPlaceChosen, MapId map;);     // by a click
 constexpr float MP_PLACE_SIDE = 32;
 
 bool MpPlaceIsReached(MapId map);
+bool MpPlaceIsDestination(MapId map);     // or one comes there only from others

@@ -14,8 +14,6 @@
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 
-#include <algorithm>
-
 namespace
 {
 enum : uint32_t
@@ -30,14 +28,6 @@ constexpr FrChild CHILDREN[] = {
     {CLOSE, u"Close", &UiCtlBtnProc, CTL_BTN_ART, TEXT_BACK},
 };
 constexpr float FADE_SECONDS = 0.3f;
-
-// Towns, and where a campaign begins, however wild it is there.
-bool IsDestination(MapId map)
-{
-    constexpr uint32_t TOWNS = 1 << MISSION_OF_OUTPOST | 1 << MISSION_OUTPOST | 1 << MISSION_TOWN | 1 << MISSION_MARKET;
-    const ConstMission& mission = ConstMissionGet(map);
-    return TOWNS >> mission.kind & 1 || std::ranges::count(ConstMissionGetCampaign(mission.campaign).maps, map);
-}
 
 FR_MESSAGE(64, WorldStateMsg, bool covers; bool isEnding;);
 FR_MESSAGE(65, WorldEndMsg);
@@ -114,7 +104,7 @@ void World::ChooseWorld()
 
 void World::ChoosePlace(const MpPlaceChosen& in)
 {
-    if (in.map == MsCliGetMapId() || !IsDestination(in.map))
+    if (in.map == MsCliGetMapId() || !MpPlaceIsDestination(in.map))
         return;
     m_goal = in.map;
     UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)},

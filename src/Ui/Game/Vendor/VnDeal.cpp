@@ -80,8 +80,10 @@ VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optio
     VnCost cost{.gold = VnIsPriceAsked(deal)
                             ? *price
                             : ItCliItemGetData(item).amount * (isSale ? ItCliItemGetQuantity(item) : 1)};
-    cost.isPossible =
-        isSale ? cost.gold > 0 && cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED : cost.gold <= ItCliGetGold();
+    const bool fitsPurse = cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED;
+    cost.isPossible = isSale ? cost.gold > 0 && fitsPurse : cost.gold <= ItCliGetGold();
     Say(cost, {isSale ? TEXT_YOU_GET : TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
+    if (isSale && !fitsPurse)
+        Say(cost, TEXT_PURSE_IS_FULL);
     return cost;
 }

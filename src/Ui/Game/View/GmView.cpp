@@ -25,6 +25,7 @@
 #include "Ui/BareControls/CtlText.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Notice/GmRefusal.h"
 #include "Ui/Game/Party/GmHeroAdvice.h"
 #include "Ui/Game/Party/GmPetCommander.h"
 #include "Ui/Game/Party/PtMember.h"
@@ -297,17 +298,15 @@ private:
 void GmView::ShowRefusal(CodedText text)
 {
     constexpr FileId REFUSED{230194};
-    constexpr uint32_t LARGE = 8, SHADOW = 8, RED = 0xFFFC423B;
     FrDestroy(Child(uint32_t(GmChild::ERROR_TEXT)));
     FrTimerKill(Frame(), REFUSAL_TIMER);
     const FrameId line = FrCreate(Frame(), {.id = uint32_t(GmChild::ERROR_TEXT),
-                                            .proc = &CtlTextProc,
+                                            .proc = &GmRefusalProc,
                                             .style = FR_STYLE_WINDOW | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
                                             .parameter = text,
                                             .name = u"TxtError"});
     FrIgnoreMouse(line);
     FrSetDrawOrder(line, 1);
-    CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
     FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
     UiPlaySound(REFUSED);
     FrFormApply(Frame(), u"GmView-Popup");

@@ -224,6 +224,7 @@ public:
     void SetName(const ActLoginNameMsg& in)
     {
         CtlEditSetText(Child(ACCOUNT), in.account);
+        CtlEditSetText(Child(CHARACTER), u"");     // of another account
         ClearPassword();
     }
     void ClearPassword()

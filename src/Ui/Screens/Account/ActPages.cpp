@@ -245,7 +245,7 @@ void CrAddress::Create()
     constexpr FrChild OTHERS[] = {
         {ADDRESS_EXPLAIN, u"AddressExplainText", &CtlTextProc, 0, TEXT_ENTER_POSTAL_ADDRESS},
         {COUNTRY_LABEL, u"CountryText", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_COUNTRY},
-        {COUNTRY, u"CountryDroplist", &UiCtlDropListProc},
+        {COUNTRY, u"CountryDroplist", &UiCtlDropListProc, FR_STYLE_TAB_STOP},     // typed letters find one
         {ADDRESS_MARK, u"ErrorAddressImg", &UiCtlSignProc},
         {ADDRESS_ERROR, u"ErrorAddress", &CtlTextProc, CTL_TEXT_MIDDLE | FR_STYLE_HIDDEN, TEXT_FILL_MARKED_FIELDS},
     };

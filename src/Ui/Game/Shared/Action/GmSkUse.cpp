@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Shared/Agent/GmAgent.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 
 namespace
@@ -14,7 +15,8 @@ AgentId ChooseTarget(uint32_t targetKind, AgentId own)
     const auto fits = [&](AgentId agent)
     { return AvAgentIsValid(agent) && CharCliAgentIsValidSkillTarget(targetKind, agent); };
     const AgentId target = AvSelectGetTarget();
-    if (fits(target))
+    const bool isForFoes = SkillTarget{targetKind} == SkillTarget::ENEMY;
+    if (fits(target) || (isForFoes && GmIsFoe(target)))     // animals are only meant when somebody chose them
         return target;
     if (fits(own))
         return own;

@@ -14,7 +14,7 @@ namespace
 {
 constexpr float FADE_SECONDS = 1, HURRY_SECONDS = 4, ROOM_SECONDS = 0.5f;
 
-std::vector<FrameId> s_spared;     // texts that notices don't cover
+std::vector<FrameId> s_spared;     // others that notices don't cover
 
 // --- Where no window is covered ---
 
@@ -35,16 +35,16 @@ void AddPlace(Rects& taken, FrameId frame)
     taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
 }
 
-// Those that the player opens, their party, and texts.
+// Those that the player opens, their party, and what others asked to spare.
 Rects FindWindows()
 {
     Rects taken;
     AddPlace(taken, GmViewFind(GmChild::PARTY));
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
         AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
-    std::erase_if(s_spared, [](FrameId text) { return !FrIsValid(text); });
-    for (const FrameId text : s_spared)
-        taken.push_back(FindPlace(text));
+    std::erase_if(s_spared, [](FrameId frame) { return !FrIsValid(frame); });
+    for (const FrameId frame : s_spared)
+        taken.push_back(FindPlace(frame));
     return taken;
 }
 
@@ -313,7 +313,7 @@ constexpr FrRow<Notice> ROWS[] = {
 
 constinit const FrClass GmNoticeProc = {.rows = ROWS};
 
-void GmNoticeSpare(FrameId text)
+void GmNoticeSpare(FrameId frame)
 {
-    s_spared.push_back(text);
+    s_spared.push_back(frame);
 }

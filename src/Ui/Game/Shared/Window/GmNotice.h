@@ -14,7 +14,7 @@
 
 extern const FrClass GmNoticeProc;
 
-void GmNoticeSpare(FrameId text);     // no notice covers it either, as long as it exists
+void GmNoticeSpare(FrameId frame);     // no notice covers it either, as long as it exists
 
 enum GmNoticeFlags : uint32_t
 {
