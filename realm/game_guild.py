@@ -395,3 +395,10 @@ class Guilds(Person):
         guild.invited[self.name] = name
         self.send(*invitation(guild, name))
         return f'{name} invites {self.name} into {guild.name}'
+
+    @command('ally')
+    def be_asked_as_ally(self, name):
+        """NAME, whose guild then asks yours to be its ally"""
+        guild = expect(self.guild, f'{self.name} has no guild')
+        expect(self.realm.world.find_player(name), f'{name} is not here').ask_guild(0, guild.name)
+        return f'the guild of {name} asks {guild.name}'
