@@ -168,7 +168,7 @@ class Guilds(Person):
         """Members go, and allies; who leads a party takes its guests along."""
         host = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
         expect(host and host.hall, 'that guild has no hall')
-        expect(self.guild and (self.guild is host or host in self.guild.allies), f'{host.name} asks nobody else in')
+        expect(self.realm.world.is_at_home(self.name, self.realm.world.maps[host.hall]), f'{host.name} asks nobody else in')
         self.travel(host.hall)
 
     # ---------------------------------------------------------------------------------------------- ranks
@@ -395,3 +395,10 @@ class Guilds(Person):
         guild.invited[self.name] = name
         self.send(*invitation(guild, name))
         return f'{name} invites {self.name} into {guild.name}'
+
+    @command('ally')
+    def be_asked_as_ally(self, name):
+        """NAME, whose guild then asks yours to be its ally"""
+        guild = expect(self.guild, f'{self.name} has no guild')
+        expect(self.realm.world.find_player(name), f'{name} is not here').ask_guild(0, guild.name)
+        return f'the guild of {name} asks {guild.name}'

@@ -354,6 +354,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_only_members_wake_in_a_guilds_hall(self):
+        world, hall = self.realm.world, 467
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        for name, wakes in ("Test Hero", hall), ("A Guest", 1):
+            client.enter(Account(), Character(name))
+            await client.transfer(1, TransferKind.ANYWHERE, hall, 0, 0, 0)
+            self.assertEqual([*world.tickets.values()][-1].map.id, wakes, name)
+
     async def test_one_client_at_a_time_plays_an_account(self):
         world, account = self.realm.world, Account()
         former = GameConnection(self.realm, None, unittest.mock.Mock())
@@ -1362,8 +1372,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
         self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
+        AVOIDS = 2
+        await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
         hero.add(YSOLDE)
+        self.assertEqual(hero.heroes[0].mode, AVOIDS)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
@@ -1599,7 +1612,8 @@ class Kept(unittest.TestCase):
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
                 followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
-                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5}, inventory=inventory)),
+                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
+                modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
