@@ -81,6 +81,7 @@ class Paths:
     def __init__(self, file):
         """Takes the whole content of an expanded map file."""
         self.planes, self.closed, self.props, self.ids, doors = [], set(), [], {}, {}
+        self.located = None, None               # the last place, and what is there
         for number, chunk in read_chunks(file):
             if number == PATH_CHUNK:
                 self.read(Reader(chunk), doors)
@@ -162,7 +163,14 @@ class Paths:
     # ----------------------------------------------------------------------------------------------------- places
 
     def locate(self, place):
-        """The trapezoid under a place and where in it that is: a little off when the place is beside the ground."""
+        """The trapezoid under a place and where in it that is: a little off when the place is beside the ground. Many ways are
+        tried from the same place, and beside the ground it takes long."""
+        place = tuple(place)
+        if place != self.located[0]:
+            self.located = place, self.look_up(place)
+        return self.located[1]
+
+    def look_up(self, place):
         point, plane = tuple(place[:2]), place[2] if len(place) > 2 else 0
         if plane >= len(self.planes):
             return None, point

@@ -46,6 +46,12 @@ class Use:
             return NO_ADRENALINE
         return NO_ENERGY if self.energy > agent.rested_energy * agent.MOST_ENERGY else 0
 
+    def is_in_vain(self):
+        """Whether its target has gone, died or risen since it began, and nobody else would feel it."""
+        target, skill = self.target, self.skill
+        return target.id not in self.place.agents or \
+            target.is_dead != (skill.target == FALLEN) and all(deed.whom == 'target' for deed in skill.deeds)
+
     @property
     def energy(self):
         saved = self.agent.total('thrift') if self.skill.type in SPELLS else 0
@@ -55,7 +61,9 @@ class Use:
         """False while the user does something else first."""
         place, agent, skill = self.place, self.agent, self.skill
         if self.lands:
-            if place.clock >= self.lands:
+            if self.is_in_vain():
+                self.cancel()
+            elif place.clock >= self.lands:
                 self.finish()
             return True
         if reason := self.find_hindrance():

@@ -229,6 +229,23 @@ class Fights(PlaceTest):
         with self.assertRaises(Refused):
             self.use(RETURN)
 
+    def test_who_no_longer_needs_a_skill_gets_none(self):
+        """It is broken off, and not used up."""
+        hero, fallen = self.hero, self.friend.agent
+        self.place.hurt(self.foe, fallen, 200)
+        for skill, target, change in ((RETURN, fallen, lambda: self.place.raise_up(fallen, fallen)),
+                                      (LANCE, self.foe, lambda: self.place.hurt(fallen, self.foe, 200)),
+                                      (LANCE, self.other, lambda: self.place.remove(self.other))):
+            with self.subTest(skill):
+                hero.agent.energy = 1.0
+                hero.ticket.character.bar[0] = (skill, 0)
+                hero.try_skill(hero.life, skill, 0, target.id)
+                self.live(1)
+                change()
+                self.live(4)
+                self.assertIn((Event.SKILL_CANCELLED, hero.agent.id, 0), hero.take("AgentEvent"))
+                self.assertEqual(hero.agent.resting, {})
+
     def test_clients_hear_in_which_order_a_skill_happens(self):
         """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
         for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (
