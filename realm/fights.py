@@ -139,6 +139,9 @@ class Spirit:
     def struck(self, attacker):
         pass
 
+    def is_prey(self, other):
+        return self.agent.harms(other) and self.place.sees(self.agent.at, other.at)
+
     def live(self):
         place, agent = self.place, self.agent
         if agent.is_dead or place.clock >= self.ends:
@@ -146,7 +149,7 @@ class Spirit:
             place.remove(agent)
             return agent.send('AgentGone', agent.id)        # from the party's list
         place.pass_time(agent)
-        foe = place.near(agent.at, EARSHOT, agent.harms) if place.clock >= self.next else None
+        foe = place.near(agent.at, EARSHOT, self.is_prey) if place.clock >= self.next else None
         if foe:
             self.next = place.clock + INTERVAL
             place.start_blow(agent, foe)

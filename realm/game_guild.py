@@ -168,7 +168,7 @@ class Guilds(Person):
         """Members go, and allies; who leads a party takes its guests along."""
         host = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
         expect(host and host.hall, 'that guild has no hall')
-        expect(self.guild and (self.guild is host or host in self.guild.allies), f'{host.name} asks nobody else in')
+        expect(self.realm.world.is_at_home(self.name, self.realm.world.maps[host.hall]), f'{host.name} asks nobody else in')
         self.travel(host.hall)
 
     # ---------------------------------------------------------------------------------------------- ranks

@@ -313,6 +313,11 @@ class World:
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
 
+    def is_at_home(self, name, map):
+        """Not in the hall of others, into which only who leads a party takes its guests."""
+        host, guild = self.find_host(map), self.find_guild(name)
+        return not host or guild is not None and host in guild.allies
+
     def find_guild(self, name):
         """Of which somebody is a member."""
         return next((guild for guild in self.guilds if name in guild.members), None)

@@ -354,6 +354,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_only_members_wake_in_a_guilds_hall(self):
+        world, hall = self.realm.world, 467
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        for name, wakes in ("Test Hero", hall), ("A Guest", 1):
+            client.enter(Account(), Character(name))
+            await client.transfer(1, TransferKind.ANYWHERE, hall, 0, 0, 0)
+            self.assertEqual([*world.tickets.values()][-1].map.id, wakes, name)
+
     async def test_one_client_at_a_time_plays_an_account(self):
         world, account = self.realm.world, Account()
         former = GameConnection(self.realm, None, unittest.mock.Mock())

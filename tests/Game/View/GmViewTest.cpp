@@ -160,6 +160,10 @@ TEST_F(GmViewTest, SkillsStrikeAnAnimalThatWasChosen)
         FrSendMessage(view, FrKeyDownMsg{{ACTION_USE_SKILL}});
         EXPECT_EQ(GameServer::Sent<Out::AttackSkillUse>().target, chosen == BEAR ? BEAR : FOE);
     }
+    AvSelectSetTarget(BEAR);
+    m_server.Say(In::AgentStateFlags{.agent = BEAR, .flags = CHAR_DEAD});
+    FrSendMessage(view, FrKeyDownMsg{{ACTION_USE_SKILL}});
+    EXPECT_EQ(GameServer::Sent<Out::AttackSkillUse>().target, FOE);
 }
 
 TEST_F(GmViewTest, OnePressOneDeed)
