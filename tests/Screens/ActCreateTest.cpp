@@ -40,7 +40,10 @@ TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
         u"Email",
         {{u"EmailEdit", u"mira@example.org"}, {u"EmailVerifyEdit", u"mira@example.org"}, {u"PasswordEdit", u"secret"}});
     EXPECT_NE(Read(At(u"Email")).find("at least 7"), std::string::npos);
-    CtlEditSetText(At(u"Email", u"PasswordEdit"), u"");
+    Fill(u"Email", {{u"PasswordVerifyEdit", u"secret"}});
+    EXPECT_FALSE(FrIsVisible(At(u"Email", u"ErrorPasswordVerify"))) << "they don't differ";
+    for (const char16_t* field : {u"PasswordEdit", u"PasswordVerifyEdit"})
+        CtlEditSetText(At(u"Email", field), u"");
     CtlEditSetText(At(u"Email", u"EmailEdit"), u"");
     Fill(u"Email", {{u"EmailEdit", u"mira"}});
     Click(At(u"Email", u"ErrorEmail"));     // leads to what is wrong

@@ -5,6 +5,7 @@
 #include "GameControls/WindowFixture.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Item/GmGoldEdit.h"
+#include "Ui/Game/Item/GmGoldSplit.h"
 #include "Ui/Game/Item/GmTradeCart.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
@@ -128,6 +129,15 @@ TEST_F(GmGoldTest, BoxesChangeTheirOwnPart)
     Spend(95'000);
     EXPECT_EQ(Edited(), 5000u);
     EXPECT_NE(TakeHeard().find("0GmGoldEdited 0GmGoldEditMostChanged"), std::string::npos);
+}
+
+TEST_F(GmGoldTest, WhoIsAskedHowMuchTypesItAtOnce)
+{
+    Earn(190);
+    Open(GmGoldSplitProc, GM_GOLD_EDIT_DEPOSIT, GmGoldSplitParam{TEXT_HOW_MUCH_TO_DEPOSIT, TEXT_GUILD});
+    m_user.Type(u"40");
+    Press(KEY_ENTER);
+    EXPECT_EQ(TakeHeard(), "0GmGoldChosen");
 }
 
 TEST_F(GmGoldTest, ACartHoldsWhatIsOffered)

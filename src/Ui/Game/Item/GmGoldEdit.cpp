@@ -58,6 +58,11 @@ public:
     template <uint32_t UNIT>
     void Step(const CtlScrollBy& in);
     void Leave() { FrSetKeyFocus({}); }
+    void Focus(const FrFocusMsg& in)
+    {
+        if (in.hasFocus)
+            FrSetKeyFocus(Child(GOLD));
+    }
     void Enable(const FrEnableMsg& in)
     {
         if (!in.isEnabled && (FrHasKeyFocus(Child(GOLD)) || FrHasKeyFocus(Child(PLATINUM))))
@@ -149,6 +154,7 @@ void GoldEdit::Step(const CtlScrollBy& in)
 constexpr FrRow<GoldEdit> ROWS[] = {
     FrOn<FrCreateMsg, &GoldEdit::Create>,
     FrOn<FrEnableMsg, &GoldEdit::Enable>,
+    FrOn<FrFocusMsg, &GoldEdit::Focus>,
     // from its owner
     FrOn<GmGoldEditFollowMsg, &GoldEdit::SetFollowing>,
     FrOn<GmGoldEditGetMsg, &GoldEdit::Tell>,

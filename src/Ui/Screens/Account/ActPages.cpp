@@ -163,7 +163,8 @@ void CrEmail::Check()
         FrSendMessage(Child(FIRST_MARK + i), UiCtlSignMsg{isRight[i] ? UiSign::TICK
                                                           : isWrong  ? UiSign::CROSS
                                                                      : UiSign::NONE});
-        FrShow(Child(FIRST_ERROR + i), isWrong);
+        const bool repeats = i == EMAIL_AGAIN || i == PASSWORD_AGAIN;
+        FrShow(Child(FIRST_ERROR + i), isWrong && !(repeats && Text(i) == Text(i - 1)));
     }
     FrNotifyParent(Frame(), ActPageChecked{std::ranges::all_of(isRight, std::identity())});
 }
