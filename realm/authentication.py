@@ -324,9 +324,13 @@ class AuthenticationConnection(MessageConnection):
         if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
-            place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
+            place = maps.get(map_id) or maps.get(character.map)
+            if not place or not self.realm.world.is_at_home(character.name, place):
+                place = self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
+        for player in self.realm.world.find_players_of(self.account):
+            player.give_way()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place

@@ -18,6 +18,7 @@ from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
 FOLLOWS = 250.0
+READS = 1.5                 # seconds that one looks at an offer; the other may think again meanwhile
 ARRIVES = 60.0, -100.0      # from where players do: where no hero or pet of theirs goes
 WAITS = 60_000              # milliseconds, for those with whom it came to another map
 ECHO = 45301                # of data/texts
@@ -106,6 +107,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         value = sum(item.kind.value * quantity for item, quantity in other.items.items())
         if not own.is_submitted:
             await self.submit_offer(min(value, self.inventory.gold))
+        await asyncio.sleep(READS)
         await self.accept_trade()
 
     def on_TradePartnerRetracted(self):

@@ -66,7 +66,7 @@ class Ground:
     def __init__(self, place, user, target, skill, rank, deeds):
         self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
         self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
-        self.spot, self.shows = target.spot, place.clock + SHOWS
+        self.target, self.spot, self.shows = target, target.spot, place.clock + SHOWS
         self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
         place.lives.append(self)
         if self.whom == 'near':
@@ -79,6 +79,8 @@ class Ground:
         if place.clock < self.next:
             return None
         self.next += 1000
+        if self.whom == 'around' and self.target.id in place.agents:
+            self.follow()
         if self.skill.look.ground and self.shows <= place.clock < self.ends - 1000:
             self.show()
         if self.whom == 'near':
@@ -90,9 +92,15 @@ class Ground:
             place.tell(*(message for foe in near for message in place.affect(user, foe, self.skill, self.rank, self.deeds)))
         return self.end() if self.whom == 'there' else None
 
+    def follow(self):
+        """A storm is wherever the one goes on whom it was called."""
+        self.at = self.target.at
+        if distance(self.at, self.spot) > BESIDE:
+            self.spot, self.shows = self.target.spot, self.place.clock
+
     def show(self):
         """Once more: what one sees of it is short. Only friends know of a snare."""
-        self.shows += SHOWS
+        self.shows = self.place.clock + SHOWS
         effect = 'GroundEffect', self.spot, self.user.id, self.skill.look.ground, 0, 0
         if self.whom != 'there':
             return self.place.tell(effect)
@@ -131,6 +139,9 @@ class Spirit:
     def struck(self, attacker):
         pass
 
+    def is_prey(self, other):
+        return self.agent.harms(other) and self.place.sees(self.agent.at, other.at)
+
     def live(self):
         place, agent = self.place, self.agent
         if agent.is_dead or place.clock >= self.ends:
@@ -138,7 +149,7 @@ class Spirit:
             place.remove(agent)
             return agent.send('AgentGone', agent.id)        # from the party's list
         place.pass_time(agent)
-        foe = place.near(agent.at, EARSHOT, agent.harms) if place.clock >= self.next else None
+        foe = place.near(agent.at, EARSHOT, self.is_prey) if place.clock >= self.next else None
         if foe:
             self.next = place.clock + INTERVAL
             place.start_blow(agent, foe)
@@ -167,11 +178,12 @@ class Fights:
             points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
             return [*self.wound(agent, victim, points, skill), *and_then()]
 
+        done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
             sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
-            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound))
+            self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound, told=[done] if skill else ()))
         else:
-            self.tell(('AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0), *find_outcome())
+            self.tell(done, *find_outcome())
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -224,14 +236,14 @@ class Fights:
         agent.spared_until = self.clock + SPARED
         self.tell(*self.revive(healer, agent))
 
-    def revive(self, healer, agent, energy=50, skill=None):
-        """With half of the health, or all of it by a skill; the energy is in percent."""
+    def revive(self, healer, agent, energy=0, skill=None):
+        """With half of everything, or by a skill with all of the health and so much energy."""
         if not agent.is_dead:
             return []
         agent.health = 1.0 if skill else 0.5
         if agent.connection:
             agent.connection.rise()
-        agent.energy, agent.energy_at = energy / 100, self.clock
+        agent.energy, agent.energy_at = min(energy / agent.MOST_ENERGY, 1) if skill else 0.5, self.clock
         return [('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
                 *agent.describe_energy()]
 

@@ -99,6 +99,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                 task.cancel()
         self.leave_place()
 
+    def give_way(self):
+        """To another client that plays the same account, and so takes this one's place."""
+        self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
+        self.end()
+        self.has_left = True
+        self.writer.close()
+
     def refuse(self, code, message, fields):
         self.send('ServerError', code)
         raise Ended(f'error {code}')

@@ -1,6 +1,6 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
-from connection import Refused, answers, expect
+from connection import Refused, answers, command, expect
 from deeds import find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
@@ -84,3 +84,11 @@ class Combat(Person):
         ground = next((life for life in self.place.lives
                        if isinstance(life, Ground) and (life.user, life.number) == (self.agent, buff)), None)
         expect(ground, f'effect {buff} is not kept up by {self.name}').end()
+
+    @command('fall')
+    def be_beaten(self):
+        """you have just been beaten"""
+        expect(self.place.map.kind, 'nobody fights here')
+        self.agent.spared_until = 0
+        self.place.hurt(self.agent, self.agent, 100 * self.agent.most_health)
+        return f'{self.name} has fallen'

@@ -2,7 +2,7 @@
 
 import coded
 from connection import Refused, answers, command, expect
-from game_party import DECLINES
+from game_party import DECLINES, IS_INVITED
 from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
 from world import Guild
@@ -13,6 +13,10 @@ NEWS = 63                   # characters of a piece of news
 HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
 IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
 RANKS = {OFFICER: 45339, LEADER: 45338}
+
+
+def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
+    return 'GuildInvitation', guild.guid, guild.name, guild.tag, inviter, 0, 0, kind
 
 
 class Guilds(Person):
@@ -44,9 +48,9 @@ class Guilds(Person):
         guild, host = self.guild, self.realm.world.find_host(self.place.map)
         if host and host is not guild:
             self.describe_guild(host)
-        if not guild:
-            return
         self.send('GuildReset')             # what the client knows from another map
+        if not guild:
+            return self.show_invitations()
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         if guild.hall:
@@ -59,6 +63,17 @@ class Guilds(Person):
         for event, news in enumerate(guild.news):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
+        self.show_invitations()
+
+    def show_invitations(self):
+        """Those that still wait for an answer."""
+        own = self.guild
+        for guild in self.realm.world.guilds:
+            if not own and self.name in guild.invited:
+                self.send(*invitation(guild, guild.invited[self.name]))
+            elif own in guild.asked and own.members[self.name] == LEADER:
+                leader = next(name for name, rank in guild.members.items() if rank == LEADER)
+                self.send(*invitation(guild, leader, GuildInvitationKind.ALLIANCE))
 
     @answers('TextLanguageSet')
     async def change_language(self, language):
@@ -114,6 +129,8 @@ class Guilds(Person):
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
+        for other in self.realm.world.guilds:       # the client forgets them, too
+            other.invited.pop(self.name, None)
         for member in self.realm.world.find_members(guild):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
@@ -151,7 +168,7 @@ class Guilds(Person):
         """Members go, and allies; who leads a party takes its guests along."""
         host = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
         expect(host and host.hall, 'that guild has no hall')
-        expect(self.guild and (self.guild is host or host in self.guild.allies), f'{host.name} asks nobody else in')
+        expect(self.realm.world.is_at_home(self.name, self.realm.world.maps[host.hall]), f'{host.name} asks nobody else in')
         self.travel(host.hall)
 
     # ---------------------------------------------------------------------------------------------- ranks
@@ -216,14 +233,14 @@ class Guilds(Person):
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
-        hindrance = (NOBODY_HERE if not guest else HAS_GUILD if guest.guild
+        hindrance = (NOBODY_HERE if not guest else HAS_GUILD if guest.guild else IS_INVITED if guest.name in guild.invited
                      else IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
-        if category != GuildInvitationKind.MEMBER or hindrance or guest.name in guild.invited:
+        if hindrance or category != GuildInvitationKind.MEMBER:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
-        guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.MEMBER)
+        guest.send(*invitation(guild, self.name))
         return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
@@ -285,7 +302,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         self.check_is_welcome(leader)
         guild.asked.append(guest)
-        leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, GuildInvitationKind.ALLIANCE)
+        leader.send(*invitation(guild, self.name, GuildInvitationKind.ALLIANCE))
         self.send('GuildResult', transaction, 0)
 
     def find_asking(self, transaction, guid):
@@ -308,6 +325,9 @@ class Guilds(Person):
         if len(guest.allies) > 1:
             self.fail(transaction, GuildResult.CANNOT, 'a guild is in one alliance only')
         self.end_asking(hosts, guest, transaction)
+        for other in self.realm.world.guilds:
+            if guest in other.asked:
+                other.asked.remove(guest)
         guest.allies = hosts.allies
         guest.allies.append(guest)
         self.tell_allies(guest.allies)
@@ -373,5 +393,12 @@ class Guilds(Person):
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
-        self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, GuildInvitationKind.MEMBER)
+        self.send(*invitation(guild, name))
         return f'{name} invites {self.name} into {guild.name}'
+
+    @command('ally')
+    def be_asked_as_ally(self, name):
+        """NAME, whose guild then asks yours to be its ally"""
+        guild = expect(self.guild, f'{self.name} has no guild')
+        expect(self.realm.world.find_player(name), f'{name} is not here').ask_guild(0, guild.name)
+        return f'the guild of {name} asks {guild.name}'

@@ -181,6 +181,7 @@ class Heroes(Combat, Looks):
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
+        self.recall_mode(ally)
         self.bring_hero(ally)
         self.party.add_hero(ally)
         if hero.pet:
@@ -259,7 +260,7 @@ class Heroes(Combat, Looks):
     async def set_mode(self, agent, mode):
         ally = self.find_ally(agent)
         expect(mode in range(3), f'there is no mode {mode}')
-        ally.mode = mode
+        ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
             ally.give_up()
         self.send('CommanderMode', agent, mode)
@@ -269,6 +270,15 @@ class Heroes(Combat, Looks):
         ally = self.find_ally(agent)
         ally.give_up()
         self.choose_target(ally, self.find(target))
+
+    def find_key(self, ally):
+        """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""
+        hero = ally if ally.hero else next((hero for hero in self.heroes if hero.agent is ally.keeper), None)
+        return hero.hero.id if hero else 0, ally.hero is None
+
+    def recall_mode(self, ally):
+        """As they were told on another map."""
+        ally.mode = self.ticket.character.modes.get(self.find_key(ally), ally.mode)
 
     def choose_target(self, ally, target):
         ally.target = target
@@ -361,5 +371,6 @@ class Heroes(Combat, Looks):
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         pet.keeper = keeper
         self.pets.append(pet)
+        self.recall_mode(pet)
         self.send('PetAdd', pet.agent.id, keeper.id, coded.say(pet.agent.name), 0, 0, pet.mode)
         self.list_minion(pet.agent)

@@ -306,9 +306,7 @@ class Items(Person):
         else:
             self.inventory.check_room(item)
             self.place.take(self.agent, agent)
-            self.tell_wanted(item)
             self.inventory.receive(item)
-            self.show_signs()       # somebody may wait for it
 
     @answers('BundleDrop')
     async def put_down(self):
@@ -368,9 +366,9 @@ class Items(Person):
 
     @command('waiting')
     def make_waiting(self):
-        """things that wait until the player takes them; they show on the next map"""
+        """things that wait until the player takes them; they show in the next town"""
         self.inventory.let_wait('blade', 'pelt', 'red dye', 'shield')
-        return 'they wait on the next map'
+        return 'they wait in the next town'
 
     @command('storage')
     def open_storage(self):

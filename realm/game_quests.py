@@ -86,13 +86,15 @@ class Quests(Person):
         if self.quests.get(self.ticket.character.followed) is False:
             quest = QUESTS[self.ticket.character.followed]
             self.send('QuestActivate', quest.id, *self.find_goal(quest))
-        done = [id for id, is_done in self.quests.items() if is_done]
-        self.send('QuestsCompleted', [sum(1 << id for id in done)])
+        self.show_done()
         character = self.ticket.character
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
         self.show_way_on()      # whoever comes back may have forgotten it
+
+    def show_done(self):
+        self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])
 
     def show_signs(self):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
@@ -247,6 +249,7 @@ class Quests(Person):
             self.show_signs()
             return f'quest {id} is done'
         self.take_quest(quest)
+        self.show_done()        # it may have been among them
         return f'{self.name} has quest {id}'
 
     def find_taken(self, quest):

@@ -373,12 +373,15 @@ class Inventory(Kept):
                 if not item.quantity:
                     return
         container, slot = place or self.find_room()
+        if self.player:
+            self.player.tell_wanted(item)
         self.put(item, container, slot)
         self.tell(*item.description)
         self.tell('ItemPlace', self.agent, item.id, container.id, slot)
+        self.show_who_waits()
 
     def let_wait(self, *kinds):
-        """Until the player takes it: a window shows it on the next map."""
+        """Until the player takes it: a window shows it in the next town."""
         waiting = next((container for container in self.containers.values()
                         if container.kind == ItCliContainerKind.AUXILIARY), None)
         if kinds and not waiting:
@@ -400,6 +403,7 @@ class Inventory(Kept):
         self.leave_sets(item)
         self.tell('ItemTake', self.agent, item.id)
         self.show(container)
+        self.show_who_waits()
         return item
 
     def destroy(self, item):
@@ -408,6 +412,12 @@ class Inventory(Kept):
         self.leave_sets(item)
         self.tell('ItemReplace', 0, item.id)
         self.show(container)
+        self.show_who_waits()
+
+    def show_who_waits(self):
+        """For something that came or went, however it did."""
+        if self.player:
+            self.player.show_signs()
 
     # ---------------------------------------------------------------------------------------------- what is worn
 

@@ -131,9 +131,9 @@ class Creature:
         return None
 
     def pursue(self, other, reach):
-        """False when it is there."""
+        """False when it is there, and sees the other."""
         place, agent, there = self.place, self.agent, other.at
-        if distance(agent.at, there) <= reach + 5:
+        if distance(agent.at, there) <= reach + 5 and place.sees(agent.at, there):
             return False
         self.is_fighting = False
         if place.clock >= self.aims and (distance(there, self.aimed) > MOVED or not agent.is_walking):
@@ -272,7 +272,8 @@ class Player(Creature):
 
     def reaches(self, foe):
         agent = self.agent
-        return foe.id in self.place.agents and not foe.is_dead and distance(agent.at, foe.at) <= agent.reach(foe) + 5
+        return foe.id in self.place.agents and not foe.is_dead and distance(agent.at, foe.at) <= agent.reach(foe) + 5 and \
+            self.place.sees(agent.at, foe.at)
 
     def return_anew(self):
         self.place.raise_up(self.agent, self.agent)

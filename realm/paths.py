@@ -68,19 +68,26 @@ class Reader:
         return [self.take(form) for _ in range(count)]
 
 
+def read_chunks(file):
+    """The number and the content of each."""
+    at = 5
+    while at < len(file):
+        number, size = struct.unpack_from('<II', file, at)
+        yield number, file[at + 8:at + 8 + size]
+        at += 8 + size
+
+
 class Paths:
     def __init__(self, file):
         """Takes the whole content of an expanded map file."""
-        at, self.planes, self.closed, self.props, self.ids, doors = 5, [], set(), [], {}, {}
-        while at < len(file):
-            number, size = struct.unpack_from('<II', file, at)
+        self.planes, self.closed, self.props, self.ids, doors = [], set(), [], {}, {}
+        for number, chunk in read_chunks(file):
             if number == PATH_CHUNK:
-                self.read(Reader(file[at + 8:at + 8 + size]), doors)
+                self.read(Reader(chunk), doors)
             elif number == PROP_CHUNK:
-                self.read_ids(Reader(file[at + 8:at + 8 + size]))
+                self.read_ids(Reader(chunk))
             elif number == PARAMETER_CHUNK:
-                self.rect = struct.unpack_from('<IB4f', file, at + 8)[2:]       # west, south, east, north
-            at += 8 + size
+                self.rect = struct.unpack_from('<IB4f', chunk)[2:]       # west, south, east, north
         for (number, plane, other), sides in doors.items():
             for index, (side, trapezoids, arrivals_only) in enumerate(sides):
                 behind = doors.get((number, other, plane), ())

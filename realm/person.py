@@ -47,6 +47,12 @@ class Person:
     def meet_heroes(self, quest):
         """Those who come along from now on, as it is done."""
 
+    def tell_wanted(self, item):
+        """A quest may need what one receives."""
+
+    def show_signs(self):
+        """Over those who have something to say."""
+
     def introduce_party(self, arrives=True):
         """A new one, to all who see the same match. They also hear who arrives."""
 

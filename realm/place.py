@@ -254,8 +254,8 @@ class Agent:
 
 
 class Place(Fights):
-    def __init__(self, map, paths=None):
-        self.map, self.paths, self.started = map, paths, time.monotonic()
+    def __init__(self, map, paths=None, sight=None):
+        self.map, self.paths, self.sight, self.started = map, paths, sight, time.monotonic()
         self.clock = START
         self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
@@ -466,6 +466,10 @@ class Place(Fights):
         found = [(distance(agent.at, point), agent.id) for agent in self.agents.values() if wanted(agent)]
         return self.agents[min(found)[1]] if found and min(found)[0] <= range else None
 
+    def sees(self, start, end):
+        """Whether no house or wall is between two places."""
+        return not self.sight or self.sight.is_free(start, end)
+
     # --------------------------------------------------------------------------------------------- what they do
 
     def walk(self, agent, goal, target=None, factor=1.0, manner=FORWARD):
@@ -476,15 +480,16 @@ class Place(Fights):
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other, fights=True):
-        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs. Where there
-        is no room, as on bridges, whoever isn't a player waits behind the others."""
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs, and where one
+        sees the other. Where there is no room, as on bridges, whoever isn't a player waits behind the others."""
         at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
 
         def find_room(spot):
             return min((distance(spot, end) for end in ends), default=math.inf)
 
-        if distance(at, there) <= reach and find_room(at) > ELBOW_ROOM:
+        is_hidden = fights and not self.sees(at, there)
+        if distance(at, there) <= reach and not is_hidden and find_room(at) > ELBOW_ROOM:
             return self.walk(agent, agent.spot, target=other)
         away = min(max(distance(at, there), agent.arm(other)), reach)
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
@@ -492,19 +497,20 @@ class Place(Fights):
         if not agent.connection:
             places += [(away + further, angle) for further in QUEUE]
         ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
-        spots = [spot for way in ways if (spot := self.step(other.spot, way))] or [self.stop_before(agent, other, away)]
+        spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
+        spots = spots or [self.stop_before(agent, other, away)]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
         spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
         if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
             self.walk(agent, spot, target=other)
 
     def stop_before(self, agent, other, away):
-        """As soon as one is so near on the way to somebody, perhaps round a bench."""
+        """As soon as one is so near on the way to somebody, perhaps round a bench, and sees them."""
         for start, end in itertools.pairwise([agent.spot, *self.paths.find(agent.spot, other.spot)]):
             strides = math.ceil(distance(start, end) / STRIDE) or 1
             for stride in range(strides + 1):
                 spot = [a + stride / strides * (b - a) for a, b in zip(start[:2], end)]
-                if distance(spot, other.at) <= away:
+                if distance(spot, other.at) <= away and self.sees(spot, other.at):
                     return *spot, start[2]
         return other.spot
 

@@ -65,6 +65,7 @@ class Character(Kept):
         self.seen = {}               # cells of each map, by its id
         self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
+        self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
@@ -304,9 +305,18 @@ class World:
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
 
+    def find_players_of(self, account):
+        """Whoever is on the way to another map has left already."""
+        return [player for player in self.players if player.ticket.account is account and not player.has_left]
+
     def find_host(self, map):
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
+
+    def is_at_home(self, name, map):
+        """Not in the hall of others, into which only who leads a party takes its guests."""
+        host, guild = self.find_host(map), self.find_guild(name)
+        return not host or guild is not None and host in guild.allies
 
     def find_guild(self, name):
         """Of which somebody is a member."""

@@ -650,12 +650,14 @@ struct IDirect3DCubeTexture9 : IDirect3DBaseTexture9
 
 struct IDirect3DVertexBuffer9 : IUnknown
 {
+    virtual void PreLoad() = 0;
     virtual HRESULT Lock(UINT offset, UINT size, void** data, DWORD flags) = 0;     // offset and size 0: all of it
     virtual HRESULT Unlock() = 0;
 };
 
 struct IDirect3DIndexBuffer9 : IUnknown
 {
+    virtual void PreLoad() = 0;
     virtual HRESULT Lock(UINT offset, UINT size, void** data, DWORD flags) = 0;
     virtual HRESULT Unlock() = 0;
 };

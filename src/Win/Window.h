@@ -176,6 +176,7 @@ constexpr UINT SWP_SHOWWINDOW = 0x0040;
 constexpr HWND HWND_TOP = nullptr;
 inline const HWND HWND_TOPMOST = reinterpret_cast<HWND>(intptr_t{-1});
 inline const HWND HWND_NOTOPMOST = reinterpret_cast<HWND>(intptr_t{-2});
+inline const HWND HWND_MESSAGE = reinterpret_cast<HWND>(intptr_t{-3});     // parent of windows that only take messages
 
 WORD RegisterClassW(const WNDCLASSW* windowClass);     // a class registered again takes the new values
 HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, DWORD style, int x, int y, int width,

@@ -95,6 +95,24 @@ bool IsOfProcessor(DWORD code)
     return code >> 28 == 0xC || code == EXCEPTION_BREAKPOINT || code == ABORTED;
 }
 
+// The report of a stack that has run out is written on what each thread keeps of it.
+void NTAPI KeepStack(void*, DWORD reason, void*)
+{
+    constexpr ULONG FOR_REPORT = 0x20000;
+    constexpr ULONG PAGE = 0x1000;
+    ULONG size = FOR_REPORT;
+    if ((reason != DLL_PROCESS_ATTACH && reason != DLL_THREAD_ATTACH) || !SetThreadStackGuarantee(&size))
+        return;
+    // Where all of the stack is there from the start, its end would only be noticed below what is kept.
+    MEMORY_BASIC_INFORMATION stack;
+    DWORD before = 0;
+    if (VirtualQuery(&stack, &stack, sizeof stack))
+        VirtualProtect(static_cast<BYTE*>(stack.AllocationBase) + FOR_REPORT, PAGE, PAGE_READWRITE | PAGE_GUARD,
+                       &before);
+}
+// The system calls what stands there on each new thread.
+[[gnu::section(".CRT$XLB"), gnu::used]] const PIMAGE_TLS_CALLBACK s_keepStack = KeepStack;
+
 // Instead of the box that the library would show.
 [[maybe_unused]] const auto s_formerAbort = std::signal(SIGABRT, [](int) { RaiseException(ABORTED, 0, 0, nullptr); });
 }

@@ -57,20 +57,21 @@ bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
 // A script does it, a try each second: the system deletes no program that runs.
 BOOL WinDeleteLater(const WCHAR* program)
 {
-    // Scripts are read in this code page, where a percent sign stands twice.
+    // Scripts are read in this code page, where a percent sign stands twice. What it lacks is named by a variable.
     char name[1024];
     BOOL isLost = FALSE;
-    if (!WideCharToMultiByte(CP_OEMCP, WC_NO_BEST_FIT_CHARS, program, -1, name, sizeof name, nullptr, &isLost) ||
-        isLost)
+    if (!WideCharToMultiByte(CP_OEMCP, WC_NO_BEST_FIT_CHARS, program, -1, name, sizeof name, nullptr, &isLost))
         return FALSE;
-    std::string path;
-    for (const char* at = name; *at; ++at)
+    std::string path = isLost ? "%KY_REMOVED%" : "";
+    for (const char* at = name; *at && !isLost; ++at)
         path.append(*at == '%' ? 2 : 1, *at);
     const std::string file = '"' + path + '"';
     std::string folders;     // and those above it, while they are empty
-    for (size_t end; (end = path.rfind('\\')) != path.npos && end > path.find('\\');
-         folders += "rmdir \"" + path + "\"\r\n")
-        path.erase(end);
+    for (auto depth = std::ranges::count(std::u16string_view(program), u'\\'); depth > 1; --depth)
+    {
+        path += "\\..";
+        folders += "rmdir \"" + path + "\"\r\n";
+    }
     const std::string text = "@echo off\r\nset tries=0\r\n:next\r\ndel " + file + "\r\nif not exist " + file +
                              " goto gone\r\nping -n 2 127.0.0.1\r\nset /a tries+=1\r\nif not %tries%==600 goto next\r\n"
                              ":gone\r\n" +
@@ -92,8 +93,9 @@ BOOL WinDeleteLater(const WCHAR* program)
     STARTUPINFOW startup = {};
     startup.cb = sizeof startup;
     PROCESS_INFORMATION process = {};
-    if (!isWritten || !CreateProcessW(shell, line.data(), nullptr, nullptr, FALSE,
-                                      CREATE_NO_WINDOW | IDLE_PRIORITY_CLASS, nullptr, temporary, &startup, &process))
+    if (!isWritten || !SetEnvironmentVariableW(u"KY_REMOVED", program) ||
+        !CreateProcessW(shell, line.data(), nullptr, nullptr, FALSE, CREATE_NO_WINDOW | IDLE_PRIORITY_CLASS, nullptr,
+                        temporary, &startup, &process))
         return FALSE;
     CloseHandle(process.hThread);
     return CloseHandle(process.hProcess);

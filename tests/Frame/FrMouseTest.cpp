@@ -488,6 +488,9 @@ TEST_F(FrMouseTest, TipsShowWhileTheMouseIsOverTheirFrame)
     Move(150, 150);
     const FrameId tip = GetTip();
     EXPECT_EQ(FrFind(tip)->outer, (Rect{200, 200, 230, 210})) << "also while the frame is disabled";
+    FrSetPlacement(a, {100, 110, 200, 210});
+    EXPECT_EQ(FrFind(GetTip())->outer, (Rect{200, 210, 230, 220})) << "it goes along";
+    FrSetPlacement(a, {100, 100, 200, 200});
     FrTipSetPlacement(a, FR_TIP_LEFT, FR_TIP_RIGHT | FR_TIP_TOP, {-1, 2});
     EXPECT_EQ(FrFind(GetTip())->outer, (Rect{69, 142, 99, 152}));
     FrSendMessage(GetTip(), GrowMsg{});

@@ -13,7 +13,8 @@ from pathlib import Path
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 from paths import Paths
-from place import OWN_SIDE, Agent, Place
+from place import OWN_SIDE, SHOT, Agent, Place
+from sight import Sight
 from words import AgentType
 from world import Map
 
@@ -72,13 +73,14 @@ def spots(trapezoid, step=16):
 
 class Places(unittest.TestCase):
     def setUp(self):
-        self.worlds, self.grounds = {}, {}
+        self.worlds, self.grounds, self.sights = {}, {}, {}
         for file in sorted((PROJECT / "data/world").glob("*.txt")):
             text = file.read_text()
             number = re.search(r"^map +file (\d+)", text, re.M)[1]
             data = (MAPS / f"{number}-1").read_bytes()
             self.worlds[file.stem] = text, Paths(data)
             self.grounds[file.stem] = Ground(data)
+            self.sights[file.stem] = Sight(data)
 
     def find_all(self, text, what):
         return [(float(x), float(y)) for x, y in re.findall(rf"^{what} +(?:at )?([-\d.]+),([-\d.]+)", text, re.M)]
@@ -134,6 +136,29 @@ class Places(unittest.TestCase):
                         middle = *((a + b) / 2 for a, b in zip(here[:2], there)), here[2]
                         with self.subTest(map=name, start=start, way=way):
                             self.assertTrue(paths.locate(middle)[0])
+
+    def test_who_shoots_goes_round_houses(self):
+        """Until they see whom they shoot at. Low fences and water are in nobody's way."""
+        houses = 0
+        for name, (text, paths) in self.worlds.items():
+            for x, y in self.find_all(text, "prop +(?:house|cottage)"):
+                place = Place(Map(1, 0), paths, self.sights[name])
+                archer, foe = (Agent(place, AgentType.CHARACTER, 0, (x + aside, y), speed=288.0, most_health=100)
+                               for aside in (-220, 220))
+                way = paths.find(archer.spot, foe.spot)
+                if not (paths.holds(archer.spot) and way and math.dist(way[-1][:2], foe.at) < 1):
+                    continue
+                houses += 1
+                archer.reach = lambda other: SHOT
+                with self.subTest(map=name, house=(x, y)):
+                    self.assertFalse(place.sees(archer.at, foe.at))
+                    place.approach(archer, foe)
+                    self.assertTrue(place.sees(archer.end, foe.at))
+                    self.assertLess(math.dist(archer.end[:2], foe.at), SHOT)
+        self.assertTrue(houses)
+        valley = self.sights["valley"]
+        self.assertTrue(valley.is_free((400, 250), (350, 400)), "over a fence")
+        self.assertTrue(valley.is_free((700, -900), (1600, -1900)), "over the lake")
 
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():

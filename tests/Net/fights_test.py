@@ -20,7 +20,7 @@ from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
 from world import Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
-WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG = 751, 750, 752, 606, 2, 1202, 301, 1200, 603
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912
 
 
 class Hero(Told, Combat):
@@ -185,6 +185,14 @@ class Fights(PlaceTest):
         self.use(BURST, foe.agent, seconds=2)
         self.assertEqual(self.points(hero), before + 12 - 20)
 
+    def test_storms_follow_whom_they_were_called_on(self):
+        self.foe.motion.place = 600.0, 0.0
+        self.use(STORM, self.foe, seconds=1)
+        self.foe.motion.place = 80.0, 0.0           # where somebody else is, too
+        self.live(4)
+        self.assertEqual((self.points(self.foe), self.points(self.other)), (100 - 3 * 6, 100 - 2 * 6))
+        self.assertEqual([place[0] for place, *_ in self.friend.take("GroundEffect")], [600, 80])
+
     def test_spells_are_broken_off(self):
         for skill, falls in (HALT, []), (SLAM, [(Event.FALLS, self.friend.agent.id, 2.0)]):
             with self.subTest(skill):
@@ -216,15 +224,15 @@ class Fights(PlaceTest):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
         self.use(RETURN)
-        self.assertEqual(fallen.health, 1)
+        self.assertEqual((fallen.health, fallen.energy), (1, 25 / fallen.MOST_ENERGY))
         self.assertTrue(self.hero.take("SkillRechargeDisable"))
         with self.assertRaises(Refused):
             self.use(RETURN)
 
     def test_clients_hear_in_which_order_a_skill_happens(self):
-        """Of a spell and an attack: how it begins, what ties the wound to it, and which skill the wound names."""
+        """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
         for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (
-                DRAIN, Event.SKILL, Event.SKILL_LANDS):
+                DRAIN, Event.SKILL, Event.SKILL_LANDS), (ARROW, Event.ATTACK_SKILL, None):
             with self.subTest(skill):
                 self.hero.agent.energy = self.foe.health = 1.0
                 self.hero.told.clear()

@@ -354,6 +354,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_only_members_wake_in_a_guilds_hall(self):
+        world, hall = self.realm.world, 467
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        for name, wakes in ("Test Hero", hall), ("A Guest", 1):
+            client.enter(Account(), Character(name))
+            await client.transfer(1, TransferKind.ANYWHERE, hall, 0, 0, 0)
+            self.assertEqual([*world.tickets.values()][-1].map.id, wakes, name)
+
+    async def test_one_client_at_a_time_plays_an_account(self):
+        world, account = self.realm.world, Account()
+        former = GameConnection(self.realm, None, unittest.mock.Mock())
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), b"shown", Ticket(account, Character("Hero"), world.maps[1])
+        world.players.append(former)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(account, former.ticket.character)
+        await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+        former.writer.close.assert_called()
+        self.assertNotIn(former, world.players)
+
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
@@ -523,6 +547,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
 
+    async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
+        """Clients forget them on the way to another map, and when they hear of an own guild."""
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        for _ in range(2):
+            await hero.invite_into_guild(1, friend.name, MEMBER)
+            friend.show_guild()
+            self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+            await friend.found_guild(0, "Friends", "Fr")
+            await friend.leave_guild(1)
+        await friend.found_guild(0, "Friends", "Fr")
+        await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
@@ -634,6 +673,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update((quest.id, True) for quest in QUESTS.values() if quest.map != 1)
         self.place.map = self.realm.world.maps[2]       # where the map opens on the right chapter
         self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+
+    async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
+        maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        hero, friend = self.hero, self.friend
+        hero.quests.update({1: True, 2: False})
+        pelt = friend.own("pelt")
+        hero.inventory.receive(friend.inventory.give(pelt))
+        self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
+        self.assertEqual(hero.signs, {maren.id})
+        hero.inventory.change_quantity(pelt, 0)
+        self.assertEqual(hero.signs, set())
 
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
@@ -1322,8 +1372,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
         self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
+        AVOIDS = 2
+        await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
         hero.add(YSOLDE)
+        self.assertEqual(hero.heroes[0].mode, AVOIDS)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
@@ -1559,7 +1612,8 @@ class Kept(unittest.TestCase):
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
                 followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
-                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5}, inventory=inventory)),
+                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
+                modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),

@@ -138,7 +138,7 @@ Hands::Target Hands::Read(Words& words)
     std::string place;
     words >> place;
     const float x = ReadNumber(words, 0.5f), y = ReadNumber(words, 0.5f);
-    return {SightFind(place), {x, y}};
+    return {SightFind(place), place.starts_with('@') ? SightSpotOf(place).value_or(Spot{}) : Spot{x, y}};
 }
 
 void Hands::PointAt(const Target& target)

@@ -5,6 +5,7 @@
 //     take INVENTORY.3.12                  and hold it; a place may be followed by the point of it, such as 0.2 0.7
 //     drop DYE.2
 //     click DYE.7                          also "twice" and "right"
+//     click @Mira                          who stands on the map
 //     point DYE.7                          the mouse stays there
 //     turn screen                          pulls with the right button
 //     roll CHAT.1                          the wheel

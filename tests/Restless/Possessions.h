@@ -1,5 +1,5 @@
-// All that a player would miss the next day: the character, its things, and the settings. A line for each, in an order that
-// stays, so that two lists can be compared.
+// All that a player would miss the next day: the character with its heroes and pets, its things, the guild, friends, what is
+// unlocked, templates and the settings. A line for each, so that two lists can be compared.
 #pragma once
 
 #include <string>

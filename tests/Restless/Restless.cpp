@@ -5,6 +5,7 @@
 //     KY_PLAN                 a word: he follows only plans that have it
 //     KY_DEEDS, KY_DO         files: where he writes down his deeds, and a list of them, or of wishes, that he does instead
 //     KY_POSSESSIONS          a file for all that he has at the end
+//     KY_LAST                 a deed before he looks at it
 //     KY_DOOR                 where the realm takes commands
 
 #include "Hands.h"
@@ -129,7 +130,8 @@ private:
     void End()
     {
         const char* file = std::getenv("KY_POSSESSIONS");
-        static constexpr const char* LAST[] = {"see GAME", "realm travel 2", "rest 3000", "see GAME", "rest 3000"};
+        static const char* const LAST[] = {"see GAME", "realm travel 2", "rest 3000",
+                                           "see GAME", Text("KY_LAST"),  "rest 3000"};
         if (file && m_last < std::size(LAST))
             return m_hands.Begin(LAST[m_last++]);
         if (file && m_screen == UiScreen::GAME)

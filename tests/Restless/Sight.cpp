@@ -1,14 +1,20 @@
 #include "Sight.h"
 
+#include "AgentView/AvApi.h"
+#include "Base/rtl/Str.h"
+#include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
+#include "Graphics/Core/GrTrans.h"
 #include "Messages/ItemType.h"
 #include "Ui/BareControls/CtlList.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/View/GmView.h"
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cxxabi.h>
 #include <memory>
 
@@ -141,12 +147,97 @@ void Collect(FrFrame& frame, std::vector<Thing>& things, FrFrame** modal)
 }
 }
 
+// --- Who and what stands on the map ---
+
+namespace
+{
+const char* KindOf(AgentId agent)
+{
+    if (AvAgentGetKind(agent) != AV_KIND_CHARACTER)
+        return AvAgentGetKind(agent) == AV_KIND_GADGET ? "gadget" : "lying";
+    switch (AvCharGetAllegiance(agent))
+    {
+    case Allegiance::FRIEND:
+        return "friend";
+    case Allegiance::ENEMY:
+        return "foe";
+    default:
+        return "other";
+    }
+}
+
+// In one word: "@Storage_Keeper".
+std::string PlaceOf(AgentId agent)
+{
+    std::string name;
+    const auto take = [](uintptr_t param, const char16_t* text)
+    {
+        char utf8[200];
+        StrToUtf8(utf8, text, sizeof utf8);
+        *reinterpret_cast<std::string*>(param) = utf8;
+    };
+    const CodedText coded = AvAgentGetKind(agent) == AV_KIND_CHARACTER ? CharCliAgentFindName(agent) : CodedText();
+    if (coded)
+    {
+        TextDecodeStart(coded, take, reinterpret_cast<uintptr_t>(&name));
+        TextDecodeCancel(take, reinterpret_cast<uintptr_t>(&name));     // its texts aren't there yet
+    }
+    std::ranges::replace_if(
+        name, [](char letter) { return letter == ' ' || letter == '.'; }, '_');
+    return '@' + (name.empty() ? KindOf(agent) : name);
+}
+
+std::vector<AgentId> NearestFirst()
+{
+    std::vector<AgentId> agents = AvEnumAgents(FILTER_UNDER_MOUSE | FILTER_NOT_VIEW_AGENT);
+    const Vec3 here = AvAgentIsValid(AvGetViewAgent()) ? AvAgentGetPosition(AvGetViewAgent()) : Vec3{};
+    std::ranges::sort(agents, {}, [&](AgentId agent) { return Vec3LengthSquared(AvAgentGetPosition(agent) - here); });
+    return agents;
+}
+
+// The middle of its body; none when that isn't on the screen.
+std::optional<Spot> SpotOf(AgentId agent)
+{
+    Vec3 point = AvAgentGetPosition(agent);
+    point.z -= AvAgentGetHeight(agent) / 2;
+    GmCamAim();
+    GrTransTransformPoints(GR_TRANS_VIEW, false, {&point, 1});
+    GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&point, 1});
+    if (point.z <= 0 || std::abs(point.x) >= point.z || std::abs(point.y) >= point.z)
+        return {};
+    return Spot{(point.x / point.z + 1) / 2, (point.y / point.z + 1) / 2};
+}
+
+void CollectAgents(std::vector<Thing>& things)
+{
+    if (GmViewGetFrame() == FrameId{})
+        return;
+    for (const AgentId agent : NearestFirst())
+        if (const std::optional<Spot> spot = SpotOf(agent))
+        {
+            Thing thing = {.frame = GmViewGetFrame(), .place = PlaceOf(agent), .kind = KindOf(agent), .spot = spot};
+            thing.takesThings = AvAgentGetKind(agent) == AV_KIND_GADGET;
+            things.push_back(std::move(thing));
+        }
+}
+}
+
+std::optional<Spot> SightSpotOf(const std::string& place)
+{
+    for (const AgentId agent : NearestFirst())
+        if (PlaceOf(agent) == place)
+            if (const std::optional<Spot> spot = SpotOf(agent))
+                return spot;
+    return {};
+}
+
 Sight SightNow()
 {
     Sight sight;
     FrFrame* modal = nullptr;
     if (FrFrame* root = FrGetRoot())
         Collect(*root, sight.things, &modal);
+    CollectAgents(sight.things);
     if (modal)
         sight = {SightOf(modal->id), true};
     return sight;
@@ -164,6 +255,8 @@ FrameId SightFind(const std::string& place)
 {
     size_t end = std::min(place.find('.'), place.size());
     FrameId frame = FR_ROOT;
+    if (place.starts_with('@'))
+        return SightSpotOf(place) ? GmViewGetFrame() : FrameId{};
     const auto* window = std::ranges::find(WINDOWS, place.substr(0, end));
     if (window != std::end(WINDOWS))
         frame = GmWindowFind(GmWindow(window - WINDOWS));
@@ -185,8 +278,12 @@ std::string SightDescribe(FrameId frame)
 std::vector<Spot> SightRows(FrameId list)
 {
     constexpr int32_t NONE = -1;
+    const FrFrame* frame = FrFind(list);
+    if (!frame)
+        return {};
     const int32_t first = FrTestStyle(list, CTL_LIST_HEADER) ? 1 : 0;
-    const FrArea size = FrGetSize(list);
+    const Rect client = frame->client, seen = SeenPartOf(*frame);
+    const FrArea size = FrAreaOf(client);
     std::vector<Spot> rows;
     int32_t last = NONE;
     float top = 0;
@@ -196,7 +293,7 @@ std::vector<Spot> SightRows(FrameId list)
         if (row == last)
             continue;
         if (last >= first)
-            rows.push_back({0.5f, (top + y) / 2 / size.height});
+            rows.push_back({0.5f, (client.y0 + (top + y) / 2 - seen.y0) / (seen.y1 - seen.y0)});
         last = row;
         top = y;
     }

@@ -67,6 +67,7 @@ quest 1
 quest 2
 quest 3
 quest 5
+fall
 effect 3 5
 effect 155 3
 effect 6 1
@@ -97,14 +98,20 @@ travel 377
 )";
 
 // What things and windows are for: a plan a line, or several where one ends with a backslash. A place in brackets is any
-// whose kind, parent or window it names (screen.0.0.1 are the options); what isn't there is left out.
+// whose kind, parent or window it names (screen.0.0.1 are the options), or behind "=" only that place; "friend", "foe",
+// "other", "gadget" and "lying" stand on the map. What isn't there is left out.
 constexpr const char* PLANS = R"(
-open INVENTORY; twice [InvSlot dye]; click [InvSlot worn]; take [InvSlot dye]; drop [DyeSlot]; take [InvSlot dye]; \
-    drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [DYE.0]; press 13
+open INVENTORY; twice [InvSlot dye]; click [InvSlot worn|InvSlot gear]; take [InvSlot dye]; drop [DyeSlot]; \
+    take [InvSlot dye]; drop [DyeSlot]; click [DyeSlot]; take [InvSlot gear]; drop [DyeFigure]; click [=DYE.0]; press 13
 open INVENTORY; realm lose 14; realm salvage; twice [InvSlot kit]; click [InvSlot gear|InvSlot thing]; \
     click [SALVAGE]; click [SALVAGE]; click [SALVAGE]; press 13
-open INVENTORY; realm lose 14; realm salvage; twice [InvSlot upgrade]; click [InvSlot gear]; click [ITEM_UPGRADE]; \
-    take [InvSlot upgrade]; drop [ITEM_UPGRADE]; click [ITEM_UPGRADE]
+open INVENTORY; realm lose 30; realm item backpack; realm salvage; twice [InvSlot kit]; click [InvSlot gear]; \
+    rest 800; click [SalvageChoice]; click [=SALVAGE.2]; rest 400; press 13; twice [InvSlot kit]; \
+    click [InvSlot gear]; rest 800; click [=SALVAGE.1]; twice [InvSlot kit]; click [InvSlot gear]; rest 800; \
+    click [=SALVAGE.5.3]; click [=SALVAGE.2]
+open INVENTORY; realm lose 30; realm salvage; realm item blade; twice [InvSlot upgrade]; click [InvSlot gear]; \
+    rest 800; click [=ITEM_UPGRADE.1]; press 13; rest 500; twice [InvSlot upgrade]; click [InvSlot gear]; rest 800; \
+    click [ITEM_UPGRADE]
 open INVENTORY; realm lose 9; realm item tome 2; twice [InvSlot usable]; click [SkEntry]; click [SKILL_TOME.0]; \
     click [PlaceIcon]; click [SKILL_PLACE.6]; take [InvSlot usable]; drop [SkBarSlot|InvSlot]; press 13
 open INVENTORY; hold 16; take [InvSlot material|InvSlot dye]; drop [InvSlot]; free 16; type 7; press 13; hold 17; \
@@ -129,6 +136,10 @@ realm travel 1; rest 1000; realm trade Mira; click [TRADE.14]; open INVENTORY; t
     press 13; take [InvSlot material]; drop [CartSlot]; type 12; press 13; take [CartSlot]; drop [InvSlot]; \
     take [Coin]; drop [TRADE]; type 30; press 13; click [TRADE.2]; click [TRADE.0]; take [CartSlot]; drop [InvSlot]; \
     click [TRADE.2]; rest 500; click [TRADE.2]; click [TRADE.0]; click [TRADE.1]
+realm travel 1; rest 1000; realm item blade; realm trade Mira; click [TRADE.14]; open INVENTORY; take [InvSlot gear]; \
+    drop [CartSlot]; rest 300; take [CartSlot gear]; drop [InvSlot empty]; rest 300; take [InvSlot gear]; \
+    drop [CartSlot]; rest 300; click [=TRADE.0]; rest 700; click [=TRADE.2]; click [=TRADE.0]; rest 300; \
+    click [=TRADE.0]; rest 300; click [=TRADE.0]; rest 2500; click [=TRADE.2]
 realm travel 2; rest 1000; realm meet; click [NPC_INTERACT]; click [VENDOR|MERCHANT]; click [VnItem]; type 3; \
     click [VENDOR|MERCHANT]; take [InvSlot]; drop [VENDOR|MERCHANT]; twice [VnItem]; press 13; click [VENDOR|MERCHANT]
 realm meet; click [NPC_INTERACT]; click [NPC_INTERACT]; press 13; click [VENDOR|MERCHANT]; press 13
@@ -138,16 +149,17 @@ realm capture; click [SkEntry]; click [SKILL_CAPTURE.0]; press 13; click [PlaceI
 realm travel 2; rest 1500; open DECK_BUILDER; take [SkEntry|SkCard]; drop [SkBarSlot]; take [SkBarSlot]; \
     drop [SkBarSlot]; click [DeckTab]; twice [SkEntry|SkCard]; take [SkBarSlot]; drop [World]; click [DECK_BUILDER]; \
     press 40; press 13
-realm travel 2; rest 1500; open DECK_BUILDER; click [DECK_BUILDER.1]; press 40; press 13; rest 500; \
-    click [AttribRow]; click [AttribRow]; click [AttribRow]; click [AttribRow]; click [DECK_BUILDER.0]
-open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9]; \
-    take [InvSlot gear]; drop [AgentDoll]; take [InvSlot worn]; drop [InvSlot]; open DECK_BUILDER; \
+realm travel 2; rest 1500; open DECK_BUILDER; click [=DECK_BUILDER.1]; click [Follower]; rest 500; \
+    click [UiSkinOf#1 in AttribRow]; click [UiSkinOf#1 in AttribRow]; click [UiSkinOf#0 in AttribRow]; \
+    click [AttribRow]; click [DECK_BUILDER.0]
+open INVENTORY; click [VisibilitySign]; click [FrameList]; press 40; press 13; click [INVENTORY.9.1677]; \
+    take [InvSlot gear]; drop [AgentDoll]; take [InvSlot worn]; drop [InvSlot empty]; open DECK_BUILDER; \
     click [DECK_BUILDER.4]; take [SkEntry]; drop [SkBarSlot]; hold 16; click [SkBarSlot]; free 16
-open ATTRIBUTES; click [ATTRIBUTES.2.4294967293]; click [TitleEntry]; click [ATTRIBUTES.2.2.0.0.0.4.0]; rest 800; \
-    click [ATTRIBUTES.2.2.0.0.0.4.0]
+open ATTRIBUTES; click [=ATTRIBUTES.2.4294967293]; click [TitleEntry]; rest 500; click [TitleEntry]; rest 500; \
+    click [TitleEntry]
 realm travel 2; rest 1500; open TEMPLATE_SAVE_SKILLS; click [TEMPLATE_SAVE_SKILLS.1]; type build; press 13; \
-    open TEMPLATE_LOAD_SKILLS; click [TEMPLATE_LOAD_SKILLS.0]; click [TEMPLATE_LOAD_SKILLS.4]; open TEMPLATE_MANAGE; \
-    click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
+    open TEMPLATE_LOAD_SKILLS; twice [=TEMPLATE_LOAD_SKILLS.0]; click [=TEMPLATE_LOAD_SKILLS.4]; \
+    open TEMPLATE_MANAGE; click [TEMPLATE_MANAGE]; click [TEMPLATE_MANAGE]; type other; press 13
 open TEMPLATE_CODE_SKILLS; click [TEMPLATE_CODE_SKILLS]; type abc; press 13; open TEMPLATE_SAVE_EQUIPMENT; \
     click [TEMPLATE_SAVE_EQUIPMENT]; type gear; press 13; open TEMPLATE_LOAD_EQUIPMENT; \
     click [TEMPLATE_LOAD_EQUIPMENT]; press 13
@@ -160,6 +172,15 @@ realm travel 1; rest 1000; realm heroes 1 4 5 6 7 3 2; rest 1000; open AGENT_COM
     click [AGENT_COMMANDER_4.]; click [AGENT_COMMANDER_7.]; press 67; click [AGENT_COMMANDER_7.8]; \
     click [AGENT_COMMANDER_7.5]; hold 16; click [AGENT_COMMANDER_4.5]; free 16; open PET_COMMANDER_HERO_7; \
     click [PET_COMMANDER_HERO_7.]; click [PET_COMMANDER_HERO_7.0]
+realm travel 1; rest 1000; realm heroes 4; rest 800; open AGENT_COMMANDER; press 67; click [=AGENT_COMMANDER.5.0]; \
+    click [=AGENT_COMMANDER.5.0]; click [=AGENT_COMMANDER.5.1]; click [=AGENT_COMMANDER.5.1]; \
+    click [=AGENT_COMMANDER.5.2]; click [=AGENT_COMMANDER.5.2]; hold 16; click [=AGENT_COMMANDER.5.3]; free 16
+realm travel 1; rest 1000; realm heroes 1 4 2; rest 800; open INVENTORY; realm fall; rest 300; click [Member]; \
+    click [Member]; click [@Maren_Holt|@Liv_Sandoval|@Edric_Vale]; take [InvSlot]; drop [InvSlot|World]; press 49; \
+    click [World]; realm travel 2
+realm travel 1; rest 1000; press 27; click [@Mira]; click [Btn#54 in World]; twice [other]; rest 2000; \
+    twice [gadget]; rest 2000; twice [lying]; rest 1500; twice [foe]; hold 17; click [WeaponSlot]; click [friend]; \
+    free 17; rest 1500; click [World]
 realm travel 1; rest 1000; realm heroes 2 1; rest 1000; open AGENT_COMMANDER; open PET_COMMANDER_HERO; \
     click [PET_COMMANDER_HERO.]; realm heroes 1 2; rest 1000; open PET_COMMANDER_HERO_2; \
     click [PET_COMMANDER_HERO_2]; open AGENT_COMMANDER_2; click [AGENT_COMMANDER_2.]
@@ -188,6 +209,11 @@ realm quest 2; realm quest 2; realm hero 2; rest 400; click [UiSkinOf#2 in Membe
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.4294967294]; click [PARTY_SEARCH.0.1]; \
     click [PARTY_SEARCH.1]; click [PARTY_SEARCH.0.4294967293]; click [PARTY_SEARCH.0.2]; click [PARTY_SEARCH.1]; \
     click [Member]; click [Btn#1 in Member]
+realm travel 377; rest 1500; click [friend]; click [PlusButton#1 in PtTown]; click [Btn#1 in Invitation]; \
+    click [friend]; click [PlusButton#1 in PtTown]; rest 1500; click [Btn#1 in Member]; press 13
+realm travel 377; rest 1500; click [Btn#3 in PtTown]; click [Item]; click [=SELECT_MISSION.0]; rest 200; \
+    click [Btn#3 in PtTown]; open PARTY_SEARCH; click [=PARTY_SEARCH.2]; type company; click [=PARTY_SEARCH.3]; \
+    rest 500; click [=PARTY_SEARCH.3]
 realm travel 377; rest 1500; open PARTY_SEARCH; click [PARTY_SEARCH.0.0]; click [PARTY_SEARCH.1]; \
     click [PARTY_SEARCH.1]; rest 1000; click [Invitation]; click [Btn#4 in PtTown]
 realm travel 377; rest 1500; open OBSERVE_SELECT; rest 1000; click [OBSERVE_SELECT.0]; click [OBSERVE_SELECT.1]; \
@@ -226,7 +252,7 @@ realm travel 1; rest 1500; realm storage; realm gold 500; click [INVENTORY_ACCOU
     twice [InvSlot usable]; click [InvSlot worn]
 realm travel 1; rest 2500; realm lose 40; realm item key; open INVENTORY; twice [InvSlot thing]; \
     click screen.0.2.6 0.7 0.44; realm effect 155 60; realm effect 3 60; rest 500; hold 17; click [Icon#]; free 17
-press 122; click [screen.0.0.1.4294967295]; click [Choice#]; press 40; press 13; press 27
+press 122; click [screen.0.0.1.4294967295]; click [Choice#]; click [Follower]; press 27
 realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; click [PET_COMMANDER]; press 67; \
     click [PET_COMMANDER]; realm pet wolf; rest 800; open PET_COMMANDER; click [PET_COMMANDER]; press 67; \
     click [PET_COMMANDER]
@@ -234,16 +260,21 @@ realm heroes 1; rest 800; open AGENT_COMMANDER; click [AGENT_COMMANDER]; press 6
     take [SkBarSlot]; realm hero 1; rest 400; drop [SkBarSlot]; click [AGENT_COMMANDER]
 open PARTY_SEARCH; click [PARTY_SEARCH]; type looking; press 13; click [PARTY_SEARCH]; twice [PARTY_SEARCH]; \
     realm party Mira; click [PARTY_SEARCH]; click [Invitation|PtTown|Member]; twice [Member]; right [Member]
-open GUILD; click [GUILD.2.0]; click [GUILD.12]; rest 800; click [GUILD.2.0]; click [GUILD.13]; rest 800; \
-    click [GUILD.2.0]; click [GUILD.15]; press 13; rest 800; click [GUILD.6]; type Mira; click [GUILD.11]; \
-    click [GUILD.6]; type Mira; press 13; rest 1500; click [GUILD]; click [GUILD]; type hello; press 13; right [GUILD]
-open GUILD; click [GUILD.2.0]; click [GUILD.14]; press 13; rest 800; click [GUILD.22]; press 13; rest 800; \
-    realm guild ""; realm travel 1; rest 1000; realm gold 5000; realm talk Registrar; click [MERCHANT.0.7.1.1]; \
-    type Band; click [MERCHANT.0.7.2.1]; type abc; click [MERCHANT.0.7.0]; rest 1000; open GUILD; click [GUILD.6]; \
-    type Mira; press 13; click [GUILD.3]; press 13
-realm travel 1; rest 1000; realm guild ""; realm guild Mira; open GUILD; click [GUILD.2.4294967294]; \
-    click [GUILD.2.1]; click [GUILD.17]; realm guild Mira; rest 800; click [GUILD.2.1]; click [GUILD.16]; rest 800; \
+realm travel 1; rest 1000; open GUILD; click [=GUILD.2.4294967295]; click [=GUILD.2.0]; press 40; click [GUILD.13]; \
+    rest 500; click [GUILD.12]; rest 500; click [GUILD.15]; press 13; rest 500; click [=GUILD.6]; type Mira; \
+    click [GUILD.11]; click [=GUILD.6]; type Mira; press 13; rest 1500; click [GUILD]; type hello; press 13; \
+    right [GUILD]
+realm travel 1; rest 1000; open GUILD; click [=GUILD.2.4294967295]; click [=GUILD.2.0]; press 40; click [GUILD.14]; \
+    press 13; rest 500; click [=GUILD.22]; press 13; rest 500; close GUILD; realm gold 5000; realm talk Registrar; \
+    click [=MERCHANT.0.7.1.1]; type NAME; click [=MERCHANT.0.7.2.1]; type abc; click [=MERCHANT.0.7.0]; rest 1000; \
+    close MERCHANT; open GUILD; click [=GUILD.3]; press 13
+realm travel 1; rest 1000; realm guild ""; realm guild Mira; open GUILD; click [=GUILD.2.4294967294]; \
+    click [=GUILD.2.1]; click [GUILD.17]; realm guild Mira; rest 800; click [=GUILD.2.1]; click [GUILD.16]; rest 800; \
     click [GUILD]
+realm travel 1; rest 1000; realm ally Odo; open GUILD; click [=GUILD.2.4294967294]; click [=GUILD.2.1]; \
+    click [GUILD.16]; rest 500; click [=GUILD.2.4294967293]; click [GUILD.20]; press 13; rest 500; click [=GUILD.8]; \
+    type The Long Table; press 13; rest 200; click [=GUILD.8]; type The Long Table; click [GUILD.19]
+open GUILD; click [=GUILD.3]; rest 3000; open GUILD; click [=GUILD.3]; rest 2000
 open FRIENDS; click [EditBox#1 in FrameList]; type Mira; press 13; click [Person]; click [FRIENDS]; twice [Person]; \
     right [Person]; click [Tip]; press 27
 press 72; press 78; press 71; press 80; press 121; click [HELP_GUIDE]; click [HELP_GUIDE]; type dye; press 13; \
@@ -259,10 +290,10 @@ realm travel 1; rest 1000; realm gold 5000; realm talk Trader; click [VnItem]; r
 realm travel 1; rest 1000; realm lose 30; realm item iron 20; realm item timber 20; realm item pelt 30; \
     realm gold 5000; realm talk Crafter; click [VnItem]; click [Btn#0 in VnGoods]; press 13; realm talk Collector; \
     click [VnItem]; click [Btn#0 in VnGoods]; press 13
-realm stylist; click [HAIR_STYLE]; click [HAIR_STYLE]; click [HAIR_STYLE]; press 13
+realm stylist; click [Portrait]; click [HAIR_STYLE]; click [Portrait]; click [=HAIR_STYLE.0]; press 13
 realm mercenaries; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; click [MERCENARY_ROSTER]; press 13
 realm waiting; realm travel 2; rest 1000; open INVENTORY_AUXILIARY; take [InvSlot]; drop [InvSlot]; \
-    click [INVENTORY_AUXILIARY]; click [INVENTORY_AUXILIARY]
+    click [=INVENTORY_AUXILIARY.0]; click [INVENTORY_AUXILIARY]
 realm feats 1; click [FEAT_BOARD]; click [FEAT_BOARD]; open OBSERVE_SELECT; click [OBSERVE_SELECT]; \
     click [OBSERVE_SELECT]; twice [OBSERVE_SELECT]; open AUTO_TOURNAMENT; click [AUTO_TOURNAMENT]; \
     click [AUTO_TOURNAMENT]
@@ -608,7 +639,7 @@ std::string Wishes::Choose(const std::vector<Thing>& things, const std::string& 
         bool isMeant = patterns.empty();
         for (std::string pattern; std::getline(list, pattern, '|');)
             isMeant |= thing.kind.starts_with(pattern) || thing.place.starts_with(pattern) ||
-                       thing.kind.find(" in " + pattern) != thing.kind.npos;
+                       '=' + thing.place == pattern || thing.kind.find(" in " + pattern) != thing.kind.npos;
         return isMeant && thing.kind != QUITS && (!takes || thing.canBeTaken) &&
                (!drops || pulls || thing.takesThings) && (verb != "write" || thing.takesText);
     };
@@ -628,15 +659,16 @@ std::string Wishes::Choose(const std::vector<Thing>& things, const std::string& 
         const Spot any = {float(Any(100)) / 100, float(Any(100)) / 100};
         const Spot edge = {AnyOf(EDGES), AnyOf(EDGES)};
         const std::vector<Spot> rows = thing.hasRows && !drops ? SightRows(thing.frame) : std::vector<Spot>();
-        const Spot middle = rows.empty() ? Spot{} : AnyOf(rows);
-        for (const Spot spot : {verb == "pull" ? edge : Any(rows.empty() ? 4 : 12) ? middle : any, middle, any})
+        const Spot middle = thing.spot ? *thing.spot : rows.empty() ? Spot{} : AnyOf(rows);
+        const Spot first = verb == "pull" ? edge : Any(rows.empty() ? 4 : 12) ? middle : any;
+        for (const Spot spot : thing.spot ? std::vector{middle} : std::vector{first, middle, any})
             if (SightIsFree(thing.frame, spot, drops && !pulls))
             {
                 if (name == "take")
                     m_held = pulls ? PULLED : thing.kind;
                 std::ostringstream deed;
                 deed << name << ' ' << thing.place;
-                if (spot.x != 0.5f || spot.y != 0.5f)
+                if (!thing.spot && (spot.x != 0.5f || spot.y != 0.5f))
                     deed << ' ' << spot.x << ' ' << spot.y;
                 deed << " # " << thing.kind;
                 return deed.str();

@@ -1,9 +1,101 @@
 #include "Win/Crash.h"
 
+#include "Base/Error/EdError.h"
+#include "Base/rtl/Log.h"
+#include "Platform/Exe/ExeApi.h"
 #include "Support/TestRoot.h"
 #include "Win/Kernel.h"
 
 #include <gtest/gtest.h>
+
+#include <csignal>
+#include <thread>
+
+namespace
+{
+volatile int g_neverReached = -1;
+
+[[gnu::noinline]] int Recurse(int depth)
+{
+    volatile char frame[512];
+    frame[0] = static_cast<char>(depth);
+    return depth == g_neverReached ? 0 : Recurse(depth + 1) + frame[0];
+}
+
+void ReadNowhere()
+{
+    g_neverReached = *reinterpret_cast<volatile int*>(uintptr_t(0x10));
+}
+void OverflowStack()
+{
+    g_neverReached = Recurse(0);
+}
+// What follows each block is lost, also what the heap has written there for itself.
+void DamageHeap()
+{
+    for (size_t size = 24;; size = size * 5 % 60'000 + 24)
+    {
+        auto* block = static_cast<char*>(std::malloc(size));
+        std::fill_n(static_cast<volatile char*>(block), size + 256, char(0xFE));
+        if (size % 3)
+            std::free(block);
+    }
+}
+
+const struct
+{
+    const char* name;
+    void (*fail)();
+    const char* says;
+    bool isMain;     // thread
+} FAILURES[] = {
+    {"read", ReadNowhere, "Exception: c0000005 ", false},
+    {"overflow", OverflowStack, "Exception: c00000fd ", true},
+    {"overflow elsewhere", OverflowStack, "Exception: c00000fd ", false},
+    {"heap", DamageHeap, "Exception: c0000", true},
+    {"abort", std::abort, "Exception: 40000015 ", false},
+};
+}
+
+// Fails as the variable says.
+TEST(CrashReport, DISABLED_Fails)
+{
+    EdSetAssertHandler(nullptr);
+    SetUnhandledExceptionFilter(EdExceptionReport);
+    ExeSetUserDir(u"C:\\reports");
+    EdReportPrepare();
+    LogQueueOpen(0);
+    LogPrint(LOG_INFO, "the last thing said");
+    for (const auto& failure : FAILURES)
+        if (std::string(failure.name) == std::getenv("KY_FAILURE"))
+            failure.isMain ? failure.fail() : std::thread(failure.fail).join();
+}
+
+TEST(CrashReport, IsLeftByEachFailureOnAnyThread)
+{
+    for (const auto& failure : FAILURES)
+    {
+        SCOPED_TRACE(failure.name);
+        const TestRoot root;
+        std::filesystem::create_directory(root / "reports");
+        setenv("KY_UNATTENDED", "1", 1);
+        setenv("KY_FAILURE", failure.name, 1);
+        WCHAR program[1024];
+        GetModuleFileNameW(nullptr, program, std::size(program));
+        WCHAR options[] = u"test --gtest_also_run_disabled_tests --gtest_filter=CrashReport.DISABLED_Fails";
+        STARTUPINFOW startup = {};
+        startup.cb = sizeof startup;
+        PROCESS_INFORMATION process = {};
+        ASSERT_TRUE(CreateProcessW(program, options, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+        WaitForSingleObject(process.hProcess, INFINITE);
+        CloseHandle(process.hProcess);
+        CloseHandle(process.hThread);
+        const std::string report = root.Read("reports/Dramhold.log");
+        EXPECT_NE(report.find(failure.says), report.npos) << report.substr(0, 500);
+        EXPECT_NE(report.find("the last thing said"), report.npos) << "it isn't whole";
+        EXPECT_GT(root.Read("reports/Crash.dmp").size(), 1000u);
+    }
+}
 
 // Stacks hold what the player typed.
 TEST(CrashReport, IsForNobodyElse)

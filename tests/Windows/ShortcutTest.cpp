@@ -10,12 +10,16 @@
 // It happens in a process of its own.
 TEST(Removal, LeavesNoEmptyFolders)
 {
-    const TestRoot root;
-    root.Write("Games/Other/game.txt");
-    root.Write("Games/New/100% Fun/Ky.exe");
-    ASSERT_TRUE(WinDeleteLater(u"C:\\Games\\New\\100% Fun\\Ky.exe"));
-    for (int tries = 0; tries < 600 && std::filesystem::exists(root / "Games/New"); ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_FALSE(std::filesystem::exists(root / "Games/New"));
-    EXPECT_TRUE(std::filesystem::exists(root / "Games/Other"));
+    const auto script = std::filesystem::temp_directory_path() / "_uninky$.bat";
+    for (const std::string folder : {"100% Fun", "Łódź & 한국"})
+    {
+        const TestRoot root;
+        root.Write("Games/Other/game.txt");
+        root.Write("Games/New/" + folder + "/Ky.exe");
+        ASSERT_TRUE(WinDeleteLater((root / ("Games/New/" + folder + "/Ky.exe")).make_preferred().u16string().c_str()));
+        for (int tries = 0; tries < 2000 && std::filesystem::exists(script); ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_FALSE(std::filesystem::exists(root / "Games/New")) << folder;
+        EXPECT_TRUE(std::filesystem::exists(root / "Games/Other"));
+    }
 }

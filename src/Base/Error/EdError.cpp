@@ -16,6 +16,7 @@
 #include "Win/Lock.h"
 #include "Win/System.h"
 
+#include <algorithm>
 #include <atomic>
 #include <iterator>
 #include <mutex>
@@ -48,7 +49,10 @@ constinit std::atomic<bool> s_firstIsTaken = false;
 constinit std::atomic<EdReport*> s_current = nullptr;
 
 constinit std::atomic<uint32_t> s_reports = 0;
-constinit thread_local bool t_isReporting = false;
+
+// Who reports or has done so, in turn. A thread's own variable may take memory when it is first used.
+constinit std::atomic<DWORD> s_reporting[64] = {};
+constinit std::atomic<uint32_t> s_begun = 0;
 
 void EndProcess()
 {
@@ -232,13 +236,14 @@ void SaveUnfinished()
 EdReport& Begin()
 {
     // A failure while the same thread reports: nothing more can be told.
-    if (t_isReporting)
+    const DWORD thread = GetCurrentThreadId();
+    if (std::ranges::any_of(s_reporting, [=](DWORD reporting) { return reporting == thread; }))
     {
         if (const EdReport* report = s_current)
             EdReportAppendToLog(*report);
         EndProcess();
     }
-    t_isReporting = true;
+    s_reporting[s_begun++ % std::size(s_reporting)] = thread;
     ++s_reports;
 
     EdReport* report = &s_firstReport;
@@ -364,6 +369,7 @@ void EdReportPrepare()
     };
     hostPath(s_logPath, u"Dramhold.log");
     hostPath(s_dumpPath, u"Crash.dmp");
+    WinMakePrivate(s_logPath);     // the first time takes memory, too; and others could read those of older versions
 
     DWORD size = std::size(s_computerName);
     if (!GetComputerNameW(s_computerName, &size))
@@ -379,7 +385,6 @@ bool EdReportAppendToLog(const EdReport& report)
     // Before the program knows its user folder, looking for one is a risk worth taking: the report is lost without it.
     if (!s_logPath[0])
         EdReportPrepare();
-    WinMakePrivate(s_logPath);     // others could read those of older versions
     return WinAppendFile(s_logPath, report.text, report.used);
 }
 

@@ -183,7 +183,7 @@ uint32_t ThreadMain(ExeThreadRecord*)
     windowClass.lpfnWndProc = DefWindowProcW;
     windowClass.lpszClassName = NAME;
     RegisterClassW(&windowClass);
-    const HWND window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, 0, nullptr, nullptr, nullptr);
+    const HWND window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, HWND_MESSAGE, nullptr, nullptr, nullptr);
     if (!window)
         ExeReportSystemError("CreateWindow %#x", GetLastError());
     s_lookups->window = window;     // whoever waits for the event sees it

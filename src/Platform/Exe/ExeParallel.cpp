@@ -2,13 +2,12 @@
 
 #include "Platform/Exe/ExeThread.h"
 #include "Win/Kernel.h"
+#include "Win/Sleepers.h"
 #include "Win/System.h"
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -20,11 +19,16 @@ constexpr uint32_t MOST_HELPERS = 7;     // what is shared out is seldom worth m
 // To wake a thread takes longer than many a call. So helpers stay awake for a moment: much of this work comes in rows.
 constexpr std::chrono::microseconds AWAKE{500};
 
+// By each who works, if there is enough for more: so nobody has to wake them all.
+constexpr uint32_t MOST_WOKEN = 2;
+
 struct Job
 {
     const std::function<void(uint32_t)>& work;
     const uint32_t count;
     std::atomic<uint32_t> next = 0;
+
+    uint32_t Left() const { return count - std::min<uint32_t>(next, count); }
 
     void Help()
     {
@@ -39,9 +43,7 @@ struct State
     std::atomic<Job*> job = nullptr;
     std::atomic<uint32_t> inside = 0;     // helpers that may hold the job: they count themselves before they take it
 
-    std::mutex lock;     // none is taken while it is held
-    std::condition_variable isWanted;
-    std::atomic<uint32_t> sleepers = 0;
+    WinSleepers idle;
     std::atomic<bool> ends = false;
     std::vector<HANDLE> helpers;
 };
@@ -59,7 +61,10 @@ bool HelpOnce(State& state)
     ++state.inside;
     Job* const job = state.job;
     if (job)
+    {
+        state.idle.Wake(std::min(job->Left(), MOST_WOKEN));
         job->Help();
+    }
     --state.inside;
     return job;
 }
@@ -73,10 +78,7 @@ uint32_t HelperMain(ExeThreadRecord*)
         for (Clock::time_point last = Clock::now(); Clock::now() - last < AWAKE;)
             if (HelpOnce(state))
                 last = Clock::now();
-        std::unique_lock lock(state.lock);
-        ++state.sleepers;
-        state.isWanted.wait(lock, [&] { return state.ends || state.job; });
-        --state.sleepers;
+        state.idle.SleepUntil([&] { return state.ends || state.job; });
     }
     return 0;
 }
@@ -89,15 +91,6 @@ void StartHelpers(State& state)
     while (state.helpers.size() < count)
         state.helpers.push_back(ExeThreadCreate(HelperMain, nullptr, u"ExeHelper"));
 }
-
-void Wake(State& state, uint32_t most)
-{
-    if (!state.sleepers)
-        return;
-    const std::lock_guard lock(state.lock);     // whoever counts as a sleeper sleeps then
-    for (uint32_t i = std::min<uint32_t>(state.sleepers, most); i > 0; --i)
-        state.isWanted.notify_one();
-}
 }
 
 void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
@@ -109,7 +102,7 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
     if (state.helpers.empty())
         StartHelpers(state);
     state.job = &job;
-    Wake(state, count - 1);
+    state.idle.Wake(std::min(count - 1, MOST_WOKEN));
     job.Help();
     state.job = nullptr;
     while (state.inside)
@@ -120,11 +113,8 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
 void ExeParallelStop()
 {
     State& state = GetState();
-    {
-        const std::lock_guard lock(state.lock);
-        state.ends = true;
-    }
-    state.isWanted.notify_all();
+    state.ends = true;
+    state.idle.Wake(MOST_HELPERS);
     for (const HANDLE helper : std::exchange(state.helpers, {}))
     {
         WaitForSingleObject(helper, INFINITE);

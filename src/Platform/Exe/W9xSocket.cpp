@@ -334,7 +334,8 @@ uint32_t ThreadMain(ExeThreadRecord*)
         windowClass.lpfnWndProc = WindowProcedure;
         windowClass.lpszClassName = NAME;
         RegisterClassW(&windowClass);
-        window = s_table.window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, 0, nullptr, nullptr, nullptr);
+        window = s_table.window =
+            CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, HWND_MESSAGE, nullptr, nullptr, nullptr);
         if (!window)
             ExeReportSystemError("CreateWindow %#x", GetLastError());
         SetEvent(s_table.ready);

@@ -524,7 +524,7 @@ struct FrZones
 FrZones FrNcZonesOfFrame(const FrFrame& frame);
 
 void FrTipShowFor(FrFrame* frame);
-void FrTipOnSize(const FrFrame& frame);
+void FrTipOnPlace(const FrFrame& frame, bool isResized);
 void FrTipOnDestroy(FrFrame& frame);
 
 // --- FrKey, FrIme, FrTimer ---

@@ -498,8 +498,8 @@ void TellModules(FrFrame& frame, const Changes& changes)
         FrContentPlaceLayers(frame, 0xFFFFFFFF);
     if (outer.isMoved || client.isMoved)
         FrMouseInvalidate();
-    if (outer.isResized)
-        FrTipOnSize(frame);
+    if (outer.isMoved)
+        FrTipOnPlace(frame, outer.isResized);
     if (isFirst || client.isMoved || seen.isMoved)
         for (FrFrame& child : frame.children)
             FrRectQueue(child);

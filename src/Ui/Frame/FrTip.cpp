@@ -115,11 +115,12 @@ void FrTipShowFor(FrFrame* frame)
     Show();
 }
 
-// Its text may have come later.
-void FrTipOnSize(const FrFrame& frame)
+// Its text may have come later, and the frame under the mouse may go elsewhere, as with the size of the client's window.
+void FrTipOnPlace(const FrFrame& frame, bool isResized)
 {
-    if (frame.childId == FR_TIP_WINDOW && frame.id == GetWindow())
-        Place(frame.id);
+    const FrameId window = GetWindow();
+    if (FrIsValid(window) && (frame.id == s_owner || (frame.id == window && isResized)))
+        Place(window);
 }
 
 void FrTipOnDestroy(FrFrame& frame)

@@ -346,6 +346,7 @@ public:
     HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
+    void PreLoad() override {}
     HRESULT Lock(UINT offset, UINT size, void** data, DWORD flags) override { return Map(offset, size, data, flags); }
     HRESULT Unlock() override { return Unmap(); }
 };

@@ -26,6 +26,7 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuIcon.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
 
@@ -160,6 +161,10 @@ TEST_F(GmViewTest, SkillsStrikeAnAnimalThatWasChosen)
         FrSendMessage(view, FrKeyDownMsg{{ACTION_USE_SKILL}});
         EXPECT_EQ(GameServer::Sent<Out::AttackSkillUse>().target, chosen == BEAR ? BEAR : FOE);
     }
+    AvSelectSetTarget(BEAR);
+    m_server.Say(In::AgentStateFlags{.agent = BEAR, .flags = CHAR_DEAD});
+    FrSendMessage(view, FrKeyDownMsg{{ACTION_USE_SKILL}});
+    EXPECT_EQ(GameServer::Sent<Out::AttackSkillUse>().target, FOE);
 }
 
 TEST_F(GmViewTest, OnePressOneDeed)
@@ -670,6 +675,20 @@ TEST_F(GmViewTest, NoticesCoverNoWindow)
     for (int i = 0; i < 4; ++i)
         ShowFrame(0.6f);
     EXPECT_GT(FrGetAlpha(waiting), 0.9f);
+}
+
+// A match begins with its line-up, which they would cover.
+TEST_F(GmViewTest, ThingsThatWaitShowInTowns)
+{
+    m_pockets.AddContainer(Pockets::AUXILIARY, ItCliContainerKind::AUXILIARY, INV_BAG_AUXILIARY, 8);
+    m_pockets.Put(m_pockets.Make({}), Pockets::AUXILIARY, 0);
+    for (const InstanceKind kind : {InstanceKind::FIELD, InstanceKind::TOWN})
+    {
+        m_server.Enter(kind);
+        const FrameId view = OpenView();
+        EXPECT_EQ(FrIsValid(GmWindowFind(GmWindow::INVENTORY_AUXILIARY)), kind == InstanceKind::TOWN);
+        FrDestroy(view);
+    }
 }
 
 // With nowhere else to go, a notice covers the skill bar, but only until a window closes.

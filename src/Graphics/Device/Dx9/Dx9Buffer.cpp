@@ -484,6 +484,13 @@ Dx9BufferRange Dx9BufferGetRange(const Dx9BufferAlloc* alloc)
     return {alloc->offset / alloc->stride, alloc->size / alloc->stride};
 }
 
+void Dx9BufferPrepare(Dx9Device& device)
+{
+    CreatePool(device);
+    if (const Dx9BufferBlock* block = FindSharedBlock(device, Kind::VERTICES, 0, 1, false))
+        block->vertices->PreLoad();
+}
+
 void Dx9BufferBeginFrame(Dx9Device& device)
 {
     Dx9BufferPool* pool = device.buffers.pool;

@@ -266,6 +266,8 @@ bool CreateOrReset(Dx9Device& device)
     device.life.sampleQuality = parameters.MultiSampleQuality;
     SetLastingStates(device, parameters.BackBufferFormat);
     Dx8ProbeCreate(device);
+    if (!reset)
+        Dx9BufferPrepare(device);
     RestoreResources(device);
     RebindTarget(device);
     Dx9DeviceApplyGamma(device);

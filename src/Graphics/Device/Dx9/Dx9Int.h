@@ -444,6 +444,9 @@ struct Dx9BufferRange
 };
 Dx9BufferRange Dx9BufferGetRange(const Dx9BufferAlloc* alloc);
 
+// Drivers make room for all buffers with the first one, which may take them a while. So they begin with the device, and the
+// client goes on meanwhile.
+void Dx9BufferPrepare(Dx9Device& device);
 void Dx9BufferBeginFrame(Dx9Device& device);
 void Dx9BufferReleaseAll(Dx9Device& device);     // not while a batch is drawn
 void Dx9BufferReleaseIndices(Dx9Device& device, uint32_t geoset);

@@ -54,7 +54,7 @@ public:
     {
         CtlBtnSetText(Child(uint32_t(GmChild::TRADE_BUTTON)), TEXT_TRADE);
         UpdateTradeButton();
-        if (ItCliOwnBagGetItemCount(INV_BAG_AUXILIARY))
+        if (MsCliGetInstanceKind() == InstanceKind::TOWN && ItCliOwnBagGetItemCount(INV_BAG_AUXILIARY))
             GmWindowOpen(GmWindow::INVENTORY_AUXILIARY);
     }
 

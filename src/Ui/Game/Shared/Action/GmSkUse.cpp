@@ -4,7 +4,6 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Game/Shared/Agent/GmAgent.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
 
 namespace
@@ -15,8 +14,11 @@ AgentId ChooseTarget(uint32_t targetKind, AgentId own)
     const auto fits = [&](AgentId agent)
     { return AvAgentIsValid(agent) && CharCliAgentIsValidSkillTarget(targetKind, agent); };
     const AgentId target = AvSelectGetTarget();
-    const bool isForFoes = SkillTarget{targetKind} == SkillTarget::ENEMY;
-    if (fits(target) || (isForFoes && GmIsFoe(target)))     // animals are only meant when somebody chose them
+    // Animals are nobody's enemies: they are only meant when somebody chose them.
+    const bool isPrey = SkillTarget{targetKind} == SkillTarget::ENEMY &&
+                        CharCliAgentGetRelation(target) == Allegiance::ANIMAL &&
+                        CharCliAgentIsValidSkillTarget(static_cast<uint32_t>(SkillTarget::ANYBODY_ELSE), target);
+    if (isPrey || fits(target))
         return target;
     if (fits(own))
         return own;
