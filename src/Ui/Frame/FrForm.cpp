@@ -177,6 +177,15 @@ void FrFormRelease()
 
 // --- On a frame ---
 
+namespace
+{
+void PlaceBy(FrFrame& child, uint32_t control)
+{
+    child.formControl = static_cast<int32_t>(control);
+    FrRectQueue(child);
+}
+}
+
 bool FrFormApply(FrameId id, const char16_t* name)
 {
     FrFrame* frame = FrFind(id);
@@ -192,11 +201,23 @@ bool FrFormApply(FrameId id, const char16_t* name)
     {
         const Control& control = s_controls[i];
         if (FrFrame* child = control.isId ? FrFindChild(*frame, control.key) : FrFindChildByName(*frame, control.key))
-        {
-            child->formControl = static_cast<int32_t>(i);
-            FrRectQueue(*child);
-        }
+            PlaceBy(*child, i);
     }
+    return true;
+}
+
+bool FrFormApplyTo(FrameId id, const char16_t* name)
+{
+    FrFrame* frame = FrFind(id);
+    if (!frame || !ED_CHECK(name))
+        return false;
+    const int32_t index = FindForm(name);
+    if (index < 0)
+        return false;
+    const Form& form = s_forms[static_cast<uint32_t>(index)];
+    for (uint32_t i = form.firstControl; i < form.firstControl + form.controls; ++i)
+        if (s_controls[i].key == (s_controls[i].isId ? FrGetChildId(id) : frame->nameHash))
+            PlaceBy(*frame, i);
     return true;
 }
 

@@ -10,6 +10,9 @@ void FrFormLoad(const char16_t* file);
 // Places the children that exist already. False when there is no such form.
 bool FrFormApply(FrameId frame, const char16_t* form);
 
+// Places one child by a form of its parent. Its siblings stay as they are, whatever form they have.
+bool FrFormApplyTo(FrameId child, const char16_t* form);
+
 // --- Forms in code ---
 
 enum FrFormAnchor : uint32_t

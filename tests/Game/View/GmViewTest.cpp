@@ -22,6 +22,7 @@
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Map/MpWorld.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuIcon.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
@@ -892,4 +893,30 @@ TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
     GamePost(PartyModeChanged{.isActive = true});
     m_user.Wait(1);
     EXPECT_FALSE(FrIsVisible(battles));
+}
+
+// A trainer's window is larger than a merchant's, and has the same name.
+TEST_F(GmViewTest, WindowsKeepTheirSizeWhenAnotherOneOpens)
+{
+    constexpr uint32_t CAPES = 8;
+    OpenView();
+    GamePost(VendorShown{.kind = CAPES, .isNew = true});
+    Settle();
+    const FrameId capes = GmWindowFind(GmWindow::VENDOR);
+    const FrArea size = FrGetSize(capes);
+    GmWindowOpen(GmWindow::INVENTORY);
+    Settle();
+    EXPECT_EQ(FrGetSize(capes).width, size.width);
+}
+
+// It fades away while the second key is pressed.
+TEST_F(GmViewTest, TwoEscapesCloseTheWorldMapOnce)
+{
+    OpenView();
+    MpWorldToggle();
+    m_user.Wait(1);
+    m_user.Key(KEY_ESCAPE);
+    m_user.Key(KEY_ESCAPE);
+    m_user.Wait(1);
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::WORLD_MAP)));
 }

@@ -53,7 +53,11 @@ public:
     }
 
     // --- The user ---
-    void GiveUp() { FrNotifyParent(Frame(), MpWorldGivenUp{}); }
+    void GiveUp()
+    {
+        if (!m_isEnding)     // or it would open again
+            FrNotifyParent(Frame(), MpWorldGivenUp{});
+    }
     void KeyDown(const FrKeyDownMsg& in)
     {
         if (in.key == KEY_ESCAPE)

@@ -79,7 +79,7 @@ public:
             FrSetLabel(frame, AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED);
             if (isLarge)
             {
-                FrFormApply(Frame(), u"GmView-Vendor-Large");
+                FrFormApplyTo(frame, u"GmView-Vendor-Large");
                 FrHandlerSetFlags(frame, &UiCtlDlgProc, UI_CTL_DLG_KEEPS_STILL);
             }
         }
@@ -223,7 +223,7 @@ public:
             {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
         UiCtlDlgDress(window, nullptr);
         FrSetLabel(window, TEXT_CREDITS);
-        FrFormApply(Frame(), u"GmView-Dialog");
+        FrFormApplyTo(window, u"GmView-Dialog");
         FrSendMessage(window, CreditsChapterMsg{FindLatestCredits()});
     }
     void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }

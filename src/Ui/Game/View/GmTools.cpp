@@ -94,9 +94,9 @@ public:
     {
         if (FrIsValid(Child(uint32_t(CHILD))))
             return;
-        FrCreate(Frame(),
-                 {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
-        FrFormApply(Frame(), u"GmView-Dialog");
+        const FrameId window = FrCreate(
+            Frame(), {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
+        FrFormApplyTo(window, u"GmView-Dialog");
     }
     void ShowAnimation(const AnimationNoted& in)
     {

@@ -124,7 +124,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     FrShow(frame, !GmViewIsHidden(GmChild(child)));
     UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
     Label(frame, row);
-    FrFormApply(view, u"GmView-Dialog");
+    FrFormApplyTo(frame, u"GmView-Dialog");
     if (row.place != PR_WINDOW_NONE && !PrIsWindowPlacementDefault(row.place))
         ApplyPlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
     PlayOpened(true);
