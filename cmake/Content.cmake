@@ -1,9 +1,18 @@
 # The target content puts what the project makes itself into the archive beside the client.
 set(content ${CMAKE_BINARY_DIR}/content)
 
-# Adds the step NAME: its COMMANDs write files, named by their ids, into ${content}/NAME.
+# Adds the step NAME: its COMMANDs write files, named by their ids, into ${content}/NAME. They do it anew when one of the
+# tools that they call has changed.
 function(ky_content name)
     cmake_parse_arguments(arg "" "" "DEPENDS" ${ARGN})
+    set(before "")
+    foreach(word IN LISTS arg_UNPARSED_ARGUMENTS)
+        if(before STREQUAL "COMMAND")
+            file(GLOB sources CONFIGURE_DEPENDS tools/${word}/*.cpp tools/${word}/*.h)
+            list(APPEND arg_DEPENDS ${sources})
+        endif()
+        set(before "${word}")
+    endforeach()
     add_custom_command(
         OUTPUT ${content}/${name}.done
         COMMAND ${CMAKE_COMMAND} -E make_directory ${content}/${name}
