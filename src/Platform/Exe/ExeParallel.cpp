@@ -19,16 +19,11 @@ constexpr uint32_t MOST_HELPERS = 7;     // what is shared out is seldom worth m
 // To wake a thread takes longer than many a call. So helpers stay awake for a moment: much of this work comes in rows.
 constexpr std::chrono::microseconds AWAKE{500};
 
-// By each who works, if there is enough for more: so nobody has to wake them all.
-constexpr uint32_t MOST_WOKEN = 2;
-
 struct Job
 {
     const std::function<void(uint32_t)>& work;
     const uint32_t count;
     std::atomic<uint32_t> next = 0;
-
-    uint32_t Left() const { return count - std::min<uint32_t>(next, count); }
 
     void Help()
     {
@@ -61,10 +56,7 @@ bool HelpOnce(State& state)
     ++state.inside;
     Job* const job = state.job;
     if (job)
-    {
-        state.idle.Wake(std::min(job->Left(), MOST_WOKEN));
         job->Help();
-    }
     --state.inside;
     return job;
 }
@@ -102,7 +94,7 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
     if (state.helpers.empty())
         StartHelpers(state);
     state.job = &job;
-    state.idle.Wake(std::min(count - 1, MOST_WOKEN));
+    state.idle.Wake(count - 1);
     job.Help();
     state.job = nullptr;
     while (state.inside)
