@@ -179,6 +179,12 @@ void FrFormRelease()
 
 namespace
 {
+// Below 0 when there is no such frame or form.
+int32_t FindFormFor(const FrFrame* frame, const char16_t* name)
+{
+    return frame && ED_CHECK(name) ? FindForm(name) : -1;
+}
+
 void PlaceBy(FrFrame& child, uint32_t control)
 {
     child.formControl = static_cast<int32_t>(control);
@@ -189,9 +195,7 @@ void PlaceBy(FrFrame& child, uint32_t control)
 bool FrFormApply(FrameId id, const char16_t* name)
 {
     FrFrame* frame = FrFind(id);
-    if (!frame || !ED_CHECK(name))
-        return false;
-    const int32_t index = FindForm(name);
+    const int32_t index = FindFormFor(frame, name);
     if (index < 0)
         return false;
     frame->form = index;
@@ -209,9 +213,7 @@ bool FrFormApply(FrameId id, const char16_t* name)
 bool FrFormApplyTo(FrameId id, const char16_t* name)
 {
     FrFrame* frame = FrFind(id);
-    if (!frame || !ED_CHECK(name))
-        return false;
-    const int32_t index = FindForm(name);
+    const int32_t index = FindFormFor(frame, name);
     if (index < 0)
         return false;
     const Form& form = s_forms[static_cast<uint32_t>(index)];
