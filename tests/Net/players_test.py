@@ -40,7 +40,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
 class Realm:
@@ -315,6 +315,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
         self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
 
+    async def test_whoever_leads_takes_the_party_to_another_district(self):
+        world, town, international = self.realm.world, self.realm.world.maps[2], 254
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        for person in self.hero, self.friend:
+            person.ticket.map, person.shown = town, b""
+        here = self.hero.ticket.district
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel,
+                                               transfer=GameConnection.transfer, send_away=GameConnection.send_away):
+            for region, language in (District.CURRENT, 255), (here.region, 0):
+                with self.assertRaises(Refused):
+                    await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
+                self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
+            await GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0)
+        self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
+        self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
+
     async def test_members_see_each_other_come_and_go(self):
         hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         friend.send = unittest.mock.Mock()
@@ -354,6 +371,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_whoever_comes_back_is_led_to_where_the_party_has_gone(self):
+        """Also when the client still shows what it had there."""
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
+        lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=time.monotonic())
+        world.tickets = {b"shown": lost}
+        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        client.send = unittest.mock.Mock()
+        client.admit(bytes(12) + b"shown")
+        client.greet()
+        self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+        [ticket] = world.tickets.values()
+        self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
@@ -382,7 +413,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
         hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
-        GameConnection.transfer(hero, world.maps[2], 0)
+        with unittest.mock.patch.object(Client, "send_away", GameConnection.send_away, create=True):
+            GameConnection.transfer(hero, world.maps[2], 0)
         self.assertIsNone(world.take_ticket(b"another"))
         self.assertEqual(world.take_ticket(b"before").map.id, 2)
         self.assertIsNone(world.take_ticket(b"before"), "once")
@@ -771,7 +803,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_companions_come_along_and_go_home(self):
         home, away = self.place, Place(Map(2, 410000))
-        self.realm.place = lambda map: away
+        self.realm.place = lambda map, district: away
         friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
         self.hero.party.absorb(friend.party)
         Trade(self.friend, friend)
@@ -862,7 +894,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         match, found = Match(arena), []
         for party in 0, 7, 7, 0:
-            comes = unittest.mock.Mock(ticket=Ticket(None, None, arena.map, party))
+            comes = unittest.mock.Mock(ticket=Ticket(Account(), None, arena.map, party))
             found.append(match.find_side(comes))
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
