@@ -342,7 +342,7 @@ class Merchants(Quests):
     @answers('DialogAnswer')
     async def choose_answer(self, answer):
         """To a trainer it is the number of a skill."""
-        if self.offered or not self.merchant or not self.merchant.teaches:
+        if answer in self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
         character = self.ticket.character
         if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:

@@ -762,6 +762,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(self.hero, self.hero.deal_in_parts(2, 0, [iron], b"\2", 0, made, b"\1"))
         self.assertEqual([item.quantity for item in mine.items], [2, 5, 1, 1])
         keeper.teaches = [150]
+        self.hero.converse(keeper, "Nobody answers this", (1, "Yes", 0x1000))
         for _ in range(2):
             await carry_out(self.hero, self.hero.choose_answer(150))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])

@@ -1,5 +1,6 @@
 #include "../../../tools/Support/Pockets.h"
 #include "AgentView/AvInt.h"
+#include "Client/Account/AcctCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
@@ -16,6 +17,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEdit.h"
@@ -420,6 +422,51 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
     EXPECT_TRUE(FriendListFind(u"Mira"));
     EXPECT_FALSE(FriendListFind(u"Odo"));
+}
+
+// Others may join while one writes down whom else to invite.
+TEST_F(GmViewTest, NamesToInviteStayWhenSomebodyJoins)
+{
+    constexpr PartyId OWN_PARTY{5}, ANOTHER{6};
+    m_server.Enter(InstanceKind::TOWN);
+    const auto gather = [&](PartyId party)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = PLAYER, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+        m_server.Say(In::PartyOwn{.party = party, .isLeader = 1});
+        ShowFrame(0.1f);
+        return At(u"Party", u"Town", u"EditInvite");
+    };
+    m_opened = OpenView();
+    const FrameId name = gather(OWN_PARTY);
+    CtlEditSetText(name, u"Mi");
+    FrSetKeyFocus(name);
+    EXPECT_EQ(gather(OWN_PARTY), name);
+    EXPECT_EQ(CtlEditGetText(name), u"Mi");
+    EXPECT_EQ(FrGetKeyFocus(), name);
+    EXPECT_EQ(CtlEditGetText(gather(ANOTHER)), u"");
+}
+
+// The window may still be open from before.
+TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
+{
+    constexpr uint32_t NAME = 1, SAVE = 5;
+    const TestRoot root;     // for the file
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
+    m_server.Say(In::ProfessionSet{.agent = PERSON, .primary = ProfessionId{2}});
+    OpenView();
+    for (const AgentId agent : {OWN, PERSON})
+        GamePost(TemplateSaveWanted{.isEquipment = false, .agent = agent});
+    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
+    CtlEditSetText(FrGetChild(window, NAME), u"Bow");
+    ShowFrame(0.1f);
+    m_user.Click(FrGetChild(window, SAVE));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
+    AcctSkillTemplate saved{};
+    EXPECT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
+    EXPECT_EQ(saved.primary, ProfessionId{2});
+    AcctCliTemplateDelete(id);
 }
 
 // Whoever sets out after the first click sees somebody else there at the second.
