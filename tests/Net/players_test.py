@@ -75,7 +75,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
         if message[0].startswith("Party"):
             self.follow_party(*message)
 
-    def follow_party(self, message, party, *fields):
+    def follow_party(self, message, party=None, *fields):
         """As the client does, which refuses what it doesn't know."""
         if message == "PartyBegin":
             self.parties[party] = []
@@ -1079,6 +1079,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             match.live()
             self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
+
+    async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        fighter, watcher = (Client(self.realm, arena, name) for name in ("First", "Test Hero"))
+        fighter.agent.tag = TEAMS[0]
+        fighter.take_part()
+        watcher.ticket.observes = True
+        watcher.watch()
+        self.assertEqual([guid for _, guid, _ in watcher.take("OwnGuild")], [watcher.guild.guid])
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
