@@ -340,6 +340,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if not await self.go_to(chest, ARM):
             return
         if key:
+            key = self.inventory.find(key.id)       # it may have gone on the way
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
         if gold := self.place.open(chest):

@@ -267,9 +267,9 @@ class Heroes(Combat, Looks):
 
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
-        ally = self.find_ally(agent)
+        ally, foe = self.find_ally(agent), self.find(target)
         ally.give_up()
-        self.choose_target(ally, self.find(target))
+        self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
 
     def find_key(self, ally):
         """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""

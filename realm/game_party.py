@@ -258,8 +258,10 @@ class Parties(Person):
 
     def win(self):
         """Nothing for those whose arrow lands after they have left."""
+        if not self.party:
+            return
         super().win()
-        for player in self.party.players if self.party else ():
+        for player in self.party.players:
             player.gain(FOE_EXPERIENCE)
             player.count_foe()
 

@@ -12,7 +12,7 @@ from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FUL
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ChatChannel, ItCliContainerKind, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
+from words import ChatChannel, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 AGREES, IS_TRADING, HAS_FULL_PURSE = 45326, 45466, 45641       # texts, with a name
 
@@ -62,9 +62,7 @@ class Trade:
                 own.player.tell_why_not(PURSE_IS_FULL)
                 other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
                 raise Refused(f'{own.player.name} would have too much gold')
-            leaving = sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
-                          for item, quantity in own.items.items())
-            if inventory.room + leaving < len(other.items):
+            if inventory.count_free(own.items.items()) < len(other.items):
                 own.player.tell_why_not(BAGS_ARE_FULL)
                 other.player.send('TradePartnerLacksRoom')
                 raise Refused(f'the bags of {own.player.name} are too full')
@@ -102,7 +100,7 @@ class Trades(Person):
     @answers('TradeConfirm')
     async def confirm_trade(self, number):
         other = next((person for person in self.place.people if person.number == number), None)
-        if not other or other.asked is not self or other.trade:
+        if not other or other.asked is not self or other.trade or self.trade:
             self.send('TradeResult', TradeResult.ENDED)
             expect(False, f'player {number} has not asked')
         other.asked = None
@@ -332,8 +330,7 @@ class Merchants(Quests):
         else:
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
-        leaving = sum(quantity == item.quantity for item, quantity in given)
-        self.inventory.need_room(self.inventory.room + leaving > 0)
+        self.inventory.need_room(self.inventory.count_free(given))
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)

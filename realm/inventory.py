@@ -279,6 +279,11 @@ class Inventory(Kept):
     def has_room(self, *items):
         return sum(map(self.needs_slot, items)) <= self.room
 
+    def count_free(self, leaving):
+        """Slots for others, once so many of each of these have gone."""
+        return self.room + sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
+                               for item, quantity in leaving)
+
     def check_room(self, *items):
         self.need_room(self.has_room(*items))
 

@@ -234,6 +234,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
 
+    async def test_whoever_trades_begins_no_other_trade(self):
+        """Two have asked before."""
+        hero, others = self.hero, (self.friend, Client(self.realm, self.place, "Third"))
+        for other in others:
+            await other.ask_agent_to_trade(hero.agent.id)
+        for other in others:
+            await carry_out(hero, hero.confirm_trade(other.number))
+        self.assertEqual([other.trade is hero.trade for other in others], [True, False])
+
     async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
         hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
         while hero.inventory.room:
@@ -578,6 +587,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual([read(text) for text, in hero.take("ChatPiece")], [said])
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
+
+    async def test_guilds_go_on_while_a_member_loads_a_map(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        friend.leave_party()
+        self.place.leave(friend)
+        friend.life = friend.agent = None
+        await hero.set_emblem(0, 1, 2, 3, 4, 5, 6, 7)
+        await hero.expel(1, friend.name)
+        self.assertEqual((hero.guild.emblem, list(hero.guild.members)), ((1, 2, 3, 4, 5, 6, 7), [hero.name]))
 
     async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
         """Clients forget them on the way to another map, and when they hear of an own guild."""
@@ -1296,6 +1316,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_who_has_left_a_mission_may_still_beat_somebody(self):
+        """By an arrow that lands later."""
+        hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
+        self.place.add(foe)
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        await hero.leave()
+        self.place.hurt(hero.agent, foe, 200)
+        self.assertTrue(foe.is_dead)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_who_comes_back_goes_on_with_the_mission(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
@@ -1384,6 +1416,38 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 if is_left:
                     self.assertEqual(hero.agent.blow, blow)
                     hero.inventory.destroy(blade)
+
+    async def test_only_what_one_still_has_is_salvaged_and_improved(self):
+        """It may have gone to somebody else while the window was open."""
+        hero, friend, kit, blade, edge = self.hero, self.friend, *map(self.hero.own, ("salvage kit", "blade", "sharp edge"))
+        blade.upgrades = [KINDS["iron pommel"]]
+        await hero.choose_upgraded(hero.agent.id, blade.id)
+        await hero.choose_upgrade(0, edge.id)
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        friend.inventory.receive(hero.inventory.give(blade))
+        for deed in hero.get_part(0), hero.get_materials(), hero.accept_upgrade():
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual((hero.inventory.items, friend.inventory.items, len(blade.upgrades)), ([kit, edge], [blade], 1))
+
+    async def test_nothing_is_used_up_for_what_has_no_room(self):
+        """Things in the storage leave no room in the bags."""
+        hero, mine = self.hero, self.hero.inventory
+        pane = next(each for each in mine.containers.values() if each.kind == ItCliContainerKind.STORAGE)
+        things = kit, blade, gift, timber, iron = [hero.own(kind, count) for kind, count in (
+            ("salvage kit", 1), ("blade", 1), ("gift", 1), ("timber", 10), ("iron", 5))]
+        blade.upgrades, mine.gold = [KINDS["iron pommel"]], 1
+        for slot, thing in enumerate(things):
+            mine.move(thing, pane, slot)
+        while mine.room:
+            hero.own("shield")
+        hero.merchant = SimpleNamespace(goods=[Item(KINDS["club"])], trade="crafter")
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        for deed in (hero.get_part(0), hero.get_materials(), hero.use_item(gift.id),
+                     hero.deal_in_parts(DealKind.CRAFT, 1, [timber.id, iron.id], b"", 0, [hero.merchant.goods[0].id], b"")):
+            with self.assertRaisesRegex(Refused, "full"):
+                await deed
+        self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
 
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
@@ -1494,6 +1558,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
+
+    async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
+        broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
+        broken.live.side_effect = ZeroDivisionError
+        self.place.lives += [broken, other]
+        with unittest.mock.patch("traceback.print_exc") as told:
+            await self.until(lambda: other.live.call_count > 1)
+        told.assert_called_once()
 
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
