@@ -336,6 +336,7 @@ class AuthenticationConnection(MessageConnection):
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place
+        self.realm.world.forget_tickets(self.account)       # another client, which was cut off, would come back beside this one
         token, connect_value = self.realm.world.admit(lost or Ticket(
             self.account, character, place, district=District(self.account.region).choose(region, language)))
         host, port = self.realm.game_address

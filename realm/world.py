@@ -303,6 +303,9 @@ class World:
         self.tickets[shown] = ticket
         return token, connect_value
 
+    def forget_tickets(self, account):
+        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.account is not account}
+
     def take_ticket(self, shown):
         """Clients that were killed as they travelled show what they had before."""
         travelled = next((newer for newer, ticket in self.tickets.items() if ticket.former == shown), None)

@@ -417,6 +417,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
+        self.assertIsNone(world.take_ticket(former.shown), "it can't come back beside the new one")
 
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
