@@ -458,10 +458,11 @@ TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
     OpenView();
     for (const AgentId agent : {OWN, PERSON})
         GamePost(TemplateSaveWanted{.isEquipment = false, .agent = agent});
-    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
-    CtlEditSetText(FrGetChild(window, NAME), u"Bow");
     ShowFrame(0.1f);
-    m_user.Click(FrGetChild(window, SAVE));
+    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
+    Type(FrGetChild(window, NAME), u"Bow");
+    ShowFrame(0.1f);
+    Click(FrGetChild(window, SAVE));
     const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
     AcctSkillTemplate saved{};
     EXPECT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
