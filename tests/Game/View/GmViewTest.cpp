@@ -470,6 +470,17 @@ TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
     AcctCliTemplateDelete(id);
 }
 
+// To the server an answer means the skill that it has named last.
+TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
+{
+    OpenView();
+    for (const uint32_t skill : {150, 151})
+        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{skill}});
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 0u);
+    GmWindowClose(GmWindow::SKILL_PLACE);
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
+}
+
 // Whoever sets out after the first click sees somebody else there at the second.
 TEST_F(GmViewTest, TwoClicksMeanOnePerson)
 {
