@@ -458,15 +458,27 @@ TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
     OpenView();
     for (const AgentId agent : {OWN, PERSON})
         GamePost(TemplateSaveWanted{.isEquipment = false, .agent = agent});
-    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
-    CtlEditSetText(FrGetChild(window, NAME), u"Bow");
     ShowFrame(0.1f);
-    m_user.Click(FrGetChild(window, SAVE));
+    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
+    Type(FrGetChild(window, NAME), u"Bow");
+    ShowFrame(0.1f);
+    Click(FrGetChild(window, SAVE));
     const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
     AcctSkillTemplate saved{};
     EXPECT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
     EXPECT_EQ(saved.primary, ProfessionId{2});
     AcctCliTemplateDelete(id);
+}
+
+// To the server an answer means the skill that it has named last.
+TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
+{
+    OpenView();
+    for (const uint32_t skill : {150, 151})
+        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{skill}});
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 0u);
+    GmWindowClose(GmWindow::SKILL_PLACE);
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
 }
 
 // Whoever sets out after the first click sees somebody else there at the second.
