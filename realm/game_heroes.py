@@ -19,6 +19,7 @@ SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
 STEPS = 4000                            # milliseconds, at least, between two steps aside in a fight
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
+PET_LEVEL = 5                           # at least
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -367,8 +368,8 @@ class Heroes(Combat, Looks):
         return True
 
     def bring_pet(self, kind, keeper):
-        """It belongs to the player or to one of the heroes."""
-        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
+        """It belongs to the player or to one of the heroes, and is worth something beside strong ones, too."""
+        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), max(PET_LEVEL, keeper.level))
         pet.keeper = keeper
         self.pets.append(pet)
         self.recall_mode(pet)

@@ -471,6 +471,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
 
+    async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
+        for level, expected in (1, 5), (20, 20):
+            self.hero.ticket.character.level = level
+            self.hero.call_pet()
+            self.assertEqual(self.hero.pets[0].agent.level, expected)
+            self.hero.call_pet()
+
     async def test_pets_come_along_into_another_party(self):
         self.friend.call_pet()
         pet = self.friend.pets[0].agent.id
