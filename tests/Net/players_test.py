@@ -168,6 +168,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.go_alone()
         self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
 
+    async def test_everybody_reads_of_battles_in_their_language(self):
+        self.hero.party.absorb(self.friend.party)
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        await self.hero.open_battles()
+        self.assertEqual([name for player in (self.hero, self.friend) for _, _, name, *_ in player.take("BattleAdd")],
+                         ["Der Übungshof", "The Sparring Yard"])
+
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1
