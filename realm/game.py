@@ -33,7 +33,7 @@ from words import AgentEventKind as Event, AgentType, ItemType, PartyResult, Ser
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, IS_THERE = 45297, 45400, 45298, 45299, 45771       # texts
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -249,8 +249,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         district = district or self.ticket.district
         if target is self.ticket.map and (district == self.ticket.district or not self.realm.world.has_districts(target)):
-            self.tell_why_not(IS_THERE)
-            self.refuse_party(PartyResult.PENDING, 'one is there already')
+            self.refuse_party(PartyResult.IS_THERE, 'one is there already')
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
