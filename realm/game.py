@@ -246,6 +246,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @command('travel')
     def travel(self, map, *, district=None):
         """MAP, by its number; who leads a party takes it along"""
+        expect(not self.has_left, 'one is on the way already')
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         district = district or self.ticket.district
         if target is self.ticket.map and (district == self.ticket.district or not self.realm.world.has_districts(target)):

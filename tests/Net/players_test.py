@@ -51,7 +51,7 @@ class Realm:
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
-        self.realm, self.place = realm, place
+        self.realm, self.place, self.has_left = realm, place, False
         self.ticket = Ticket(Account(), Character(name), place.map, party, leads, leader=leader)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
@@ -344,7 +344,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
                 self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
-            await GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0)
+            for _ in range(2):              # a double click is one journey
+                await carry_out(self.hero, GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0))
         self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
         self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
 
