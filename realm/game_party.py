@@ -171,7 +171,7 @@ class Party:
         other.end_start()
         other.end_search()
         self.players = other.players + self.players if leads else self.players + other.players
-        self.henchmen += other.henchmen
+        self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
             player.party = self

@@ -37,7 +37,7 @@ from keep import Keeper
 from life import populate
 from match import TEAMS, Match
 from motion import distance
-from place import ELBOW_ROOM, FOE, Agent, Place
+from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
@@ -195,6 +195,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
                         {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
         self.assertEqual(largest, len(people))
 
+    async def test_parties_have_room_for_eight_with_their_heroes(self):
+        """More of them would be torn apart on the way to the next map."""
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.quests.update({2: True, 4: True})
+        for number in self.realm.world.heroes:
+            await carry_out(hero, hero.add_hero(number))
+        self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
+        self.assertEqual(len(hero.take("PartyResult")), 1)
+
+    async def test_a_henchman_whom_two_have_hired_comes_once(self):
+        hero, friend = self.hero, self.friend
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        for player in hero, friend:
+            await player.add_henchman(ines.id)
+        hero.party.absorb(friend.party)
+        self.assertEqual(hero.party.henchmen, [ines])
+
     async def test_whoever_is_asked_back_joins(self):
         third = Client(self.realm, self.place, "Third")
         await self.hero.announce(0, "To the bridge", 0)
@@ -287,13 +305,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
         quest = next(quest for quest in QUESTS.values() if quest.sends)
         hero.quests[quest.id], hero.inventory.gold = False, MOST_GOLD - 1
         hero.end_quest(quest)
-        self.assertEqual((hero.inventory.gold, len(hero.take("ChatPiece"))), (MOST_GOLD, 1))
+        self.assertEqual((hero.inventory.gold, hero.inventory.stored), (MOST_GOLD, quest.gold - 1))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You can't carry more gold. The rest is in your storage."])
         self.assertLessEqual({KINDS[name] for name in quest.sends}, {item.kind for item in hero.inventory.items})
 
         hero.inventory.gold = MOST_GOLD + 50        # from before there was a limit
         hero.inventory.add_gold(-10)
         hero.inventory.earn_gold(5)
         self.assertEqual(hero.inventory.gold, MOST_GOLD + 40)
+
+    async def test_whatever_is_traded_is_as_it_was_offered(self):
+        hero, friend, blade, kit = self.hero, self.friend, self.hero.own("blade"), self.hero.own("fine salvage kit")
+        blade.upgrades = [KINDS["sharp edge"]]
+        Trade(hero, friend)
+        await hero.offer_item(blade.id, 1)
+        await hero.submit_offer(0), await friend.submit_offer(0)
+        await friend.accept_trade()
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        await hero.get_part(0)
+        with self.assertRaises(Refused):
+            await hero.accept_trade()
+        self.assertEqual(friend.inventory.items, [])
 
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
