@@ -511,6 +511,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
 
+    async def test_other_news_does_not_wait_for_the_greeting_to_end(self):
+        self.place.map.greets = "Maren"
+        self.addCleanup(setattr, self.place.map, "greets", "")
+        self.hero.show_quests()
+        self.hero.notify(1)
+        self.hero.notify(1)
+        told = [message for message, *_ in self.hero.told if message in ("Hint", "HintRemove", "TextNoticeEnd")]
+        self.assertEqual(told, ["Hint", "HintRemove", "TextNoticeEnd", "TextNoticeEnd"])
+
     async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
         for level, expected in (1, 5), (20, 20):
             self.hero.ticket.character.level = level
