@@ -29,7 +29,7 @@ constexpr FrChild CHILDREN[] = {
 };
 constexpr float FADE_SECONDS = 0.3f;
 
-FR_MESSAGE(64, WorldStateMsg, bool covers; bool isEnding;);
+FR_MESSAGE(64, WorldStateMsg, bool isEnding;);
 FR_MESSAGE(65, WorldEndMsg);
 
 class World : public GmPlain
@@ -40,11 +40,7 @@ public:
 
     // --- Between fading in and out ---
     void Cover();
-    void GetState(WorldStateMsg& in) const
-    {
-        in.covers = m_covers;
-        in.isEnding = m_isEnding;
-    }
+    void GetState(WorldStateMsg& in) const { in.isEnding = m_isEnding; }
     void End();
     void Uncover()
     {
@@ -165,7 +161,7 @@ constinit const FrClass MpWorldProc = {.rows = ROWS};
 void MpWorldToggle()
 {
     const FrameId open = GmViewFind(GmChild::WORLD_MAP);
-    const bool closes = FrIsValid(open) && !FrSendMessage(open, WorldStateMsg{}).isEnding;
+    const bool closes = MpWorldIsOpen();
     UiPlaySound(closes ? UI_SOUND_CLOSED : UI_SOUND_OPENED, true);
     if (closes)
         return (void)FrSendMessage(open, WorldEndMsg{});
@@ -179,7 +175,8 @@ void MpWorldToggle()
     FrFade(world, FR_FADE_JUMP, 0, 1, FADE_SECONDS);
 }
 
-bool MpWorldCoversView()
+bool MpWorldIsOpen()
 {
-    return FrSendMessage(GmViewFind(GmChild::WORLD_MAP), WorldStateMsg{}).covers;
+    const FrameId world = GmViewFind(GmChild::WORLD_MAP);
+    return FrIsValid(world) && !FrSendMessage(world, WorldStateMsg{}).isEnding;
 }
