@@ -240,13 +240,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @command('travel')
     def travel(self, map):
-        """MAP, by its number; who leads a party takes it along"""
+        """MAP, by its number; who leads a party takes it along, and who has only watched comes back to it"""
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         expect(target is not self.ticket.map, 'one is there already')
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
-        number = self.party.number if leads else 0
+        number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0
         for player in list(self.party.players) if leads else [self]:
             player.transfer(target, number)
         return f'{self.name} travels to map {map}'
@@ -255,12 +255,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.has_left = True
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
-        leads = bool(party) and self.party.leader is self
+        company = self.party if party else None         # nobody while one only watches
+        leads = company.leader is self if company else bool(party) and self.ticket.leads
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
-                    for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
+                    for henchman in self.party.henchmen] if company and leads and target.kind else ()       # there are others in towns
         token, connect_value = self.realm.world.admit(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(party) and self.party.on_mission, self.party.leader.name if party else '', former=self.shown))
+            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 

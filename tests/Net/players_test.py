@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
 
 
@@ -406,7 +406,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=unittest.mock.DEFAULT):
             await self.hero.observe_match(1)
-        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero has left the party."])
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
+
+    async def test_whoever_has_watched_a_match_comes_back_to_the_party(self):
+        arena, self.realm.game_address, self.hero.shown = self.realm.world.maps[12], ("127.0.0.4", 6112), b"before"
+        self.hero.party.absorb(self.friend.party)
+        match = SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
+
+        def follow(client):
+            """To where it was sent last."""
+            client.ticket = [*self.realm.world.tickets.values()][-1]
+
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer,
+                                          travel=GameConnection.travel):
+            await self.hero.observe_match(1)
+            await self.hero.leave()
+            follow(self.hero)
+            self.hero.travel(self.place.map.id)
+        follow(self.hero)
+        back = Client(self.realm, self.place, "Hero", self.hero.ticket.party, self.hero.ticket.leads)
+        self.assertEqual([player.name for player in back.party.players], ["Hero", "Old Friend"])
+
+    async def test_those_who_watch_a_match_hear_each_other(self):
+        third = Client(self.realm, self.place, "Third")
+        for watcher in self.hero, self.friend:
+            watcher.ticket.observes = True
+        await self.hero.chat("#Look at that", 0)
+        self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
+                         [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))

@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Map/MpChart.h"
 #include "Ui/Game/Map/MpPlace.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
@@ -107,7 +108,9 @@ void World::ChoosePlace(const MpPlaceChosen& in)
     if (in.map == MsCliGetMapId() || !MpPlaceIsDestination(in.map))
         return;
     m_goal = in.map;
-    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)},
+    const CodedText question = {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)};
+    UiAsk(Frame(), ASK,
+          GmTravelLeavesParty() ? TextJoin(question, TEXT_LINE_BREAK, TEXT_TRAVEL_LEAVES_PARTY) : question,
           {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 
