@@ -245,7 +245,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @command('travel')
     def travel(self, map, *, district=None):
-        """MAP, by its number; who leads a party takes it along"""
+        """MAP, by its number; who leads a party takes it along, and who has only watched comes back to it"""
         expect(not self.has_left, 'one is on the way already')
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         district = district or self.ticket.district
@@ -254,7 +254,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
-        number = self.party.number if leads else 0
+        number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0
         for player in list(self.party.players) if leads else [self]:
             player.transfer(target, number, district=district)
         return f'{self.name} travels to map {map}'
@@ -263,12 +263,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
         district = district or self.ticket.district
-        leads = bool(party) and self.party.leader is self
+        company = self.party if party else None         # nobody while one only watches
+        leads = company.leader is self if company else bool(party) and self.ticket.leads
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
-                    for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
+                    for henchman in company.henchmen] if company and leads and target.kind else ()     # there are others in towns
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(party) and self.party.on_mission, self.party.leader.name if party else '', former=self.shown, district=district))
+            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown, district=district))
 
     def send_away(self, ticket):
         self.has_left = True

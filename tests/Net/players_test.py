@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -49,6 +49,8 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+    send_away = GameConnection.send_away
+
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
         self.realm, self.place, self.has_left = realm, place, False
@@ -370,8 +372,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for person in self.hero, self.friend:
             person.ticket.map, person.shown = town, b""
         here = self.hero.ticket.district
-        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel,
-                                               transfer=GameConnection.transfer, send_away=GameConnection.send_away):
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
             for region, language in (District.CURRENT, 255), (here.region, 0):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
@@ -463,8 +464,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
         hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
-        with unittest.mock.patch.object(Client, "send_away", GameConnection.send_away, create=True):
-            GameConnection.transfer(hero, world.maps[2], 0)
+        GameConnection.transfer(hero, world.maps[2], 0)
         self.assertIsNone(world.take_ticket(b"another"))
         self.assertEqual(world.take_ticket(b"before").map.id, 2)
         self.assertIsNone(world.take_ticket(b"before"), "once")
@@ -488,7 +488,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=unittest.mock.DEFAULT):
             await self.hero.observe_match(1)
-        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero has left the party."])
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
+
+    async def test_whoever_has_watched_a_match_comes_back_to_the_party(self):
+        arena, self.realm.game_address, self.hero.shown = self.realm.world.maps[12], ("127.0.0.4", 6112), b"before"
+        self.hero.party.absorb(self.friend.party)
+        match = SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
+
+        def follow(client):
+            """To where it was sent last."""
+            client.ticket, client.has_left = [*self.realm.world.tickets.values()][-1], False
+
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer,
+                                          travel=GameConnection.travel):
+            await self.hero.observe_match(1)
+            await self.hero.leave()
+            follow(self.hero)
+            self.hero.travel(self.place.map.id)
+        follow(self.hero)
+        back = Client(self.realm, self.place, "Hero", self.hero.ticket.party, self.hero.ticket.leads)
+        self.assertEqual([player.name for player in back.party.players], ["Hero", "Old Friend"])
+
+    async def test_those_who_watch_a_match_hear_each_other(self):
+        third = Client(self.realm, self.place, "Third")
+        for watcher in self.hero, self.friend:
+            watcher.ticket.observes = True
+        await self.hero.chat("#Look at that", 0)
+        self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
+                         [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -1073,7 +1100,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
         hero, place = self.hero, self.place
-        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
         place.remove(self.friend.agent)
         hero.agent.motion.place = (0.0, 0.0)
@@ -1093,7 +1120,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_stands_behind_a_bench_is_not_run_into(self):
         place, hero = self.place, self.hero.agent
-        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
         keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
         place.approach(hero, keeper, fights=False)
         self.assertEqual(hero.end[0], 400)
@@ -1101,7 +1128,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
-        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        self.place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             start[0] + way[0], start[1] + way[1], start[2]))
         self.friend.agent.motion.plane = 1
         self.friend.inventory.add_gold(5)

@@ -817,6 +817,27 @@ TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
         << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
 }
 
+// The first new level opens the skills by itself.
+TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    m_server.Say(In::QuestReward{250, 0, 20});
+    ShowFrame(0.6f);
+    constexpr uint32_t SUMMARY = 1;
+    const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
+    const FrMetrics usual = FrGetMetrics(text);
+    const float edge = usual.position.x + usual.size.width / 2;
+    FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, 0, edge, FrGetSize(GmViewGetFrame()).height});
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.3f);
+    EXPECT_EQ(FrGetMetrics(text).position.x, edge);
+    GmWindowClose(GmWindow::QUEST);
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.3f);
+    EXPECT_EQ(FrGetMetrics(text).position.x, usual.position.x);
+}
+
 // Nothing was drawn since the mouse came from the bags.
 TEST_F(GmViewTest, AKeyOpensWhatItIsClickedOn)
 {
@@ -978,4 +999,13 @@ TEST_F(GmViewTest, TwoEscapesCloseTheWorldMapOnce)
     m_user.Key(KEY_ESCAPE);
     m_user.Wait(1);
     EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::WORLD_MAP)));
+}
+
+// While it fades in, one doesn't see what they would do.
+TEST_F(GmViewTest, KeysDoNothingBehindTheWorldMap)
+{
+    OpenView();
+    MpWorldToggle();
+    m_user.Key(FrKeyMapFind(ACTION_QUESTS));
+    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::QUEST)));
 }
