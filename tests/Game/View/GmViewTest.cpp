@@ -826,8 +826,12 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
     const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
-    const FrMetrics usual = FrGetMetrics(text);
-    const float edge = usual.position.x + usual.size.width / 2;
+    const auto findMiddle = [&]
+    {
+        const FrMetrics place = FrGetMetrics(text);
+        return place.position.x + place.size.width / 2;
+    };
+    const float edge = findMiddle();
     FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, 0, edge, FrGetSize(GmViewGetFrame()).height});
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
@@ -835,7 +839,7 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     GmWindowClose(GmWindow::QUEST);
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
-    EXPECT_EQ(FrGetMetrics(text).position.x, usual.position.x);
+    EXPECT_NEAR(findMiddle(), edge, 1);     // its emblem may have come meanwhile, and made it wider
 }
 
 // Nothing was drawn since the mouse came from the bags.
