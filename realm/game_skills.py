@@ -196,6 +196,7 @@ class Skills(Person):
         self.captured = ()
         if skill not in self.ticket.account.skills:
             self.ticket.account.skills.add(skill)
+            self.end_greeting()
             self.send('SkillUnlocked', skill, 0)
         self.learn_and_place(skill)
 

@@ -75,7 +75,9 @@ class Use:
         if self.life.pursue(self.target, reach):
             return True
         if skill.type not in AT_ONCE and self.life.is_fighting and not self.life.has_struck:
-            return False
+            if not skill.does('interrupt', 'throw'):
+                return False
+            place.tell(*place.stop_blow(agent))     # behind it, they would come too late
         self.begin()
         return True
 
