@@ -129,7 +129,7 @@ class Quests(Person):
         """The quest that somebody offers now, or that ends with him; or None."""
         for quest in self.quests_here:
             state = self.quests.get(quest.id)
-            if state is False and other.name == quest.ends_with and self.can_end(quest):
+            if other.name == quest.ends_with and self.can_end(quest):
                 return quest
             if state is None and other.name == quest.giver and (not quest.after or self.quests.get(quest.after)):
                 return quest
@@ -162,7 +162,7 @@ class Quests(Person):
         self.offered, number = (), answer & 0xFFF
         if answer & OFFERS:
             self.take_quest(QUESTS[number])
-        elif answer & ENDS:
+        elif answer & ENDS and self.can_end(QUESTS[number]):    # else it was given up meanwhile, or the item is gone
             self.end_quest(QUESTS[number])
         self.send('DialogText', 0)          # without a text it ends the talk
         if answer & ASKS:
@@ -183,7 +183,7 @@ class Quests(Person):
         self.show_signs()
 
     def can_end(self, quest):
-        return not quest.wants or self.find_wanted(quest)
+        return self.quests.get(quest.id) is False and (not quest.wants or self.find_wanted(quest))
 
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
@@ -195,7 +195,6 @@ class Quests(Person):
                 self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
 
     def end_quest(self, quest):
-        expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
         self.complete(quest)

@@ -123,6 +123,7 @@ class Skills(Person):
         fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, profession)
         character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]
         self.show_bar()
+        self.show_lessons()
 
     # ---------------------------------------------------------------------------------------------- new skills
 

@@ -64,6 +64,9 @@ class Person:
     def introduce_party(self, arrives=True):
         """A new one, to all who see the same match. They also hear who arrives."""
 
+    def show_lessons(self):
+        """Once more: the trainer before the player teaches others now."""
+
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 

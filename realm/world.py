@@ -141,6 +141,7 @@ class Account(Kept):
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
+        self.left = Inventory()      # its storage has what a deleted character kept
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
@@ -154,6 +155,7 @@ class Account(Kept):
         """Whoever gets the name next is no mercenary."""
         self.mercenaries = {hero: mine for hero, mine in self.mercenaries.items() if mine != character.name}
         self.characters.remove(character)
+        self.left.take_storage(character.inventory)
 
 
 @dataclass
