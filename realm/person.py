@@ -23,6 +23,7 @@ class Person:
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
     only_follows = False    # and leads a party only when nobody else can
+    has_left = False        # for another map, or the game
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property

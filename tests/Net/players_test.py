@@ -148,6 +148,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
         await self.friend.enter_any(0)
+        third = Client(self.realm, self.place, "Third")
+        self.friend.party.absorb(third.party)
+        self.assertEqual([mode for mode, *_ in third.take("PartyMode")], [1], "who comes later sees it, too")
         self.friend.told.clear()
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
@@ -423,15 +426,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
-        lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=time.monotonic())
-        world.tickets = {b"shown": lost}
+        for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
+            with self.subTest(how):
+                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                client = GameConnection(self.realm, None, unittest.mock.Mock())
+                client.send = unittest.mock.Mock()
+                client.admit(bytes(12) + b"shown")
+                client.greet()
+                self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+                [ticket] = world.tickets.values()
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
+    async def test_whoever_waits_for_files_follows_the_party(self):
+        world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
+        self.realm.place = lambda map, district: self.place
+        self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
         client = GameConnection(self.realm, None, unittest.mock.Mock())
-        client.send = unittest.mock.Mock()
-        client.admit(bytes(12) + b"shown")
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
-        self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
-        [ticket] = world.tickets.values()
-        self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+        self.friend.ticket.map = world.maps[19]
+        await client.enter()
+        order, _, _, _, map, *_ = client.send.call_args.args
+        self.assertEqual((order, map), ("TransferOrder", 19))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
