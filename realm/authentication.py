@@ -195,14 +195,16 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthSettings')
     async def store_settings(self, request, size):
-        self.settings_size, self.account.settings = size, b''
-        if not size:
-            self.done(request)       # no piece follows
+        """The former ones count until all of these are there."""
+        self.settings_size, self.settings = size, b''
+        if not size:                 # no piece follows
+            await self.store_settings_piece(request, b'')
 
     @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
-        self.account.settings += piece
-        if len(self.account.settings) >= self.settings_size:
+        self.settings += piece
+        if len(self.settings) >= self.settings_size:
+            self.account.settings = self.settings
             self.done(request)
 
     @answers('AuthPersonalData')

@@ -261,7 +261,8 @@ class World:
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        self.reserved = {name.lower() for name in values.get('reserved', [])}
+        companions = (companion['name'] for map in self.maps.values() for companion in map.companion)
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *companions)}
         self.described_guilds = values.get('guild', [])
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game

@@ -1697,6 +1697,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
+        await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
