@@ -150,6 +150,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
         await self.friend.enter_any(0)
+        third = Client(self.realm, self.place, "Third")
+        self.friend.party.absorb(third.party)
+        self.assertEqual([mode for mode, *_ in third.take("PartyMode")], [1], "who comes later sees it, too")
         self.friend.told.clear()
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
@@ -425,15 +428,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
-        lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=time.monotonic())
-        world.tickets = {b"shown": lost}
+        for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
+            with self.subTest(how):
+                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                client = GameConnection(self.realm, None, unittest.mock.Mock())
+                client.send = unittest.mock.Mock()
+                client.admit(bytes(12) + b"shown")
+                client.greet()
+                self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+                [ticket] = world.tickets.values()
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
+    async def test_whoever_waits_for_files_follows_the_party(self):
+        world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
+        self.realm.place = lambda map, district: self.place
+        self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
         client = GameConnection(self.realm, None, unittest.mock.Mock())
-        client.send = unittest.mock.Mock()
-        client.admit(bytes(12) + b"shown")
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
-        self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
-        [ticket] = world.tickets.values()
-        self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+        self.friend.ticket.map = world.maps[19]
+        await client.enter()
+        order, _, _, _, map, *_ = client.send.call_args.args
+        self.assertEqual((order, map), ("TransferOrder", 19))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
@@ -452,9 +468,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.players.append(former)
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
-        client.greet()
-        client.enter(account, former.ticket.character)
+        first = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        first.send = unittest.mock.Mock()
+        for each in first, client:
+            each.greet()
+            each.enter(account, former.ticket.character)
         await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        self.assertIs(world.find_client("Hero"), client, "it gets the whispers")
+        self.assertTrue(world.is_online("Hero"))
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
@@ -1713,6 +1734,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
+        await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
