@@ -12,7 +12,7 @@ import coded
 import wire
 from connection import MessageConnection, answers
 from shared import read_table
-from world import CREATION, Account, Character, Ticket
+from world import CREATION, Account, Character, District, Ticket
 from words import AccountFeature, ChatChannel, FriendKind, FriendStatus, ServerResult as Result, TransferKind
 
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
@@ -312,12 +312,14 @@ class AuthenticationConnection(MessageConnection):
     # ---------------------------------------------------------------------------------------------- into the world
 
     @answers('AuthDistrictCounts')
-    async def district_counts(self, request, *place):
-        self.send('AuthDistrictCounts', request, [(0, 1)])
+    async def district_counts(self, request, kind, map, region):
+        """By language."""
+        found = {District(self.realm.world.region), *(district for place, district in self.realm.places if place == map)}
+        self.send('AuthDistrictCounts', request, [(district.language, 1) for district in found if district.region == region & 0xFF])
         self.done(request)
 
     @answers('AuthTransfer')
-    async def transfer(self, request, kind, map_id, value, region, extra):
+    async def transfer(self, request, kind, map_id, number, region, language):
         character, maps = self.character, self.realm.world.maps
         if self not in self.realm.world.clients:
             return self.deny(request)
@@ -334,7 +336,9 @@ class AuthenticationConnection(MessageConnection):
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place
-        token, connect_value = self.realm.world.admit(lost or Ticket(self.account, character, place))
+        self.realm.world.forget_tickets(self.account)       # another client, which was cut off, would come back beside this one
+        token, connect_value = self.realm.world.admit(lost or Ticket(
+            self.account, character, place, district=District(self.account.region).choose(region, language)))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

@@ -171,7 +171,7 @@ class Party:
         other.end_start()
         other.end_search()
         self.players = other.players + self.players if leads else self.players + other.players
-        self.henchmen += other.henchmen
+        self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
             player.party = self
@@ -234,7 +234,7 @@ class Parties(Person):
             self.party.gather()
 
     def keep_party(self):
-        """For whoever loses the connection, and may come back to it."""
+        """For whoever loses the connection or watches a match, and may come back to it."""
         if self.party and len(self.party.players) > 1:
             number = self.party.number
             for player in self.party.players:
@@ -258,8 +258,10 @@ class Parties(Person):
 
     def win(self):
         """Nothing for those whose arrow lands after they have left."""
+        if not self.party:
+            return
         super().win()
-        for player in self.party.players if self.party else ():
+        for player in self.party.players:
             player.gain(FOE_EXPERIENCE)
             player.count_foe()
 

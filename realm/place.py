@@ -9,11 +9,13 @@ import itertools
 import math
 import random
 import time
+import traceback
 
 import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance, single
+from sight import crosses
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
@@ -263,7 +265,7 @@ class Place(Fights):
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
-        self.task = None
+        self.task, self.faults = None, set()
 
     # ------------------------------------------------------------------------------------------------- who is told
 
@@ -316,7 +318,16 @@ class Place(Fights):
             await asyncio.sleep(max(min(corners, default=STEP), 0.001) if corners and min(corners) < STEP else STEP)
             self.tick()
             for life in list(self.lives):
-                life.live()
+                self.let_live(life)
+
+    def let_live(self, life):
+        """A fault in one must not stop the map for all; the log has each fault once."""
+        try:
+            life.live()
+        except Exception as fault:
+            if repr(fault) not in self.faults:
+                self.faults.add(repr(fault))
+                traceback.print_exc()
 
     def begin_match(self, match):
         self.match = match(self)
@@ -467,8 +478,9 @@ class Place(Fights):
         return self.agents[min(found)[1]] if found and min(found)[0] <= range else None
 
     def sees(self, start, end):
-        """Whether no house or wall is between two places."""
-        return not self.sight or self.sight.is_free(start, end)
+        """Whether no house, wall or shut gate is between two places."""
+        gates = self.paths.find_shut() if self.paths else ()
+        return not any(crosses(gate, start, end) for gate in gates) and (not self.sight or self.sight.is_free(start, end))
 
     # --------------------------------------------------------------------------------------------- what they do
 

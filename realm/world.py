@@ -176,6 +176,21 @@ class Map:
 CREATION = Map(0, 0)                 # where new characters are made
 
 
+@dataclass(frozen=True)
+class District:
+    """Where players choose to meet: there, each town has people of its own. The first of each language is the only one."""
+    CURRENT, LANGUAGES = 0xFD, 11        # a client's word for the region where it is
+
+    region: int
+    language: int = 0                    # English
+
+    def choose(self, region, language):
+        """What a client asks for, from here. It may leave some of it open."""
+        region = self.region if region & 0xFF == self.CURRENT else region & 0xFF
+        spoken = self.language if region == self.region else 0
+        return District(region, language if language < self.LANGUAGES else spoken)
+
+
 @dataclass
 class Content:
     """A file that the file server has. Paths are beside the realm's file."""
@@ -219,6 +234,14 @@ class Ticket:
     morale: int = 100                # there
     lost_at: float = 0               # when the connection was lost, in the same way
     former: bytes = b''              # what the client showed on the map before
+    district: District = None        # that of the account's region, unless one has chosen another
+
+    def __post_init__(self):
+        self.district = self.district or District(self.account.region)
+
+    @property
+    def place(self):
+        return self.map, self.district
 
 
 class World:
@@ -247,12 +270,20 @@ class World:
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
         for shown, ticket in self.tickets.items():
-            if ticket.character is character and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK:
-                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party), None)
-                if mate:
-                    ticket.map = mate.ticket.map
-                    return self.tickets.pop(shown)
+            if ticket.character is character and self.lead_back(ticket):
+                return self.tickets.pop(shown)
         return None
+
+    def lead_back(self, ticket):
+        """Of somebody who lost the connection not long ago, to where the party is now. False without one."""
+        if not ticket.party or not ticket.lost_at or time.monotonic() >= ticket.lost_at + COMES_BACK:
+            return False
+        mate = next((player for player in self.players if player.ticket.party == ticket.party), None)
+        if mate and mate.ticket.place != ticket.place:
+            ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
+            ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
+            ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
+        return bool(mate)
 
     def read_news(self, name):
         """As the client stores it."""
@@ -271,6 +302,9 @@ class World:
         shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
         self.tickets[shown] = ticket
         return token, connect_value
+
+    def forget_tickets(self, account):
+        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.account is not account}
 
     def take_ticket(self, shown):
         """Clients that were killed as they travelled show what they had before."""
@@ -312,6 +346,9 @@ class World:
     def find_host(self, map):
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
+
+    def has_districts(self, map):
+        return not map.kind and not self.find_host(map)
 
     def is_at_home(self, name, map):
         """Not in the hall of others, into which only who leads a party takes its guests."""

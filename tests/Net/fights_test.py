@@ -17,7 +17,7 @@ from place import ANIMAL, FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
 from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
-from world import Character, Ticket, World
+from world import Account, Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
 WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912
@@ -29,7 +29,7 @@ class Hero(Told, Combat):
     def __init__(self, place, name, at=(0.0, 0.0), level=1):
         super().__init__()
         self.place, self.number = place, next(place.numbers)
-        self.ticket = Ticket(None, Character(name, level=level), place.map)
+        self.ticket = Ticket(Account(), Character(name, level=level), place.map)
         self.make_agent(at)
         place.look(self)
         self.appear()

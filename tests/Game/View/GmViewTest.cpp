@@ -1,5 +1,6 @@
 #include "../../../tools/Support/Pockets.h"
 #include "AgentView/AvInt.h"
+#include "Client/Account/AcctCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
@@ -16,6 +17,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEdit.h"
@@ -422,6 +424,63 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     EXPECT_FALSE(FriendListFind(u"Odo"));
 }
 
+// Others may join while one writes down whom else to invite.
+TEST_F(GmViewTest, NamesToInviteStayWhenSomebodyJoins)
+{
+    constexpr PartyId OWN_PARTY{5}, ANOTHER{6};
+    m_server.Enter(InstanceKind::TOWN);
+    const auto gather = [&](PartyId party)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = PLAYER, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+        m_server.Say(In::PartyOwn{.party = party, .isLeader = 1});
+        ShowFrame(0.1f);
+        return At(u"Party", u"Town", u"EditInvite");
+    };
+    m_opened = OpenView();
+    const FrameId name = gather(OWN_PARTY);
+    CtlEditSetText(name, u"Mi");
+    FrSetKeyFocus(name);
+    EXPECT_EQ(gather(OWN_PARTY), name);
+    EXPECT_EQ(CtlEditGetText(name), u"Mi");
+    EXPECT_EQ(FrGetKeyFocus(), name);
+    EXPECT_EQ(CtlEditGetText(gather(ANOTHER)), u"");
+}
+
+// The window may still be open from before.
+TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
+{
+    constexpr uint32_t NAME = 1, SAVE = 5;
+    const TestRoot root;     // for the file
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
+    m_server.Say(In::ProfessionSet{.agent = PERSON, .primary = ProfessionId{2}});
+    OpenView();
+    for (const AgentId agent : {OWN, PERSON})
+        GamePost(TemplateSaveWanted{.isEquipment = false, .agent = agent});
+    ShowFrame(0.1f);
+    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
+    Type(FrGetChild(window, NAME), u"Bow");
+    ShowFrame(0.1f);
+    Click(FrGetChild(window, SAVE));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
+    AcctSkillTemplate saved{};
+    EXPECT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
+    EXPECT_EQ(saved.primary, ProfessionId{2});
+    AcctCliTemplateDelete(id);
+}
+
+// To the server an answer means the skill that it has named last.
+TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
+{
+    OpenView();
+    for (const uint32_t skill : {150, 151})
+        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{skill}});
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 0u);
+    GmWindowClose(GmWindow::SKILL_PLACE);
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
+}
+
 // Whoever sets out after the first click sees somebody else there at the second.
 TEST_F(GmViewTest, TwoClicksMeanOnePerson)
 {
@@ -780,6 +839,27 @@ TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
         << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
 }
 
+// The first new level opens the skills by itself.
+TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    m_server.Say(In::QuestReward{250, 0, 20});
+    ShowFrame(0.6f);
+    constexpr uint32_t SUMMARY = 1;
+    const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
+    const FrMetrics usual = FrGetMetrics(text);
+    const float edge = usual.position.x + usual.size.width / 2;
+    FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, 0, edge, FrGetSize(GmViewGetFrame()).height});
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.3f);
+    EXPECT_EQ(FrGetMetrics(text).position.x, edge);
+    GmWindowClose(GmWindow::QUEST);
+    for (int i = 0; i < 2; ++i)
+        ShowFrame(0.3f);
+    EXPECT_EQ(FrGetMetrics(text).position.x, usual.position.x);
+}
+
 // Nothing was drawn since the mouse came from the bags.
 TEST_F(GmViewTest, AKeyOpensWhatItIsClickedOn)
 {
@@ -941,4 +1021,13 @@ TEST_F(GmViewTest, TwoEscapesCloseTheWorldMapOnce)
     m_user.Key(KEY_ESCAPE);
     m_user.Wait(1);
     EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::WORLD_MAP)));
+}
+
+// While it fades in, one doesn't see what they would do.
+TEST_F(GmViewTest, KeysDoNothingBehindTheWorldMap)
+{
+    OpenView();
+    MpWorldToggle();
+    m_user.Key(FrKeyMapFind(ACTION_QUESTS));
+    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::QUEST)));
 }
