@@ -595,6 +595,28 @@ TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
     EXPECT_EQ(GameServer::CountSent<Out::ItemDestroy>(), 0u);
 }
 
+TEST_F(GmViewTest, WhatIsDroppedOntoAnotherWeaponSetWaitsForIt)
+{
+    constexpr uint32_t SECOND_SLOT = 0x10000001;
+    PrSetFlag(PR_FLAG_WEAPON_SET_2, true);
+    const ItemId bow = m_pockets.Add({.type = ITEM_TYPE_LONGBOW, .flags = ITEM_WEAPON});
+    OpenView();
+    GmDragItem dragged = {bow};
+    for (const bool isRefused : {true, false})
+    {
+        GameServer::ForgetSent();
+        FrSendMessage(FrGetChild(GmViewFind(GmChild::WEAPON_BAR), SECOND_SLOT),
+                      FrDropMsg{{{&FR_TYPE<GmDragItem>, &dragged}}});
+        EXPECT_EQ(GameServer::CountSent<Out::WeaponSetSelect>(), 1u);
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), 0u) << "it would take the place of the blade";
+        if (isRefused)
+            m_server.Say(In::WeaponSetRefused{.kind = 3, .set = 1});
+        else
+            m_server.Say(In::WeaponSetActive{.agent = Pockets::OWNER, .set = 1});
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), isRefused ? 0u : 1u);
+    }
+}
+
 // The way to the next map is one from which nobody may be called back.
 TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
 {
