@@ -15,6 +15,7 @@ import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance, single
+from sight import crosses
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
@@ -477,8 +478,9 @@ class Place(Fights):
         return self.agents[min(found)[1]] if found and min(found)[0] <= range else None
 
     def sees(self, start, end):
-        """Whether no house or wall is between two places."""
-        return not self.sight or self.sight.is_free(start, end)
+        """Whether no house, wall or shut gate is between two places."""
+        gates = self.paths.find_shut() if self.paths else ()
+        return not any(crosses(gate, start, end) for gate in gates) and (not self.sight or self.sight.is_free(start, end))
 
     # --------------------------------------------------------------------------------------------- what they do
 

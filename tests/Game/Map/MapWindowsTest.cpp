@@ -243,4 +243,15 @@ TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
     Click(FrGetChild(chart, 0));
     EXPECT_NE(Read(At(0u)).find("Hearthwick"), std::string::npos);
+    EXPECT_EQ(Read(At(0u)).find("leave the party"), std::string::npos);
+
+    constexpr PartyId PARTY{5};
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    for (const uint32_t player : {1, 2})
+        m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PlayerId{player}, .bits = 1});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY});
+    FrDestroy(At(0u));
+    Click(FrGetChild(chart, 0));
+    EXPECT_NE(Read(At(0u)).find("leave the party"), std::string::npos) << "others lead it";
 }
