@@ -1827,7 +1827,8 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
+        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1842,7 +1843,7 @@ class Kept(unittest.TestCase):
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
-                described={"name": "renamed@example.test"})),
+                described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
