@@ -245,12 +245,15 @@ class World:
         self.clients = []            # those to the authentication server whose account is known
 
     def take_lost(self, character):
-        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
+        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
+        a match that they watch in the same way, and come back from it, also when nobody of the party is there yet."""
         for shown, ticket in self.tickets.items():
             if ticket.character is character and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK:
-                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party), None)
-                if mate:
-                    ticket.map = mate.ticket.map
+                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party
+                             and not player.ticket.observes), None)
+                if mate or ticket.observes:
+                    ticket.map = mate.ticket.map if mate else self.maps[character.map]
+                    ticket.observes = False
                     return self.tickets.pop(shown)
         return None
 
