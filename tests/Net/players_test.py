@@ -511,24 +511,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.observe_match(1)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
 
-    async def test_whoever_has_watched_a_match_comes_back_to_the_party(self):
-        arena, self.realm.game_address, self.hero.shown = self.realm.world.maps[12], ("127.0.0.4", 6112), b"before"
+    async def test_those_who_have_watched_a_match_come_back_to_the_party(self):
+        """One after the other, as their clients leave it."""
+        world, arena = self.realm.world, self.realm.world.maps[12]
+        self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
         self.hero.party.absorb(self.friend.party)
-        match = SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
-
-        def follow(client):
-            """To where it was sent last."""
-            client.ticket, client.has_left = [*self.realm.world.tickets.values()][-1], False
-
-        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer,
-                                          travel=GameConnection.travel):
-            await self.hero.observe_match(1)
-            await self.hero.leave()
-            follow(self.hero)
-            self.hero.travel(self.place.map.id)
-        follow(self.hero)
-        back = Client(self.realm, self.place, "Hero", self.hero.ticket.party, self.hero.ticket.leads)
-        self.assertEqual([player.name for player in back.party.players], ["Hero", "Old Friend"])
+        watchers = self.hero, self.friend
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            for watcher in watchers:
+                watcher.shown = watcher.name.encode()
+                await watcher.observe_match(1)
+                await watcher.leave()
+                watcher.ticket = [*world.tickets.values()][-1]
+        back = []
+        for watcher in watchers:
+            self.assertEqual((watcher.ticket.map, watcher.ticket.observes), (arena, True))
+            watcher.ticket.lost_at = time.monotonic()
+            world.players.remove(watcher)
+            ticket = world.take_lost(watcher.ticket.character)
+            self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+        self.assertCountEqual(back[0].party.players, back)
 
     async def test_those_who_watch_a_match_hear_each_other(self):
         third = Client(self.realm, self.place, "Third")
