@@ -223,7 +223,7 @@ class Items(Person):
     @answers('Item130')
     async def choose_upgrade(self, kind, upgrade):
         upgrade = self.inventory.find(upgrade)
-        expect(self.upgraded and upgrade.kind.type == ItemType.UPGRADE, 'that improves nothing')
+        expect(self.upgraded and upgrade.kind.upgrades == self.upgraded.kind.type, 'that improves nothing')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
 
