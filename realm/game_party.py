@@ -243,7 +243,7 @@ class Parties(Person):
             self.party.gather()
 
     def keep_party(self):
-        """For whoever loses the connection, and may come back to it."""
+        """For whoever loses the connection or watches a match, and may come back to it."""
         if self.party and len(self.party.players) > 1:
             number = self.party.number
             for player in self.party.players:

@@ -259,6 +259,10 @@ class Merchants(Quests):
         else:
             self.send('VendorGoods', kind, 0)
 
+    def show_lessons(self):
+        if self.merchant and self.merchant.teaches:
+            self.show_goods()
+
     @command('meet')
     def speak_to_anybody(self):
         """somebody of this map speaks to you"""

@@ -236,6 +236,24 @@ class Inventory(Kept):
         takes_both = main and main.kind.type_flags & ItemFlags.TWO_HANDED
         return [main, None if takes_both else off, *rest]
 
+    # ---------------------------------------------------------------------------------------------- the account's storage
+
+    @property
+    def storage(self):
+        return [container for container in self.containers.values()
+                if container.kind in (ItCliContainerKind.MATERIALS, ItCliContainerKind.STORAGE)]
+
+    def take_storage(self, other):
+        """All characters of an account have one: it is with the one who plays. What has no room stays with the other."""
+        for container, former in zip(self.storage, other.storage):
+            for item in former.items:
+                if not container.slots[item.slot]:
+                    slot = item.slot
+                    other.take(item)
+                    self.put(item, container, slot)
+        gold = min(other.stored, MOST_STORED_GOLD - self.stored)
+        self.stored, other.stored = self.stored + gold, other.stored - gold
+
     # ---------------------------------------------------------------------------------------------- questions
 
     @property
@@ -445,7 +463,7 @@ class Inventory(Kept):
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)
-            expect(False, 'the bags are full')
+            self.need_room(False)
         if number == former:
             return
         self.active = number

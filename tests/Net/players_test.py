@@ -39,7 +39,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -49,9 +49,11 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+    send_away = GameConnection.send_away
+
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
-        self.realm, self.place = realm, place
+        self.realm, self.place, self.has_left = realm, place, False
         self.ticket = Ticket(Account(), Character(name), place.map, party, leads, leader=leader)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
@@ -373,13 +375,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for person in self.hero, self.friend:
             person.ticket.map, person.shown = town, b""
         here = self.hero.ticket.district
-        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel,
-                                               transfer=GameConnection.transfer, send_away=GameConnection.send_away):
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
             for region, language in (District.CURRENT, 255), (here.region, 0):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
                 self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
-            await GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0)
+            for _ in range(2):              # a double click is one journey
+                await carry_out(self.hero, GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0))
         self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
         self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
 
@@ -483,8 +485,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
         hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
-        with unittest.mock.patch.object(Client, "send_away", GameConnection.send_away, create=True):
-            GameConnection.transfer(hero, world.maps[2], 0)
+        GameConnection.transfer(hero, world.maps[2], 0)
         self.assertIsNone(world.take_ticket(b"another"))
         self.assertEqual(world.take_ticket(b"before").map.id, 2)
         self.assertIsNone(world.take_ticket(b"before"), "once")
@@ -508,7 +509,37 @@ class Players(unittest.IsolatedAsyncioTestCase):
         match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=unittest.mock.DEFAULT):
             await self.hero.observe_match(1)
-        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero has left the party."])
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
+
+    async def test_those_who_have_watched_a_match_come_back_to_the_party(self):
+        """One after the other, as their clients leave it."""
+        world, arena = self.realm.world, self.realm.world.maps[12]
+        self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
+        self.hero.party.absorb(self.friend.party)
+        watchers = self.hero, self.friend
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            for watcher in watchers:
+                watcher.shown = watcher.name.encode()
+                await watcher.observe_match(1)
+                await watcher.leave()
+                watcher.ticket = [*world.tickets.values()][-1]
+        back = []
+        for watcher in watchers:
+            self.assertEqual((watcher.ticket.map, watcher.ticket.observes), (arena, True))
+            watcher.ticket.lost_at = time.monotonic()
+            world.players.remove(watcher)
+            ticket = world.take_lost(watcher.ticket.character)
+            self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+        self.assertCountEqual(back[0].party.players, back)
+
+    async def test_those_who_watch_a_match_hear_each_other(self):
+        third = Client(self.realm, self.place, "Third")
+        for watcher in self.hero, self.friend:
+            watcher.ticket.observes = True
+        await self.hero.chat("#Look at that", 0)
+        self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
+                         [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -530,6 +561,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.agent.tag = TEAMS[team]
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
+
+    async def test_other_news_does_not_wait_for_the_greeting_to_end(self):
+        self.place.map.greets = "Maren"
+        self.addCleanup(setattr, self.place.map, "greets", "")
+        self.hero.show_quests()
+        self.hero.notify(1)
+        self.hero.notify(1)
+        told = [message for message, *_ in self.hero.told if message in ("Hint", "HintRemove", "TextNoticeEnd")]
+        self.assertEqual(told, ["Hint", "HintRemove", "TextNoticeEnd", "TextNoticeEnd"])
 
     async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
         for level, expected in (1, 5), (20, 20):
@@ -1084,7 +1124,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
         hero, place = self.hero, self.place
-        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
         place.remove(self.friend.agent)
         hero.agent.motion.place = (0.0, 0.0)
@@ -1104,7 +1144,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_stands_behind_a_bench_is_not_run_into(self):
         place, hero = self.place, self.hero.agent
-        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
         keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
         place.approach(hero, keeper, fights=False)
         self.assertEqual(hero.end[0], 400)
@@ -1112,7 +1152,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
-        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        self.place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             start[0] + way[0], start[1] + way[1], start[2]))
         self.friend.agent.motion.plane = 1
         self.friend.inventory.add_gold(5)
@@ -1790,7 +1830,8 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
+        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1805,7 +1846,7 @@ class Kept(unittest.TestCase):
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
-                described={"name": "renamed@example.test"})),
+                described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
