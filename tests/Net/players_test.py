@@ -1189,6 +1189,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blade = hero.own("blade")
         for glass in hero.own("magnifying glass"), hero.own("magnifying glass"):
             await hero.use_item_on(glass.id, blade.id)
+        glass = hero.own("magnifying glass")
+        with self.assertRaises(Refused):
+            await hero.use_item_on(glass.id, hero.own("pelt").id)
+        self.assertTrue(glass.container, "it is kept for something that tells more")
         first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
         self.assertNotEqual(first, second)
         hero.show_unlocks()
