@@ -17,9 +17,9 @@ def without_tags(words):
     return re.sub(r'\[[^]]*\]', '', words)
 
 
-# What the realm's own people say, what they and things there are called, and heroes. Players read it in their language.
+# What the realm's own people say, what they, things and places there are called, and heroes. Players read it in their language.
 KNOWN = {without_tags(words): entry for entry, words in TEXTS.items()
-         if 45210 <= entry < 45400 or 16420 <= entry < 16508}
+         if 45001 <= entry < 45400 or 16420 <= entry < 16508}
 
 
 class Coded(str):

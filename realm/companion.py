@@ -52,9 +52,9 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             self.party.search = self.looks_for
             self.party.tell_neighbours(*self.party.describe_search())
 
-    def transfer(self, target, party):
+    def transfer(self, target, party, district=None):
         """Comes along, but not to matches."""
-        place = self.realm.place(target)
+        place = self.realm.place(target, district)
         if not place.match:
             x, y = place.map.start
             self.move(place, (x + ARRIVES[0], y + ARRIVES[1]), party)

@@ -10,7 +10,7 @@ import random
 
 from deeds import LASTS, SPELLS, scale
 from motion import distance
-from words import AgentEventKind as Event, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
+from words import AgentEventKind as Event, AgentTag, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -142,7 +142,10 @@ class Spirit:
         pass
 
     def is_prey(self, other):
-        return self.agent.harms(other) and self.place.sees(self.agent.at, other.at)
+        """Animals only once they fight: a bear would come from far away."""
+        agent = self.agent
+        return agent.harms(other) and self.place.sees(agent.at, other.at) and \
+            (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.place.lives))
 
     def live(self):
         place, agent = self.place, self.agent

@@ -28,10 +28,9 @@ from motion import distance
 from place import FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType, ItemType, ServerResult
+from words import AgentEventKind as Event, AgentType, ItemType, PartyResult, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
-DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
 FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
@@ -76,13 +75,27 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def greet(self):
         if self.ticket.map is CREATION:
             return self.open_creation()
+        if self.follow_party():
+            return
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
-        self.place = self.realm.place(self.ticket.map)
+        self.place = self.realm.place(self.ticket.map, self.ticket.district)
         self.number = next(self.place.numbers)
-        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, ENGLISH,
-                  int(self.ticket.observes))
+        self.send('InstanceInfo', *self.describe_instance())
         self.probe()
+
+    def follow_party(self):
+        """False unless it has gone on."""
+        former = self.ticket.place
+        has_gone = self.realm.world.lead_back(self.ticket) and self.ticket.place != former
+        if has_gone:
+            self.send_away(self.ticket)
+        return has_gone
+
+    def describe_instance(self):
+        map, district = self.ticket.map, self.ticket.district
+        only_one = not map.kind and not self.realm.world.has_districts(map)
+        return self.number, map.id, map.kind, 0 if only_one else 1, district.language, int(self.ticket.observes)
 
     def end(self):
         if self.ticket and not self.has_left:
@@ -132,12 +145,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def load_map(self):
         place, character = self.ticket.map, self.ticket.character
-        observing, facing, load = int(self.ticket.observes), 0, 0
+        facing, load = 0, 0
         self.leave_place()
         match = self.place.match
         self.make_agent(*match.find_side(self) if match else (place.start,))
-        self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, ENGLISH, observing, place.file,
-                  self.agent.spot, facing, load, character.name)
+        self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
         self.send('OwnTag', self.agent.tag)
@@ -215,6 +227,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
+        if self.follow_party():         # while files came
+            return
         self.load_map()
         if self.ticket.observes:
             self.watch()
@@ -230,40 +244,47 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     # ---------------------------------------------------------------------------------------------- to other maps
 
     @answers('TravelToMap')
-    async def travel_to(self, map, *district):
+    async def travel_to(self, map, region, number, language, from_event):
         expect(all(guild.hall != map for guild in self.realm.world.guilds), 'a hall is entered through its guild')
-        self.travel(map)
+        self.travel(map, district=self.ticket.district.choose(region, language))
 
     @answers('TravelToDefault')
     async def travel_home(self, from_event):
         self.travel(self.realm.world.find_home(self.ticket.character.chapter).id)
 
     @command('travel')
-    def travel(self, map):
+    def travel(self, map, *, district=None):
         """MAP, by its number; who leads a party takes it along, and who has only watched comes back to it"""
+        expect(not self.has_left, 'one is on the way already')
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
-        expect(target is not self.ticket.map, 'one is there already')
+        district = district or self.ticket.district
+        if target is self.ticket.map and (district == self.ticket.district or not self.realm.world.has_districts(target)):
+            self.refuse_party(PartyResult.IS_THERE, 'one is there already')
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
         number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0
         for player in list(self.party.players) if leads else [self]:
-            player.transfer(target, number)
+            player.transfer(target, number, district=district)
         return f'{self.name} travels to map {map}'
 
-    def transfer(self, target, party, observes=False):
-        self.has_left = True
+    def transfer(self, target, party, observes=False, district=None):
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
+        district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company else bool(party) and self.ticket.leads
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
-                    for henchman in self.party.henchmen] if company and leads and target.kind else ()       # there are others in towns
-        token, connect_value = self.realm.world.admit(Ticket(
+                    for henchman in company.henchmen] if company and leads and target.kind else ()     # there are others in towns
+        self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown))
-        self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
-                  target.id, target.kind, connect_value)
+            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown, district=district))
+
+    def send_away(self, ticket):
+        self.has_left = True
+        token, connect_value = self.realm.world.admit(ticket)
+        self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, ticket.district.region,
+                  ticket.map.id, ticket.map.kind, connect_value)
 
     # ---------------------------------------------------------------------------------------------- moving
 
@@ -329,6 +350,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if not await self.go_to(chest, ARM):
             return
         if key:
+            key = self.inventory.find(key.id)       # it may have gone on the way
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
         if gold := self.place.open(chest):
@@ -339,6 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def fall(self, seconds):
         super().fall(seconds)
+        self.end_greeting()
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):

@@ -145,7 +145,9 @@ class Guilds(Person):
         return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number)]
 
     def wear_cape(self, event=Event.GUILD):
-        self.place.tell(*self.cape(event))
+        """Whoever still loads the map, or only watches there, has no body."""
+        if self.life:
+            self.place.tell(*self.cape(event))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1

@@ -7,18 +7,20 @@ import coded
 from connection import Refused, answers, command, expect
 from game_fights import Combat
 from game_looks import Looks, look
+from game_party import MOST
 from game_quests import QUESTS
 from life import Player
 from motion import distance
 from person import SPEED
 from place import ELBOW_ROOM, Agent, count_health
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
 STEPS = 4000                            # milliseconds, at least, between two steps aside in a fight
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
+PET_LEVEL = 5                           # at least
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -179,6 +181,8 @@ class Heroes(Combat, Looks):
         hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
                       f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
+        if self.party.size >= MOST:
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
         self.recall_mode(ally)
@@ -218,11 +222,11 @@ class Heroes(Combat, Looks):
     def bring_company(self):
         """Those who came along from another map, unless the player has deleted that mercenary since."""
         company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
-        for number in sorted(company):
+        for number in sorted(company)[:MOST - self.party.size]:
             self.add(number)
         if self.ticket.character.pet:
             self.call_pet(self.ticket.character.pet)
-        for name, model, profession, level in self.ticket.henchmen:
+        for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
@@ -267,9 +271,9 @@ class Heroes(Combat, Looks):
 
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
-        ally = self.find_ally(agent)
+        ally, foe = self.find_ally(agent), self.find(target)
         ally.give_up()
-        self.choose_target(ally, self.find(target))
+        self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
 
     def find_key(self, ally):
         """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""
@@ -367,8 +371,8 @@ class Heroes(Combat, Looks):
         return True
 
     def bring_pet(self, kind, keeper):
-        """It belongs to the player or to one of the heroes."""
-        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
+        """It belongs to the player or to one of the heroes, and is worth something beside strong ones, too."""
+        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), max(PET_LEVEL, keeper.level))
         pet.keeper = keeper
         self.pets.append(pet)
         self.recall_mode(pet)

@@ -31,6 +31,10 @@ class Items(Person):
         return self.ticket.character.inventory
 
     def show_inventory(self):
+        account = self.ticket.account
+        for inventory in (account.left, *(character.inventory for character in account.characters)):
+            if inventory is not self.inventory:
+                self.inventory.take_storage(inventory)
         self.inventory.enter(self)
         panes = sum(container.kind == ItCliContainerKind.STORAGE for container in self.inventory.containers.values())
         self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)
@@ -121,6 +125,7 @@ class Items(Person):
             is_elite = 0
             self.send('SkillTomeShow', item.id, self.ticket.character.profession, is_elite)
         elif item.kind.kit == KitKind.OPENS:
+            self.inventory.need_room(self.inventory.count_free([(item, 1)]))
             self.inventory.change_quantity(item, item.quantity - 1)
             self.inventory.receive(Item(KINDS[item.kind.gives], 5))
         else:
@@ -169,31 +174,33 @@ class Items(Person):
         self.parts = parts if kit.kind.kit != KitKind.SALVAGES_MATERIALS else []
         self.send('SalvageChoice', 0, item.id, [part.id for part in self.parts])
 
-    def use_up_kit(self):
-        """Answers what was salvaged."""
-        kit, item = expect(self.salvaged, 'nothing is salvaged')
+    def use_up_kit(self, leaves=0):
+        """Answers what was salvaged, of which so much leaves. Both may have gone since it was asked for, also to somebody else."""
+        kit, item = (self.inventory.find(thing.id) for thing in expect(self.salvaged, 'nothing is salvaged'))
+        self.inventory.need_room(self.inventory.count_free([(kit, 1), (item, leaves)]))
         self.inventory.change_quantity(kit, kit.quantity - 1)
         return item
 
     @answers('SalvageMaterials')
     async def get_materials(self):
-        item = self.use_up_kit()
-        expect(item.kind.gives, f'{item.kind.name} gives no materials')
+        expect(self.salvaged and self.salvaged[1].kind.gives, 'nothing is salvaged that gives materials')
+        item = self.use_up_kit(leaves=1)
         self.inventory.change_quantity(item, item.quantity - 1)
         self.inventory.receive(Item(KINDS[item.kind.gives], random.randint(1, MOST_MATERIALS)))
         self.end_salvage()
 
     @answers('SalvageComponent')
     async def get_part(self, number):
-        expect(number < len(self.parts), 'there is no such part')
-        is_safe = self.salvaged[0].kind.kit == KitKind.SALVAGES_PARTS
+        expect(self.salvaged and number < len(self.parts), 'there is no such part')
+        part, is_safe = self.parts[number].kind, self.salvaged[0].kind.kit == KitKind.SALVAGES_PARTS
+        expect(part in self.salvaged[1].upgrades, f'there is another part in place of the {part.name}')
         item = self.use_up_kit()
-        item.upgrades.remove(self.parts[number].kind)
+        item.upgrades.remove(part)
         if is_safe or random.random() >= BREAKS:
             self.send(*item.description)
         else:
             self.inventory.destroy(item)
-        self.inventory.receive(Item(self.parts[number].kind))
+        self.inventory.receive(Item(part))
         self.end_salvage()
 
     @answers('Salvage124')
@@ -226,7 +233,8 @@ class Items(Person):
 
     @answers('UpgradeAccept')
     async def accept_upgrade(self):
-        item, upgrade = expect(self.upgraded and self.upgrade, 'nothing is improved') and (self.upgraded, self.upgrade)
+        expect(self.upgraded and self.upgrade, 'nothing is improved')
+        item, upgrade = (self.inventory.find(thing.id) for thing in (self.upgraded, self.upgrade))      # they may have gone
         item.upgrades = [other for other in item.upgrades if other.flags != upgrade.kind.flags] + [upgrade.kind]
         self.send(*item.description)
         self.inventory.destroy(upgrade)

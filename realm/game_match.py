@@ -80,6 +80,7 @@ class Matches(Searches):
         followed, first_report = (self.place.match.followed or parties[0].leader.agent).id, 2
         self.send('AgentReport', followed, first_report)        # the client shows the map from then on
         self.send('ObserverFollowAgent', followed, 0)
+        self.show_guild()
         self.send('TransferKeep')
 
     @answers('AgentFollow')

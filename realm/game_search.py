@@ -71,7 +71,8 @@ class Searches(Parties):
         self.check_leads()
         for index, map in enumerate(self.find_arenas(), 1):
             kind = a = b = tournament = 0
-            self.party.tell('BattleAdd', index, kind, map.arena, a, b, tournament)
+            for player in self.party.players:
+                player.send('BattleAdd', index, kind, player.read(map.arena), a, b, tournament)
         self.party.tell('BattlesOpened')
         self.party.chooses = True
 

@@ -78,6 +78,7 @@ class Talk(Person):
 
     def notify(self, text, *parameters):
         """News of the player's own."""
+        self.end_greeting()
         self.send_text(coded.text(text, *parameters), 'TextPiece')
         self.send('TextNoticeEnd')
 

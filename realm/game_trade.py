@@ -12,7 +12,7 @@ from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FUL
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ChatChannel, ItCliContainerKind, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
+from words import ChatChannel, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 AGREES, IS_TRADING, HAS_FULL_PURSE = 45326, 45466, 45641       # texts, with a name
 
@@ -23,9 +23,13 @@ class Offer:
         self.items, self.gold = {}, 0               # quantities by item
         self.is_submitted = self.is_accepted = False
         self.has_changed, self.changed_at = False, 0.0
+        self.looks = []                             # of the items, as the other one was shown them
+
+    def look(self):
+        return [(item.color, item.pages, *item.upgrades) for item in self.items]
 
     def submit(self, gold):
-        self.gold, self.is_submitted = gold, True
+        self.gold, self.is_submitted, self.looks = gold, True, self.look()
         if self.has_changed:
             self.changed_at = time.monotonic()
 
@@ -57,14 +61,13 @@ class Trade:
             inventory = own.player.inventory
             expect(all(item.container and item in inventory.items and quantity <= item.quantity
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
+            expect(own.look() == own.looks, f'{own.player.name} has changed it since')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
             if other.gold > own.gold and inventory.gold - own.gold + other.gold > MOST_GOLD:
                 own.player.tell_why_not(PURSE_IS_FULL)
                 other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
                 raise Refused(f'{own.player.name} would have too much gold')
-            leaving = sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
-                          for item, quantity in own.items.items())
-            if inventory.room + leaving < len(other.items):
+            if inventory.count_free(own.items.items()) < len(other.items):
                 own.player.tell_why_not(BAGS_ARE_FULL)
                 other.player.send('TradePartnerLacksRoom')
                 raise Refused(f'the bags of {own.player.name} are too full')
@@ -102,7 +105,7 @@ class Trades(Person):
     @answers('TradeConfirm')
     async def confirm_trade(self, number):
         other = next((person for person in self.place.people if person.number == number), None)
-        if not other or other.asked is not self or other.trade:
+        if not other or other.asked is not self or other.trade or self.trade:
             self.send('TradeResult', TradeResult.ENDED)
             expect(False, f'player {number} has not asked')
         other.asked = None
@@ -256,6 +259,10 @@ class Merchants(Quests):
         else:
             self.send('VendorGoods', kind, 0)
 
+    def show_lessons(self):
+        if self.merchant and self.merchant.teaches:
+            self.show_goods()
+
     @command('meet')
     def speak_to_anybody(self):
         """somebody of this map speaks to you"""
@@ -332,8 +339,7 @@ class Merchants(Quests):
         else:
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
-        leaving = sum(quantity == item.quantity for item, quantity in given)
-        self.inventory.need_room(self.inventory.room + leaving > 0)
+        self.inventory.need_room(self.inventory.count_free(given))
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)
@@ -342,7 +348,7 @@ class Merchants(Quests):
     @answers('DialogAnswer')
     async def choose_answer(self, answer):
         """To a trainer it is the number of a skill."""
-        if self.offered or not self.merchant or not self.merchant.teaches:
+        if answer in self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
         character = self.ticket.character
         if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:

@@ -9,6 +9,7 @@ import itertools
 import math
 import random
 import time
+import traceback
 
 import coded
 from deeds import find_skill
@@ -265,7 +266,7 @@ class Place(Fights):
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.shut = []                  # their outlines
-        self.task = None
+        self.task, self.faults = None, set()
 
     # ------------------------------------------------------------------------------------------------- who is told
 
@@ -318,7 +319,16 @@ class Place(Fights):
             await asyncio.sleep(max(min(corners, default=STEP), 0.001) if corners and min(corners) < STEP else STEP)
             self.tick()
             for life in list(self.lives):
-                life.live()
+                self.let_live(life)
+
+    def let_live(self, life):
+        """A fault in one must not stop the map for all; the log has each fault once."""
+        try:
+            life.live()
+        except Exception as fault:
+            if repr(fault) not in self.faults:
+                self.faults.add(repr(fault))
+                traceback.print_exc()
 
     def begin_match(self, match):
         self.match = match(self)

@@ -141,6 +141,7 @@ class Account(Kept):
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
+        self.left = Inventory()      # its storage has what a deleted character kept
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
@@ -154,6 +155,7 @@ class Account(Kept):
         """Whoever gets the name next is no mercenary."""
         self.mercenaries = {hero: mine for hero, mine in self.mercenaries.items() if mine != character.name}
         self.characters.remove(character)
+        self.left.take_storage(character.inventory)
 
 
 @dataclass
@@ -174,6 +176,21 @@ class Map:
 
 
 CREATION = Map(0, 0)                 # where new characters are made
+
+
+@dataclass(frozen=True)
+class District:
+    """Where players choose to meet: there, each town has people of its own. The first of each language is the only one."""
+    CURRENT, LANGUAGES = 0xFD, 11        # a client's word for the region where it is
+
+    region: int
+    language: int = 0                    # English
+
+    def choose(self, region, language):
+        """What a client asks for, from here. It may leave some of it open."""
+        region = self.region if region & 0xFF == self.CURRENT else region & 0xFF
+        spoken = self.language if region == self.region else 0
+        return District(region, language if language < self.LANGUAGES else spoken)
 
 
 @dataclass
@@ -219,6 +236,18 @@ class Ticket:
     morale: int = 100                # there
     lost_at: float = 0               # when the connection was lost, in the same way
     former: bytes = b''              # what the client showed on the map before
+    district: District = None        # that of the account's region, unless one has chosen another
+
+    def __post_init__(self):
+        self.district = self.district or District(self.account.region)
+
+    @property
+    def place(self):
+        return self.map, self.district
+
+    @property
+    def can_come_back(self):
+        return time.monotonic() < self.lost_at + COMES_BACK
 
 
 class World:
@@ -238,7 +267,8 @@ class World:
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        self.reserved = {name.lower() for name in values.get('reserved', [])}
+        companions = (companion['name'] for map in self.maps.values() for companion in map.companion)
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *companions)}
         self.described_guilds = values.get('guild', [])
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
@@ -248,14 +278,29 @@ class World:
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
         a match that they watch in the same way, and come back from it, also when nobody of the party is there yet."""
         for shown, ticket in self.tickets.items():
-            if ticket.character is character and ticket.lost_at and time.monotonic() < ticket.lost_at + COMES_BACK:
-                mate = next((player for player in self.players if ticket.party and player.ticket.party == ticket.party
-                             and not player.ticket.observes), None)
-                if mate or ticket.observes:
-                    ticket.map = mate.ticket.map if mate else self.maps[character.map]
-                    ticket.observes = False
+            if ticket.character is character and ticket.lost_at:
+                has_watched, ticket.observes = ticket.observes, False
+                if self.lead_back(ticket):
+                    return self.tickets.pop(shown)
+                if has_watched and ticket.can_come_back:
+                    ticket.map = self.maps[character.map]
                     return self.tickets.pop(shown)
         return None
+
+    def lead_back(self, ticket):
+        """To where the party is now, from which somebody was cut off not long ago, or which went on while they loaded its last
+        map. False without one. Whoever leads on the way, watches a match, or is played by the realm doesn't follow the others."""
+        is_over = not ticket.can_come_back if ticket.lost_at else ticket.leads
+        if not ticket.party or ticket.observes or is_over:
+            return False
+        mates = [player for player in self.players if player.ticket is not ticket and player.ticket.party == ticket.party
+                 and not (player.has_left or player.only_follows or player.ticket.observes)]
+        mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
+        if mate and mate.ticket.place != ticket.place:
+            ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
+            ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
+            ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
+        return bool(mate)
 
     def read_news(self, name):
         """As the client stores it."""
@@ -274,6 +319,9 @@ class World:
         shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
         self.tickets[shown] = ticket
         return token, connect_value
+
+    def forget_tickets(self, account):
+        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.account is not account}
 
     def take_ticket(self, shown):
         """Clients that were killed as they travelled show what they had before."""
@@ -315,6 +363,9 @@ class World:
     def find_host(self, map):
         """The guild whose hall the map is."""
         return next((guild for guild in self.guilds if guild.hall == map.id), None)
+
+    def has_districts(self, map):
+        return not map.kind and not self.find_host(map)
 
     def is_at_home(self, name, map):
         """Not in the hall of others, into which only who leads a party takes its guests."""

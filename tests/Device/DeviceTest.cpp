@@ -248,6 +248,20 @@ TEST_F(DeviceTest, LossWhileMinimised)
     EXPECT_EQ(core.resets, 1u);
 }
 
+// The window comes back with the size from before, and then takes the new one.
+TEST_F(DeviceTest, WhatIsChangedWhileMinimisedShowsAfterwards)
+{
+    Start();
+    ShowWindow(Window(), SW_MINIMIZE);
+    core.banks[2][GR_SET_WIDTH] = 80;
+    EXPECT_EQ(Apply(DDI_DIRTY_SIZE), DdiResult::OK);
+    Present();
+    ShowWindow(Window(), SW_RESTORE);
+    EXPECT_EQ(Frame(GREEN), GREEN);
+    EXPECT_EQ(s_picture.width, 80u);
+    EXPECT_EQ(core.banks[2][GR_SET_WIDTH], 80u);
+}
+
 TEST_F(DeviceTest, ResetKeepsWhatTheFrameHad)
 {
     Start();

@@ -13,11 +13,11 @@ from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
 from life import Creature, populate
 from motion import distance
-from place import FOE, Agent, Place
+from place import ANIMAL, FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
 from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
-from world import Character, Ticket, World
+from world import Account, Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
 WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912
@@ -29,7 +29,7 @@ class Hero(Told, Combat):
     def __init__(self, place, name, at=(0.0, 0.0), level=1):
         super().__init__()
         self.place, self.number = place, next(place.numbers)
-        self.ticket = Ticket(None, Character(name, level=level), place.map)
+        self.ticket = Ticket(Account(), Character(name, level=level), place.map)
         self.make_agent(at)
         place.look(self)
         self.appear()
@@ -220,6 +220,32 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertLess(self.hero.agent.health, 1)
 
+    def test_interruptions_do_not_wait_for_the_own_blow(self):
+        for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
+            with self.subTest(skill):
+                hero = self.hero
+                self.take_weapon(hero, skill)
+                hero.agent.energy, hero.life.victim = 1.0, self.foe
+                self.live(0.3)
+                self.assertTrue(hero.life.is_fighting and not hero.life.has_struck)
+                hero.ticket.character.bar[0] = (skill, 0)
+                hero.try_skill(hero.life, skill, 0, self.foe.id)
+                self.assertEqual(hero.agent.use.has_begun, not waits)
+                self.live(4)
+                self.assertLess(self.foe.health, 1)
+                hero.life.give_up()
+                self.foe.health = 1.0
+
+    def test_spirits_leave_animals_in_peace_that_do_not_fight(self):
+        self.place.remove(self.foe)
+        self.place.remove(self.other)
+        animal = self.bring((300.0, 0.0), tag=ANIMAL)
+        self.use(SPIRIT, seconds=8)
+        self.assertEqual(animal.health, 1)
+        next(life for life in self.place.lives if life.agent is animal).victim = self.hero.agent
+        self.live(4)
+        self.assertLess(animal.health, 1)
+
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
@@ -245,6 +271,18 @@ class Fights(PlaceTest):
                 self.live(4)
                 self.assertIn((Event.SKILL_CANCELLED, hero.agent.id, 0), hero.take("AgentEvent"))
                 self.assertEqual(hero.agent.resting, {})
+
+    def test_who_chose_a_foe_is_not_asked_to_choose_one_when_it_dies_before_the_skill(self):
+        hero, far = self.hero, self.bring((3000.0, 0.0))
+        hero.ticket.character.bar[0] = (LANCE, 0)
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        self.assertFalse(hero.agent.use.has_begun)
+        self.place.hurt(self.friend.agent, far, 200)
+        self.live(1)
+        self.assertIsNone(hero.agent.use)
+        self.assertEqual(hero.take("why not"), [])
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        self.assertEqual(hero.take("why not"), [(NO_FOE,)])
 
     def test_clients_hear_in_which_order_a_skill_happens(self):
         """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""

@@ -37,10 +37,10 @@ from keep import Keeper
 from life import populate
 from match import TEAMS, Match
 from motion import distance
-from place import ELBOW_ROOM, FOE, Agent, Place
+from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
 from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Map, Ticket, World
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
 class Realm:
@@ -49,9 +49,11 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+    send_away = GameConnection.send_away
+
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
-        self.realm, self.place = realm, place
+        self.realm, self.place, self.has_left = realm, place, False
         self.ticket = Ticket(Account(), Character(name), place.map, party, leads, leader=leader)
         self.heroes, self.pets, self.hired, self.timers = [], [], [], []
         self.number = next(place.numbers)
@@ -75,7 +77,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
         if message[0].startswith("Party"):
             self.follow_party(*message)
 
-    def follow_party(self, message, party, *fields):
+    def follow_party(self, message, party=None, *fields):
         """As the client does, which refuses what it doesn't know."""
         if message == "PartyBegin":
             self.parties[party] = []
@@ -148,6 +150,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
         await self.friend.enter_any(0)
+        third = Client(self.realm, self.place, "Third")
+        self.friend.party.absorb(third.party)
+        self.assertEqual([mode for mode, *_ in third.take("PartyMode")], [1], "who comes later sees it, too")
         self.friend.told.clear()
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
@@ -168,6 +173,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.go_alone()
         self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
 
+    async def test_everybody_reads_of_battles_in_their_language(self):
+        self.hero.party.absorb(self.friend.party)
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        await self.hero.open_battles()
+        self.assertEqual([name for player in (self.hero, self.friend) for _, _, name, *_ in player.take("BattleAdd")],
+                         ["Der Übungshof", "The Sparring Yard"])
+
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1
@@ -187,6 +199,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     self.assertEqual((person.sent, person.received), tuple(
                         {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
         self.assertEqual(largest, len(people))
+
+    async def test_parties_have_room_for_eight_with_their_heroes(self):
+        """More of them would be torn apart on the way to the next map."""
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.quests.update({2: True, 4: True})
+        for number in self.realm.world.heroes:
+            await carry_out(hero, hero.add_hero(number))
+        self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
+        self.assertEqual(len(hero.take("PartyResult")), 1)
+
+    async def test_a_henchman_whom_two_have_hired_comes_once(self):
+        hero, friend = self.hero, self.friend
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        for player in hero, friend:
+            await player.add_henchman(ines.id)
+        hero.party.absorb(friend.party)
+        self.assertEqual(hero.party.henchmen, [ines])
 
     async def test_whoever_is_asked_back_joins(self):
         third = Client(self.realm, self.place, "Third")
@@ -234,6 +264,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
 
+    async def test_whoever_trades_begins_no_other_trade(self):
+        """Two have asked before."""
+        hero, others = self.hero, (self.friend, Client(self.realm, self.place, "Third"))
+        for other in others:
+            await other.ask_agent_to_trade(hero.agent.id)
+        for other in others:
+            await carry_out(hero, hero.confirm_trade(other.number))
+        self.assertEqual([other.trade is hero.trade for other in others], [True, False])
+
     async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
         hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
         while hero.inventory.room:
@@ -271,13 +310,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
         quest = next(quest for quest in QUESTS.values() if quest.sends)
         hero.quests[quest.id], hero.inventory.gold = False, MOST_GOLD - 1
         hero.end_quest(quest)
-        self.assertEqual((hero.inventory.gold, len(hero.take("ChatPiece"))), (MOST_GOLD, 1))
+        self.assertEqual((hero.inventory.gold, hero.inventory.stored), (MOST_GOLD, quest.gold - 1))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You can't carry more gold. The rest is in your storage."])
         self.assertLessEqual({KINDS[name] for name in quest.sends}, {item.kind for item in hero.inventory.items})
 
         hero.inventory.gold = MOST_GOLD + 50        # from before there was a limit
         hero.inventory.add_gold(-10)
         hero.inventory.earn_gold(5)
         self.assertEqual(hero.inventory.gold, MOST_GOLD + 40)
+
+    async def test_whatever_is_traded_is_as_it_was_offered(self):
+        hero, friend, blade, kit = self.hero, self.friend, self.hero.own("blade"), self.hero.own("fine salvage kit")
+        blade.upgrades = [KINDS["sharp edge"]]
+        Trade(hero, friend)
+        await hero.offer_item(blade.id, 1)
+        await hero.submit_offer(0), await friend.submit_offer(0)
+        await friend.accept_trade()
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        await hero.get_part(0)
+        with self.assertRaises(Refused):
+            await hero.accept_trade()
+        self.assertEqual(friend.inventory.items, [])
 
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
@@ -314,6 +367,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                 (("First", 7), ("Second", 7), ("Alone", 0)))
         self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
         self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
+
+    async def test_whoever_leads_takes_the_party_to_another_district(self):
+        world, town, international = self.realm.world, self.realm.world.maps[2], 254
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        for person in self.hero, self.friend:
+            person.ticket.map, person.shown = town, b""
+        here = self.hero.ticket.district
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
+            for region, language in (District.CURRENT, 255), (here.region, 0):
+                with self.assertRaises(Refused):
+                    await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
+                self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
+            for _ in range(2):              # a double click is one journey
+                await carry_out(self.hero, GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0))
+        self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
+        self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
 
     async def test_members_see_each_other_come_and_go(self):
         hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
@@ -354,6 +424,33 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    async def test_whoever_comes_back_is_led_to_where_the_party_has_gone(self):
+        """Also when the client still shows what it had there."""
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
+        for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
+            with self.subTest(how):
+                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                client = GameConnection(self.realm, None, unittest.mock.Mock())
+                client.send = unittest.mock.Mock()
+                client.admit(bytes(12) + b"shown")
+                client.greet()
+                self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+                [ticket] = world.tickets.values()
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
+    async def test_whoever_waits_for_files_follows_the_party(self):
+        world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
+        self.realm.place = lambda map, district: self.place
+        self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
+        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
+        client.greet()
+        self.friend.ticket.map = world.maps[19]
+        await client.enter()
+        order, _, _, _, map, *_ = client.send.call_args.args
+        self.assertEqual((order, map), ("TransferOrder", 19))
+
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
@@ -371,12 +468,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.players.append(former)
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
-        client.greet()
-        client.enter(account, former.ticket.character)
+        first = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        first.send = unittest.mock.Mock()
+        for each in first, client:
+            each.greet()
+            each.enter(account, former.ticket.character)
         await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        self.assertIs(world.find_client("Hero"), client, "it gets the whispers")
+        self.assertTrue(world.is_online("Hero"))
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
+        self.assertIsNone(world.take_ticket(former.shown), "it can't come back beside the new one")
 
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
@@ -458,6 +561,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.agent.tag = TEAMS[team]
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
+
+    async def test_other_news_does_not_wait_for_the_greeting_to_end(self):
+        self.place.map.greets = "Maren"
+        self.addCleanup(setattr, self.place.map, "greets", "")
+        self.hero.show_quests()
+        self.hero.notify(1)
+        self.hero.notify(1)
+        told = [message for message, *_ in self.hero.told if message in ("Hint", "HintRemove", "TextNoticeEnd")]
+        self.assertEqual(told, ["Hint", "HintRemove", "TextNoticeEnd", "TextNoticeEnd"])
+
+    async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
+        for level, expected in (1, 5), (20, 20):
+            self.hero.ticket.character.level = level
+            self.hero.call_pet()
+            self.assertEqual(self.hero.pets[0].agent.level, expected)
+            self.hero.call_pet()
 
     async def test_pets_come_along_into_another_party(self):
         self.friend.call_pet()
@@ -576,6 +695,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual([read(text) for text, in hero.take("ChatPiece")], [said])
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
+
+    async def test_guilds_go_on_while_a_member_loads_a_map(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        friend.leave_party()
+        self.place.leave(friend)
+        friend.life = friend.agent = None
+        await hero.set_emblem(0, 1, 2, 3, 4, 5, 6, 7)
+        await hero.expel(1, friend.name)
+        self.assertEqual((hero.guild.emblem, list(hero.guild.members)), ((1, 2, 3, 4, 5, 6, 7), [hero.name]))
 
     async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
         """Clients forget them on the way to another map, and when they hear of an own guild."""
@@ -760,6 +890,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(self.hero, self.hero.deal_in_parts(2, 0, [iron], b"\2", 0, made, b"\1"))
         self.assertEqual([item.quantity for item in mine.items], [2, 5, 1, 1])
         keeper.teaches = [150]
+        self.hero.converse(keeper, "Nobody answers this", (1, "Yes", 0x1000))
         for _ in range(2):
             await carry_out(self.hero, self.hero.choose_answer(150))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
@@ -801,7 +932,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_companions_come_along_and_go_home(self):
         home, away = self.place, Place(Map(2, 410000))
-        self.realm.place = lambda map: away
+        self.realm.place = lambda map, district: away
         friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
         self.hero.party.absorb(friend.party)
         Trade(self.friend, friend)
@@ -892,7 +1023,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         match, found = Match(arena), []
         for party in 0, 7, 7, 0:
-            comes = unittest.mock.Mock(ticket=Ticket(None, None, arena.map, party))
+            comes = unittest.mock.Mock(ticket=Ticket(Account(), None, arena.map, party))
             found.append(match.find_side(comes))
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
@@ -993,7 +1124,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
         hero, place = self.hero, self.place
-        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
         place.remove(self.friend.agent)
         hero.agent.motion.place = (0.0, 0.0)
@@ -1013,7 +1144,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_stands_behind_a_bench_is_not_run_into(self):
         place, hero = self.place, self.hero.agent
-        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
         keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
         place.approach(hero, keeper, fights=False)
         self.assertEqual(hero.end[0], 400)
@@ -1021,7 +1152,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
-        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        self.place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             start[0] + way[0], start[1] + way[1], start[2]))
         self.friend.agent.motion.plane = 1
         self.friend.inventory.add_gold(5)
@@ -1076,6 +1207,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             match.live()
             self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
+
+    async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        fighter, watcher = (Client(self.realm, arena, name) for name in ("First", "Test Hero"))
+        fighter.agent.tag = TEAMS[0]
+        fighter.take_part()
+        watcher.ticket.observes = True
+        watcher.watch()
+        self.assertEqual([guid for _, guid, _ in watcher.take("OwnGuild")], [watcher.guild.guid])
 
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
@@ -1282,6 +1424,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_who_has_left_a_mission_may_still_beat_somebody(self):
+        """By an arrow that lands later."""
+        hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
+        self.place.add(foe)
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        await hero.leave()
+        self.place.hurt(hero.agent, foe, 200)
+        self.assertTrue(foe.is_dead)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_who_comes_back_goes_on_with_the_mission(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
@@ -1370,6 +1524,38 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 if is_left:
                     self.assertEqual(hero.agent.blow, blow)
                     hero.inventory.destroy(blade)
+
+    async def test_only_what_one_still_has_is_salvaged_and_improved(self):
+        """It may have gone to somebody else while the window was open."""
+        hero, friend, kit, blade, edge = self.hero, self.friend, *map(self.hero.own, ("salvage kit", "blade", "sharp edge"))
+        blade.upgrades = [KINDS["iron pommel"]]
+        await hero.choose_upgraded(hero.agent.id, blade.id)
+        await hero.choose_upgrade(0, edge.id)
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        friend.inventory.receive(hero.inventory.give(blade))
+        for deed in hero.get_part(0), hero.get_materials(), hero.accept_upgrade():
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual((hero.inventory.items, friend.inventory.items, len(blade.upgrades)), ([kit, edge], [blade], 1))
+
+    async def test_nothing_is_used_up_for_what_has_no_room(self):
+        """Things in the storage leave no room in the bags."""
+        hero, mine = self.hero, self.hero.inventory
+        pane = next(each for each in mine.containers.values() if each.kind == ItCliContainerKind.STORAGE)
+        things = kit, blade, gift, timber, iron = [hero.own(kind, count) for kind, count in (
+            ("salvage kit", 1), ("blade", 1), ("gift", 1), ("timber", 10), ("iron", 5))]
+        blade.upgrades, mine.gold = [KINDS["iron pommel"]], 1
+        for slot, thing in enumerate(things):
+            mine.move(thing, pane, slot)
+        while mine.room:
+            hero.own("shield")
+        hero.merchant = SimpleNamespace(goods=[Item(KINDS["club"])], trade="crafter")
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        for deed in (hero.get_part(0), hero.get_materials(), hero.use_item(gift.id),
+                     hero.deal_in_parts(DealKind.CRAFT, 1, [timber.id, iron.id], b"", 0, [hero.merchant.goods[0].id], b"")):
+            with self.assertRaisesRegex(Refused, "full"):
+                await deed
+        self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
 
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
@@ -1481,6 +1667,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
 
+    async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
+        broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
+        broken.live.side_effect = ZeroDivisionError
+        self.place.lives += [broken, other]
+        with unittest.mock.patch("traceback.print_exc") as told:
+            await self.until(lambda: other.live.call_count > 1)
+        told.assert_called_once()
+
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
         hero, lying = self.hero, self.place.lay((0.0, 0.0), Item(KINDS["pelt"]))
@@ -1543,6 +1737,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
+        await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
@@ -1634,7 +1830,8 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
+        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1649,7 +1846,7 @@ class Kept(unittest.TestCase):
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
-                described={"name": "renamed@example.test"})),
+                described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},

@@ -103,6 +103,21 @@ protected:
 };
 }
 
+TEST_F(GeneralTest, LanguagesAreChosenByKeys)
+{
+    const FrameId list = At(u"LanguagesDropList");
+    Click(list);
+    for (const uint32_t key : {KEY_DOWN, KEY_DOWN, KEY_DOWN, KEY_UP})
+    {
+        Press(key);
+        Settle();
+    }
+    EXPECT_EQ(CtlDropListGetChosen(list), 2);
+    EXPECT_EQ(UiLanguageGet(UiLanguageSlot::TEXT), CtlDropListGetChosenValue(list, LANGUAGE_ENGLISH));
+    Press(KEY_ENTER);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+}
+
 TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
 {
     const FrameId list = At(u"LanguagesDropList");

@@ -11,8 +11,9 @@ constexpr int32_t LEAST_RADIUS = 3;
 constexpr int32_t MOST_RADIUS = 16;     // as far as anything is drawn
 constexpr float HALF_BLOCK = MAP_BLOCK / 2;
 
-// What a call of the worker may spend, in thousands of cost units.
-constexpr uint32_t BUDGETS[] = {3000, 5000, 5000000};
+// What a call of the worker may spend, in thousands of cost units. In play, new ground takes some thirty frames: all of
+// it in one would hold the game up at each border of blocks.
+constexpr uint32_t BUDGETS[] = {10, 5000, 5000000};
 constexpr TrnCost BUDGET_UNIT = 1000;
 constexpr uint32_t CALM = 3, FINER_NEARBY = 10, JUMPED = 5000;
 

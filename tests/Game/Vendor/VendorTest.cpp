@@ -166,6 +166,22 @@ TEST_F(VendorTest, ATradersPriceIsThatOfTheChosenOne)
     EXPECT_EQ(m_server.Sent<Out::MerchantDeal>().value, 30u);
 }
 
+TEST_F(VendorTest, APriceThatNobodyNamesDoesNotKeepOthersBack)
+{
+    const ItemId dye = m_pockets.Make({}), iron = m_pockets.Make({});
+    Meet(TRADER, {IdNumber(dye), IdNumber(iron)});
+    Click(Row(4, dye));
+    Click(Row(4, iron));
+    for (int i = 0; i < 2; ++i)
+    {
+        m_server.Say(In::VendorRefused{});
+        Turn();
+    }
+    EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 2u) << "one for each";
+    m_server.Say(In::VendorPrice{.kind = TRADER, .price = 30});
+    EXPECT_FALSE(CanDeal(4)) << "nobody has asked";
+}
+
 TEST_F(VendorTest, AnUnknownKindClosesTheWindow)
 {
     Meet(MERCHANT, {});

@@ -1,5 +1,6 @@
 #include "../../../tools/Support/Pockets.h"
 #include "AgentView/AvInt.h"
+#include "Client/Account/AcctCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Trade/TrdCli.h"
@@ -16,6 +17,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEdit.h"
@@ -422,6 +424,63 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     EXPECT_FALSE(FriendListFind(u"Odo"));
 }
 
+// Others may join while one writes down whom else to invite.
+TEST_F(GmViewTest, NamesToInviteStayWhenSomebodyJoins)
+{
+    constexpr PartyId OWN_PARTY{5}, ANOTHER{6};
+    m_server.Enter(InstanceKind::TOWN);
+    const auto gather = [&](PartyId party)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = PLAYER, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+        m_server.Say(In::PartyOwn{.party = party, .isLeader = 1});
+        ShowFrame(0.1f);
+        return At(u"Party", u"Town", u"EditInvite");
+    };
+    m_opened = OpenView();
+    const FrameId name = gather(OWN_PARTY);
+    CtlEditSetText(name, u"Mi");
+    FrSetKeyFocus(name);
+    EXPECT_EQ(gather(OWN_PARTY), name);
+    EXPECT_EQ(CtlEditGetText(name), u"Mi");
+    EXPECT_EQ(FrGetKeyFocus(), name);
+    EXPECT_EQ(CtlEditGetText(gather(ANOTHER)), u"");
+}
+
+// The window may still be open from before.
+TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
+{
+    constexpr uint32_t NAME = 1, SAVE = 5;
+    const TestRoot root;     // for the file
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
+    m_server.Say(In::ProfessionSet{.agent = PERSON, .primary = ProfessionId{2}});
+    OpenView();
+    for (const AgentId agent : {OWN, PERSON})
+        GamePost(TemplateSaveWanted{.isEquipment = false, .agent = agent});
+    ShowFrame(0.1f);
+    const FrameId window = GmWindowFind(GmWindow::TEMPLATE_SAVE_SKILLS);
+    Type(FrGetChild(window, NAME), u"Bow");
+    ShowFrame(0.1f);
+    Click(FrGetChild(window, SAVE));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
+    AcctSkillTemplate saved{};
+    EXPECT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
+    EXPECT_EQ(saved.primary, ProfessionId{2});
+    AcctCliTemplateDelete(id);
+}
+
+// To the server an answer means the skill that it has named last.
+TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
+{
+    OpenView();
+    for (const uint32_t skill : {150, 151})
+        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{skill}});
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 0u);
+    GmWindowClose(GmWindow::SKILL_PLACE);
+    EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
+}
+
 // Whoever sets out after the first click sees somebody else there at the second.
 TEST_F(GmViewTest, TwoClicksMeanOnePerson)
 {
@@ -534,6 +593,28 @@ TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
     GamePost(EquipWanted{shield, OWN});
     EXPECT_EQ(GameServer::Sent<Out::ItemEquip>().item, shield);
     EXPECT_EQ(GameServer::CountSent<Out::ItemDestroy>(), 0u);
+}
+
+TEST_F(GmViewTest, WhatIsDroppedOntoAnotherWeaponSetWaitsForIt)
+{
+    constexpr uint32_t SECOND_SLOT = 0x10000001;
+    PrSetFlag(PR_FLAG_WEAPON_SET_2, true);
+    const ItemId bow = m_pockets.Add({.type = ITEM_TYPE_LONGBOW, .flags = ITEM_WEAPON});
+    OpenView();
+    GmDragItem dragged = {bow};
+    for (const bool isRefused : {true, false})
+    {
+        GameServer::ForgetSent();
+        FrSendMessage(FrGetChild(GmViewFind(GmChild::WEAPON_BAR), SECOND_SLOT),
+                      FrDropMsg{{{&FR_TYPE<GmDragItem>, &dragged}}});
+        EXPECT_EQ(GameServer::CountSent<Out::WeaponSetSelect>(), 1u);
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), 0u) << "it would take the place of the blade";
+        if (isRefused)
+            m_server.Say(In::WeaponSetRefused{.kind = 3, .set = 1});
+        else
+            m_server.Say(In::WeaponSetActive{.agent = Pockets::OWNER, .set = 1});
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), isRefused ? 0u : 1u);
+    }
 }
 
 // The way to the next map is one from which nobody may be called back.
@@ -767,8 +848,12 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
     const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
-    const FrMetrics usual = FrGetMetrics(text);
-    const float edge = usual.position.x + usual.size.width / 2;
+    const auto findMiddle = [&]
+    {
+        const FrMetrics place = FrGetMetrics(text);
+        return place.position.x + place.size.width / 2;
+    };
+    const float edge = findMiddle();
     FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, 0, edge, FrGetSize(GmViewGetFrame()).height});
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
@@ -776,7 +861,7 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     GmWindowClose(GmWindow::QUEST);
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
-    EXPECT_EQ(FrGetMetrics(text).position.x, usual.position.x);
+    EXPECT_NEAR(findMiddle(), edge, 1);     // its emblem may have come meanwhile, and made it wider
 }
 
 // Nothing was drawn since the mouse came from the bags.

@@ -135,6 +135,23 @@ TEST(TrnMesh, IsThereAtOnceAfterAJumpAndThenRests)
     EXPECT_TRUE(models.empty());
 }
 
+// All of it in one frame would hold the game up whenever a border of blocks is crossed.
+TEST(TrnMesh, TakesSomeFramesForNewGroundInPlay)
+{
+    Ground ground(41, 9);
+    ground.terrain.viewDistance = 16 * MAP_BLOCK;
+    ground.Finish(ground.Eye(20.4f, 4.5f));
+    TrnSetBudgetMode(ground.terrain, TrnBudget::PLAY);
+    const auto works = [&]
+    { return std::ranges::any_of(ground.terrain.mesh->queues, [](const auto& queue) { return queue.First(); }); };
+    uint32_t frames = 0;
+    do
+        ground.Update(ground.Eye(20.6f, 4.5f));
+    while (works() && ++frames < 1000);
+    EXPECT_GT(frames, 5u);
+    EXPECT_LT(frames, 100u);
+}
+
 // Maps say how many blocks; some say none, and some more than could ever be drawn.
 TEST(TrnMesh, ReachesAsFarAsItsMapSays)
 {

@@ -355,7 +355,10 @@ bool ApplySettings(Dx9Device& device, uint32_t dirty)
     }
 
     // A minimised window has no size that a device could have.
-    if ((dirty & DIRTY_MAKES_DEVICE) && !IsIconic(device.window.handle))
+    const bool makesDevice = dirty & DIRTY_MAKES_DEVICE, isMinimized = IsIconic(device.window.handle);
+    if (makesDevice)
+        device.life.isOutdated = isMinimized;
+    if (makesDevice && !isMinimized)
     {
         if (!MakeDevice(device))
             return false;
@@ -499,7 +502,7 @@ DdiResult Dx9DeviceBeginScene(Dx9Device& device)
 {
     if (device.life.inScene)
         return DdiResult::OK;
-    if (device.life.lost)
+    if (device.life.lost || (device.life.isOutdated && !device.window.isMinimized))
         Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE);
     // It stays lost while the window is minimised, too.
     if (device.life.lost || !device.d3d || FAILED(device.d3d->BeginScene()))

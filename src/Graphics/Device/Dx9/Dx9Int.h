@@ -182,6 +182,7 @@ void Dx9FvfReleaseDeclarations(Dx9Device& device);
 struct Dx9Life
 {
     bool lost = false;
+    bool isOutdated = false;      // settings that make the device wait until its window isn't minimised any more
     bool driverError = false;     // the game is told with the next present, and ends
     bool inScene = false;
     bool softwareVertices = false;

@@ -192,10 +192,11 @@ Answer LimitSize(Dx9Device& device, MINMAXINFO& sizes)
     return {true};
 }
 
-// A full screen has its size from the settings. Desktops may still say where the window was that has become it.
+// A full screen has its size from the settings. Desktops may still say where the window was that has become it, or that comes
+// back from before the settings changed.
 bool IsPlacedByUser(const Dx9Device& device)
 {
-    return !g_dx9ApplyingSettings && device.window.bank != GrBank::FULL_SCREEN;
+    return !g_dx9ApplyingSettings && !device.life.isOutdated && device.window.bank != GrBank::FULL_SCREEN;
 }
 
 Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)

@@ -173,6 +173,8 @@ void SelectMission::Create(const FrCreateMsg& in)
         CtlDropListAddItem(options, option.name);
     CtlDropListChoose(options, 0);
     ShowOption();
+    for (const uint32_t child : {OPTIONS, DESCRIPTION})     // else they speak of any mission, whichever is chosen
+        FrShow(Child(child), !m_options.empty());
 
     CtlFrameListAddItem(List(), {.id = IdNumber(ANY), .proc = &ITEM, .style = FR_STYLE_ARRANGED, .parameter = ANY});
     for (const MapId map : m_maps)

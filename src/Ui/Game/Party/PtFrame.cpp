@@ -203,6 +203,7 @@ constexpr FrRow<PtFrame> ROWS[] = {
     // the game
     CHANGES<TargetChanged>,
     CHANGES<HeroActivated>,
+    CHANGES<OwnPartySet>,
     CHANGES<PartyLeaderChanged>,
     CHANGES<PartyPlayerAdded>,
     CHANGES<PartyPlayerRemoved>,

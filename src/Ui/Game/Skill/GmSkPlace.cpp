@@ -87,6 +87,7 @@ public:
     }
     void Cancel() { FrClose(Frame()); }
     void Decline() { Answer(NO_SLOT); }
+    void SetOutdated() { m_isAnswered = true; }
 
 private:
     void Answer(uint32_t slot)
@@ -162,9 +163,13 @@ void SkPlace::ChooseSlot(const FrNotifyMsg& in)
 }
 
 constexpr FrRow<SkPlace> ROWS[] = {
-    FrOn<FrCreateMsg, &SkPlace::Create>,        FrOn<FrNotifyMsg, &SkPlace::ChooseSlot>,
-    FrFrom<EQUIP, CtlClicked, &SkPlace::Equip>, FrFrom<CANCEL, CtlClicked, &SkPlace::Cancel>,
-    FrOn<FrCloseMsg, &SkPlace::Decline>,        FrOn<FrDestroyMsg, &SkPlace::Decline>,
+    FrOn<FrCreateMsg, &SkPlace::Create>,
+    FrOn<FrNotifyMsg, &SkPlace::ChooseSlot>,
+    FrFrom<EQUIP, CtlClicked, &SkPlace::Equip>,
+    FrFrom<CANCEL, CtlClicked, &SkPlace::Cancel>,
+    FrOn<FrCloseMsg, &SkPlace::Decline>,
+    FrOn<FrDestroyMsg, &SkPlace::Decline>,
+    FrOn<GmSkPlaceOutdatedMsg, &SkPlace::SetOutdated>,
     FrHear<SkillBarChanged, &SkPlace::HearBar>,
 };
 }

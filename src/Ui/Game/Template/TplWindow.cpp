@@ -7,6 +7,7 @@
 #include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
 #include "Ui/Game/Template/TplBuild.h"
@@ -90,6 +91,11 @@ public:
     void Create(const FrCreateMsg& in);
     void Refresh() override;
     void Arrange(const FrLayoutMsg& in);
+    void Follow(const GmAgentMsg& in)
+    {
+        SetAgent(in.agent);
+        Later();
+    }
 
     void Choose()
     {
@@ -141,6 +147,12 @@ public:
     void Send();
 
 private:
+    void SetAgent(AgentId agent)
+    {
+        m_agent = agent != AgentId{} ? agent : CharCliPlayerGetAgent();
+        if (Has(SAVES) && Has(EQUIPMENT) && m_agent != AgentId{})
+            ItCliRequestEquipSummary(m_agent);
+    }
     bool Has(uint32_t styles) const { return FrTestStyle(Frame(), styles) != 0; }
     AcctTemplateKind Kind() const { return Has(EQUIPMENT) ? AcctTemplateKind::EQUIPMENT : AcctTemplateKind::SKILLS; }
     std::optional<uint32_t> Chosen() const { return Has(SHOWS_CODE) ? std::nullopt : GmRowsGetChosen(Child(LIST)); }
@@ -180,16 +192,12 @@ private:
 void TplWindow::Create(const FrCreateMsg& in)
 {
     const auto& code = in.Get<TemplateCodeWanted>();
-    m_agent = Has(LOADS)   ? in.Get<TemplateLoadWanted>().agent
-              : Has(SAVES) ? in.Get<TemplateSaveWanted>().agent
-                           : code.agent;
-    if (m_agent == AgentId{})
-        m_agent = CharCliPlayerGetAgent();
+    SetAgent(Has(LOADS)   ? in.Get<TemplateLoadWanted>().agent
+             : Has(SAVES) ? in.Get<TemplateSaveWanted>().agent
+                          : code.agent);
     for (const AcctTemplateKind kind : {AcctTemplateKind::SKILLS, AcctTemplateKind::EQUIPMENT})
         if (Has(MANAGES) || kind == Kind())
             AcctCliTemplateLoad(kind);
-    if (Has(SAVES) && Has(EQUIPMENT) && m_agent != AgentId{})
-        ItCliRequestEquipSummary(m_agent);
     for (const ChildRow& child : CHILDREN)
         if (Has(child.styles))
             FrCreate(Frame(), child.frame);
@@ -279,6 +287,7 @@ void TplWindow::Send()
 constexpr FrRow<TplWindow> ROWS[] = {
     FrOn<FrCreateMsg, &TplWindow::Create>,
     FrOn<FrLayoutMsg, &TplWindow::Arrange>,
+    FrOn<GmAgentMsg, &TplWindow::Follow>,
     FrFrom<LIST, CtlListSelected, &TplWindow::Choose>,
     FrFrom<NAME, CtlChanged, &TplWindow::ShowBuild>,
     FrFrom<CODE, CtlChanged, &TplWindow::ShowBuild>,

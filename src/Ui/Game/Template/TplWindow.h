@@ -4,6 +4,7 @@
 
 #include "Ui/Frame/Frame.h"
 
+// GmAgentMsg turns those that load and save to somebody else.
 extern const FrClass TplLoadProc;       // the parameter is the event TemplateLoadWanted
 extern const FrClass TplSaveProc;       // TemplateSaveWanted
 extern const FrClass TplManageProc;     // renames and deletes both kinds

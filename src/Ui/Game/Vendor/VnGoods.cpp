@@ -74,7 +74,12 @@ public:
     void HearRefused()
     {
         if (!std::exchange(m_isBusy, false))
-            return (void)(m_asked = {});     // nobody gives a price for it
+        {
+            const ItemId refused = std::exchange(m_asked, {});     // nobody gives a price for it
+            if (refused != ItemId{} && refused != Chosen())
+                ShowCost();
+            return;
+        }
         CommCliShowText(CHAT_GAME, TEXT_DEAL_REFUSED);
         m_price.reset();
         ShowCost();

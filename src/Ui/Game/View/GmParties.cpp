@@ -23,6 +23,8 @@
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
 
+#include <utility>
+
 namespace
 {
 constexpr uint32_t PARTY = uint32_t(GmChild::PARTY), REFUSAL = uint32_t(GmChild::PARTY_ERROR),
@@ -72,17 +74,24 @@ void CloseParty()
 class GmParties : public CtlInstance
 {
 public:
-    void Create() { OpenParty(); }
-
-    // Another party is another window.
-    void Renew()
+    void Create()
     {
-        CloseParty();
+        m_party = PyCliGetOwnPartyId();
         OpenParty();
+    }
+
+    // Another party is another window. The same one may have grown while the player writes in it.
+    void Renew(const OwnPartySet& in)
+    {
+        if (std::exchange(m_party, in.party) != in.party)
+            CloseParty();
+        if (!FrIsValid(Child(PARTY)))
+            OpenParty();
     }
     void Observe()
     {
-        Renew();
+        CloseParty();
+        OpenParty();
         GmWindowOpen(GmWindow::MAP);
     }
     void Hide()
@@ -182,6 +191,9 @@ public:
     {
         FrSendMessage(GmWindowOpen(GmWindow::AUTO_TOURNAMENT), AutoTournChooseMsg{in.event});
     }
+
+private:
+    PartyId m_party{};     // whose window it is
 };
 
 constexpr FrRow<GmParties> ROWS[] = {

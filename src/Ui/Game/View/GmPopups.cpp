@@ -28,6 +28,7 @@
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
+#include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -57,6 +58,7 @@ public:
     {
         GmWindowClosePersons();
         m_person = in.agent;
+        FrSendMessage(GmWindowFind(GmWindow::SKILL_PLACE), GmSkPlaceOutdatedMsg{});
         GmWindowOpen(GmWindow::SKILL_PLACE, in);
     }
     // A merchant who shows more keeps his window, unless that is too small.

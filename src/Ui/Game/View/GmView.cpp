@@ -259,14 +259,13 @@ public:
     void LoadTemplate(const TemplateLoadWanted& in)
     {
         const GmWindow window = in.isEquipment ? GmWindow::TEMPLATE_LOAD_EQUIPMENT : GmWindow::TEMPLATE_LOAD_SKILLS;
-        if (MsCliGetInstanceKind() != InstanceKind::FIELD && !FrIsValid(GmWindowFind(window)))
-            GmWindowOpen(window, in);
+        if (MsCliGetInstanceKind() != InstanceKind::FIELD)
+            OpenTemplates(window, in);
     }
     void SaveTemplate(const TemplateSaveWanted& in)
     {
         const GmWindow window = in.isEquipment ? GmWindow::TEMPLATE_SAVE_EQUIPMENT : GmWindow::TEMPLATE_SAVE_SKILLS;
-        if (!FrIsValid(GmWindowFind(window)))
-            GmWindowOpen(window, in);
+        OpenTemplates(window, in);
     }
     void ShowTemplateCode(const TemplateCodeWanted& in)
     {
@@ -274,6 +273,17 @@ public:
     }
 
 private:
+    // An open one keeps what is written in it, for whoever is wanted now.
+    template <typename Wanted>
+    static void OpenTemplates(GmWindow window, const Wanted& in)
+    {
+        const FrameId open = GmWindowFind(window);
+        if (!FrIsValid(open))
+            return (void)GmWindowOpen(window, in);
+        FrSendMessage(open, GmAgentMsg{in.agent});
+        FrActivate(open);
+    }
+
     static constexpr FileId ROSE{265626};
     static constexpr uint32_t REFUSAL_TIMER = 0, TEMPLATE_WINDOWS = 7;
     static constexpr float REFUSAL_SECONDS = 1.5f;

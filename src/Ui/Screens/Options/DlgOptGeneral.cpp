@@ -198,6 +198,7 @@ void Page::FillLanguages()
 void Page::FillList(uint32_t list)
 {
     const auto slot = list == READ ? UiLanguageSlot::TEXT : UiLanguageSlot::VOICE;
+    const bool wasOpen = CtlDropListIsOpen(Child(list));     // keys may go on choosing
     FrSendMessage(Child(list), CtlDropListClearMsg{});
     if (list == HEARD)
         CtlDropListAddItem(Child(list), TEXT_SAME_AS_TEXTS, SAME_AS_TEXTS);
@@ -207,6 +208,8 @@ void Page::FillList(uint32_t list)
             AddLanguage(list, language);
     const bool isSame = list == HEARD && PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT);
     CtlDropListChooseValue(Child(list), isSame ? SAME_AS_TEXTS : UiLanguageGet(slot));
+    if (wasOpen)
+        FrSendMessage(Child(list), CtlDropListOpenMsg{});
 }
 
 void Page::ChooseText()

@@ -163,7 +163,8 @@ public:
             FrIgnoreMouse(picture);
             const FrameId number = FrCreate(
                 Frame(), {.id = NUMBER, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_LAYS_OUT});
-            CtlTextSetLook(number, {IsSmall() ? TXT_BODY : TXT_HEADER_2, FNT_EFFECT_GLOW, 0xFFFFFFFF});
+            const bool isLong = m_id == GM_EFFECT_MORALE;     // and would reach over the next icon
+            CtlTextSetLook(number, {IsSmall() || isLong ? TXT_BODY : TXT_HEADER_2, FNT_EFFECT_GLOW, 0xFFFFFFFF});
             FrSetDrawOrder(number, 1);
         }
         if (m_id == GM_EFFECT_FOES)
