@@ -33,7 +33,7 @@ from words import AgentEventKind as Event, AgentType, ItemType, PartyResult, Ser
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, IS_THERE = 45297, 45400, 45298, 45299, 45771       # texts
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -75,15 +75,22 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def greet(self):
         if self.ticket.map is CREATION:
             return self.open_creation()
-        former = self.ticket.place
-        if self.realm.world.lead_back(self.ticket) and self.ticket.place != former:
-            return self.send_away(self.ticket)          # the party has gone on
+        if self.follow_party():
+            return
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map, self.ticket.district)
         self.number = next(self.place.numbers)
         self.send('InstanceInfo', *self.describe_instance())
         self.probe()
+
+    def follow_party(self):
+        """False unless it has gone on."""
+        former = self.ticket.place
+        has_gone = self.realm.world.lead_back(self.ticket) and self.ticket.place != former
+        if has_gone:
+            self.send_away(self.ticket)
+        return has_gone
 
     def describe_instance(self):
         map, district = self.ticket.map, self.ticket.district
@@ -220,6 +227,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
+        if self.follow_party():         # while files came
+            return
         self.load_map()
         if self.ticket.observes:
             self.watch()
@@ -245,17 +254,16 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @command('travel')
     def travel(self, map, *, district=None):
-        """MAP, by its number; who leads a party takes it along"""
+        """MAP, by its number; who leads a party takes it along, and who has only watched comes back to it"""
         expect(not self.has_left, 'one is on the way already')
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         district = district or self.ticket.district
         if target is self.ticket.map and (district == self.ticket.district or not self.realm.world.has_districts(target)):
-            self.tell_why_not(IS_THERE)
-            self.refuse_party(PartyResult.PENDING, 'one is there already')
+            self.refuse_party(PartyResult.IS_THERE, 'one is there already')
         leads = self.party and self.party.leader is self
         if not leads:
             self.tell_of_leaving()
-        number = self.party.number if leads else 0
+        number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0
         for player in list(self.party.players) if leads else [self]:
             player.transfer(target, number, district=district)
         return f'{self.name} travels to map {map}'
@@ -264,12 +272,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
         district = district or self.ticket.district
-        leads = bool(party) and self.party.leader is self
+        company = self.party if party else None         # nobody while one only watches
+        leads = company.leader is self if company else bool(party) and self.ticket.leads
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
-                    for henchman in self.party.henchmen] if leads and target.kind else ()       # there are others in towns
+                    for henchman in company.henchmen] if company and leads and target.kind else ()     # there are others in towns
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(party) and self.party.on_mission, self.party.leader.name if party else '', former=self.shown, district=district))
+            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown, district=district))
 
     def send_away(self, ticket):
         self.has_left = True
@@ -352,6 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def fall(self, seconds):
         super().fall(seconds)
+        self.end_greeting()
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):

@@ -7,12 +7,13 @@ import coded
 from connection import Refused, answers, command, expect
 from game_fights import Combat
 from game_looks import Looks, look
+from game_party import MOST
 from game_quests import QUESTS
 from life import Player
 from motion import distance
 from person import SPEED
 from place import ELBOW_ROOM, Agent, count_health
-from words import AgentEventKind as Event, AgentType
+from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
@@ -180,6 +181,8 @@ class Heroes(Combat, Looks):
         hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
                       f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
+        if self.party.size >= MOST:
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
         self.recall_mode(ally)
@@ -219,11 +222,11 @@ class Heroes(Combat, Looks):
     def bring_company(self):
         """Those who came along from another map, unless the player has deleted that mercenary since."""
         company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
-        for number in sorted(company):
+        for number in sorted(company)[:MOST - self.party.size]:
             self.add(number)
         if self.ticket.character.pet:
             self.call_pet(self.ticket.character.pet)
-        for name, model, profession, level in self.ticket.henchmen:
+        for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)

@@ -31,6 +31,10 @@ class Items(Person):
         return self.ticket.character.inventory
 
     def show_inventory(self):
+        account = self.ticket.account
+        for inventory in (account.left, *(character.inventory for character in account.characters)):
+            if inventory is not self.inventory:
+                self.inventory.take_storage(inventory)
         self.inventory.enter(self)
         panes = sum(container.kind == ItCliContainerKind.STORAGE for container in self.inventory.containers.values())
         self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)

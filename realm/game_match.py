@@ -7,6 +7,7 @@ from game_search import Searches
 from match import ARENA_MATCH, TEAMS
 
 HAS_ROUND, FORMAT = 1, 0
+WATCHES = 45812                     # a text, with a name
 CUP = 46519                         # a text
 JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
 EVERY = 3600                        # seconds between two tournaments
@@ -34,8 +35,9 @@ class Matches(Searches):
         match = next((match for match in self.find_matches() if match.number == number), None)
         map = expect(match, f'there is no match {number}').place.map
         expect(map is not self.ticket.map, 'one is there already')
-        self.tell_of_leaving()
-        self.transfer(map, 0, observes=True)
+        self.keep_party()
+        self.tell_of_leaving(WATCHES)
+        self.transfer(map, self.ticket.party, observes=True)
 
     def name_parties(self, parties):
         """Each of them once, as clients keep them."""

@@ -2,6 +2,7 @@
 
 import asyncio
 import itertools
+import math
 
 import coded
 from connection import Refused, answers, command, expect
@@ -171,7 +172,7 @@ class Party:
         other.end_start()
         other.end_search()
         self.players = other.players + self.players if leads else self.players + other.players
-        self.henchmen += other.henchmen
+        self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
             player.party = self
@@ -179,6 +180,14 @@ class Party:
                 player.send('SearchOwnEntry', self.id)
         self.gather()
         self.update_search()
+        if self.start:
+            self.show_start(other.players)
+
+    def show_start(self, players):
+        text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
+        for player in players:
+            player.send('PartyMode', 1, True, text)
+            player.send('PartyStatusLine', max(left, 0), True, text)
 
     def remove(self, player):
         """Those who stay may have another leader."""
@@ -234,7 +243,7 @@ class Parties(Person):
             self.party.gather()
 
     def keep_party(self):
-        """For whoever loses the connection, and may come back to it."""
+        """For whoever loses the connection or watches a match, and may come back to it."""
         if self.party and len(self.party.players) > 1:
             number = self.party.number
             for player in self.party.players:
@@ -376,10 +385,8 @@ class Parties(Person):
         if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
             self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
             raise Refused('the party enters a mission already, or there is none')
-        text = coded.text(STARTING)
-        self.party.tell('PartyMode', 1, True, text)
-        self.party.tell('PartyStatusLine', STARTS, True, text)
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
+        self.party.show_start(self.party.players)
 
     def start_mission(self, party, map):
         party.start = None

@@ -8,7 +8,7 @@ import coded
 from connection import answers, command, expect
 from game_talk import PIECE
 from inventory import KINDS
-from person import Person
+from person import GREETING, Person
 from place import PLANE
 from shared import read_table
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
@@ -20,7 +20,7 @@ CALLS_HEROES = 45360                        # how one takes them along
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 HAS_TASK = 45500                            # with the name of whoever does
 EXCLAMATION = 0
-GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
+GREETING_TEXT, GREETING_SECONDS = 45205, 300        # or until there is other news
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -89,7 +89,7 @@ class Quests(Person):
         self.show_done()
         character = self.ticket.character
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
-            character.is_greeted = True
+            character.is_greeted = self.is_being_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
         self.show_way_on()      # whoever comes back may have forgotten it
 
@@ -129,7 +129,7 @@ class Quests(Person):
         """The quest that somebody offers now, or that ends with him; or None."""
         for quest in self.quests_here:
             state = self.quests.get(quest.id)
-            if state is False and other.name == quest.ends_with and self.can_end(quest):
+            if other.name == quest.ends_with and self.can_end(quest):
                 return quest
             if state is None and other.name == quest.giver and (not quest.after or self.quests.get(quest.after)):
                 return quest
@@ -162,7 +162,7 @@ class Quests(Person):
         self.offered, number = (), answer & 0xFFF
         if answer & OFFERS:
             self.take_quest(QUESTS[number])
-        elif answer & ENDS:
+        elif answer & ENDS and self.can_end(QUESTS[number]):    # else it was given up meanwhile, or the item is gone
             self.end_quest(QUESTS[number])
         self.send('DialogText', 0)          # without a text it ends the talk
         if answer & ASKS:
@@ -172,8 +172,7 @@ class Quests(Person):
 
     def take_quest(self, quest):
         is_first = not self.quests
-        if is_first:
-            self.send('HintRemove', GREETING)
+        self.end_greeting()
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
         self.send('QuestAdd', quest.id, *self.find_goal(quest), QuestFlags.MARKER_KNOWN, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
@@ -184,7 +183,7 @@ class Quests(Person):
         self.show_signs()
 
     def can_end(self, quest):
-        return not quest.wants or self.find_wanted(quest)
+        return self.quests.get(quest.id) is False and (not quest.wants or self.find_wanted(quest))
 
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
@@ -196,7 +195,6 @@ class Quests(Person):
                 self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
 
     def end_quest(self, quest):
-        expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
         self.complete(quest)

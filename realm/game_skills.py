@@ -123,6 +123,7 @@ class Skills(Person):
         fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, profession)
         character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]
         self.show_bar()
+        self.show_lessons()
 
     # ---------------------------------------------------------------------------------------------- new skills
 
@@ -195,6 +196,7 @@ class Skills(Person):
         self.captured = ()
         if skill not in self.ticket.account.skills:
             self.ticket.account.skills.add(skill)
+            self.end_greeting()
             self.send('SkillUnlocked', skill, 0)
         self.learn_and_place(skill)
 

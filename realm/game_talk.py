@@ -78,6 +78,7 @@ class Talk(Person):
 
     def notify(self, text, *parameters):
         """News of the player's own."""
+        self.end_greeting()
         self.send_text(coded.text(text, *parameters), 'TextPiece')
         self.send('TextNoticeEnd')
 
@@ -99,9 +100,12 @@ class Talk(Person):
             return self.tell_why_not(NO_ALLIES)
         hearers = {'#': self.party.players if self.party else [self], '@': world.find_members(self.guild),
                    '%': [member for guild in allies for member in world.find_members(guild)]}
-        for hearer in hearers.get(channel, self.place.people):
+        near = self.place.people
+        if self.ticket.observes:        # those who play don't know who watches, nor what they say
+            near = hearers['#'] = [viewer for viewer in self.place.viewers if viewer.ticket.observes]
+        for hearer in hearers.get(channel, near):
             hearer.send_text(said)
-            if hearer.place is self.place:
+            if hearer.place is self.place and not self.ticket.observes:
                 hearer.send('ChatPlayerLine', self.number, number)
             else:
                 hearer.send('ChatSenderLine', number, self.name, '')

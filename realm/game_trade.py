@@ -23,9 +23,13 @@ class Offer:
         self.items, self.gold = {}, 0               # quantities by item
         self.is_submitted = self.is_accepted = False
         self.has_changed, self.changed_at = False, 0.0
+        self.looks = []                             # of the items, as the other one was shown them
+
+    def look(self):
+        return [(item.color, item.pages, *item.upgrades) for item in self.items]
 
     def submit(self, gold):
-        self.gold, self.is_submitted = gold, True
+        self.gold, self.is_submitted, self.looks = gold, True, self.look()
         if self.has_changed:
             self.changed_at = time.monotonic()
 
@@ -57,6 +61,7 @@ class Trade:
             inventory = own.player.inventory
             expect(all(item.container and item in inventory.items and quantity <= item.quantity
                        for item, quantity in own.items.items()), f'{own.player.name} has not all of it any more')
+            expect(own.look() == own.looks, f'{own.player.name} has changed it since')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
             if other.gold > own.gold and inventory.gold - own.gold + other.gold > MOST_GOLD:
                 own.player.tell_why_not(PURSE_IS_FULL)
@@ -253,6 +258,10 @@ class Merchants(Quests):
             self.send('VendorSkills', kind)
         else:
             self.send('VendorGoods', kind, 0)
+
+    def show_lessons(self):
+        if self.merchant and self.merchant.teaches:
+            self.show_goods()
 
     @command('meet')
     def speak_to_anybody(self):

@@ -23,7 +23,7 @@ STACK = 250
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
 BAGS_ARE_FULL = 45343       # of data/texts
-PURSE_IS_FULL = 45640       # likewise
+PURSE_IS_FULL, REST_IS_STORED = 45640, 45831       # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
@@ -236,6 +236,24 @@ class Inventory(Kept):
         takes_both = main and main.kind.type_flags & ItemFlags.TWO_HANDED
         return [main, None if takes_both else off, *rest]
 
+    # ---------------------------------------------------------------------------------------------- the account's storage
+
+    @property
+    def storage(self):
+        return [container for container in self.containers.values()
+                if container.kind in (ItCliContainerKind.MATERIALS, ItCliContainerKind.STORAGE)]
+
+    def take_storage(self, other):
+        """All characters of an account have one: it is with the one who plays. What has no room stays with the other."""
+        for container, former in zip(self.storage, other.storage):
+            for item in former.items:
+                if not container.slots[item.slot]:
+                    slot = item.slot
+                    other.take(item)
+                    self.put(item, container, slot)
+        gold = min(other.stored, MOST_STORED_GOLD - self.stored)
+        self.stored, other.stored = self.stored + gold, other.stored - gold
+
     # ---------------------------------------------------------------------------------------------- questions
 
     @property
@@ -445,7 +463,7 @@ class Inventory(Kept):
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)
-            expect(False, 'the bags are full')
+            self.need_room(False)
         if number == former:
             return
         self.active = number
@@ -505,11 +523,15 @@ class Inventory(Kept):
             self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))
 
     def earn_gold(self, amount):
-        """What comes with a deed that is done anyway: whoever has no room for all of it hears so, and gets the rest."""
+        """What comes with a deed that is done anyway: whoever can't carry all of it hears so, and finds the rest in the storage."""
         fitting = max(min(amount, MOST_GOLD - self.gold), 0)
+        stored = min(amount - fitting, MOST_STORED_GOLD - self.stored)
         if fitting < amount and self.player:
-            self.player.tell_why_not(PURSE_IS_FULL)
+            self.player.tell_why_not(REST_IS_STORED if stored else PURSE_IS_FULL)
         self.add_gold(fitting)
+        if stored:
+            self.stored += stored
+            self.tell('StorageGoldAdd', self.agent, stored)
 
     def split_gold(self, carried, stored):
         expect(carried + stored == self.gold + self.stored, 'gold would come or go')

@@ -125,6 +125,10 @@ class Paths:
         for plane in planes[part:part + 1]:
             (self.closed.discard if is_open else self.closed.add)(plane)
 
+    def find_shut(self):
+        """The outlines of gates that are shut."""
+        return [trapezoid.corners[::-1] for plane in self.closed for trapezoid in self.planes[plane][0]]
+
     def read_plane(self, data, plane, doors):
         points, vertices, trapezoids, lines, splits, leaves, portals, references = data.chunk(0, '8I')[0]
         data.chunk(11, '2f', points)

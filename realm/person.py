@@ -10,6 +10,7 @@ from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
 USUAL_MORALE = 100
+GREETING = 1                # a hint
 LAG, LOOKS = 40.0, 0.25     # units that others get ahead before one follows them, and how often one looks, in seconds
 
 
@@ -22,12 +23,20 @@ class Person:
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
+    is_being_greeted = False    # a hint tells how to walk, and who has a task
     only_follows = False    # and leads a party only when nobody else can
+    has_left = False        # for another map, or the game
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property
     def name(self):
         return self.ticket.character.name
+
+    def end_greeting(self):
+        """Clients show one notice at a time: whatever else there is to tell would wait for its end."""
+        if self.is_being_greeted:
+            self.is_being_greeted = False
+            self.send('HintRemove', GREETING)
 
     def gain(self, points):
         """Experience. Those whom the realm plays have enough of it."""
@@ -55,6 +64,9 @@ class Person:
 
     def introduce_party(self, arrives=True):
         """A new one, to all who see the same match. They also hear who arrives."""
+
+    def show_lessons(self):
+        """Once more: the trainer before the player teaches others now."""
 
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""

@@ -15,6 +15,7 @@ import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
 from motion import Motion, distance, single
+from sight import crosses
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
@@ -264,6 +265,7 @@ class Place(Fights):
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
+        self.shut = []                  # their outlines
         self.task, self.faults = None, set()
 
     # ------------------------------------------------------------------------------------------------- who is told
@@ -338,6 +340,8 @@ class Place(Fights):
         for part in range(32 if self.paths else 0):
             if mask >> part & 1:
                 self.paths.switch(prop, part, not shut >> part & 1)
+        if self.paths:
+            self.shut = self.paths.find_shut()
         self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
@@ -477,8 +481,8 @@ class Place(Fights):
         return self.agents[min(found)[1]] if found and min(found)[0] <= range else None
 
     def sees(self, start, end):
-        """Whether no house or wall is between two places."""
-        return not self.sight or self.sight.is_free(start, end)
+        """Whether no house, wall or shut gate is between two places."""
+        return not any(crosses(gate, start, end) for gate in self.shut) and (not self.sight or self.sight.is_free(start, end))
 
     # --------------------------------------------------------------------------------------------- what they do
 

@@ -318,6 +318,11 @@ void IAgentView::RefreshTag()
     TagChanged(flags, true);
 }
 
+void IAgentView::TellTag()
+{
+    TagChanged(AV_HIDDEN, false);
+}
+
 void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
 {
     const TagState former = TagStateOf(formerFlags), now = TagStateOf(flags);

@@ -94,6 +94,7 @@ void AvManagerSetNearTagFilter(uint32_t filter);
 // While anybody hides them, no agents are seen.
 void AvAgentsHidePush();
 void AvAgentsHidePop();
+void AvTagsTell();     // as TagShown, to a window that is younger than they are
 
 void AvCinematicBegin();
 void AvCinematicEnd();

@@ -103,6 +103,7 @@ public:
     bool HasFlag(uint32_t mask) const { return flags & mask; }
     void Refilter();
     void RefreshTag();
+    void TellTag();     // to who hasn't heard of it
     void SetHighlight(bool on);
     void SetSelected(bool on);
     void SetSecondaryMark(bool on) { SetFlag(AV_SECONDARY, on); }

@@ -510,6 +510,11 @@ void AvAgentsHidePop()
     AvSelectHideSave(false);
 }
 
+void AvTagsTell()
+{
+    AvManagerForEach([](IAgentView& view) { view.TellTag(); });
+}
+
 bool AvManagerAgentsShown()
 {
     return s_state->hidden == 0;

@@ -79,6 +79,8 @@ TEST_F(AvTest, TagsFollowTheFilters)
     EXPECT_EQ(Posted(), "TagHidden ");
     AvAgentsHidePop();
     EXPECT_EQ(Posted(), "TagShown ");
+    AvTagsTell();
+    EXPECT_EQ(Posted(), "TagShown ") << "for a window that is new";
 
     // Near ones only, as long as they are near.
     view.SetHighlight(false);

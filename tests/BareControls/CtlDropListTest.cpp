@@ -81,8 +81,13 @@ TEST_F(CtlDropListTest, KeysChooseFromAListThatTheMouseHasOpened)
     Click(20, 510);
     ASSERT_TRUE(CtlDropListIsOpen(list));
     Press(KEY_DOWN);
+    EXPECT_EQ(CtlDropListGetChosen(list), 0);
+    Press('V', 1 << KEY_SHIFT);
+    EXPECT_EQ(CtlDropListGetChosen(list), 1);
+    FrTimerAdvance(1.5f);
+    Press('C');
     const int32_t chosen = CtlDropListGetChosen(list);
-    EXPECT_EQ(chosen, 0);
+    EXPECT_EQ(chosen, 2);
     Press(KEY_ENTER);
     EXPECT_FALSE(CtlDropListIsOpen(list));
     Press(KEY_DOWN);

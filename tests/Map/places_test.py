@@ -160,6 +160,16 @@ class Places(unittest.TestCase):
         self.assertTrue(valley.is_free((400, 250), (350, 400)), "over a fence")
         self.assertTrue(valley.is_free((700, -900), (1600, -1900)), "over the lake")
 
+    def test_nobody_shoots_through_a_shut_gate(self):
+        text, paths = self.worlds["valley"]
+        (x, y, turn), = re.findall(r"^prop +gate +at (\d+),(\d+) +turn (\d+) +id 1", text, re.M)
+        away = 100 * math.cos(math.radians(float(turn) + 90)), 100 * math.sin(math.radians(float(turn) + 90))
+        ends = [(float(x) + side * away[0], float(y) + side * away[1]) for side in (-1, 1)]
+        place = Place(Map(1, 0), paths, self.sights["valley"])
+        for is_shut in 1, 0:
+            place.set_gates(1, is_shut, 1)
+            self.assertEqual(place.sees(*ends), not is_shut)
+
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():
             deep = [place for trapezoid in paths.planes[0][0] for place in spots(trapezoid)

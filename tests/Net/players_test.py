@@ -37,9 +37,9 @@ from keep import Keeper
 from life import populate
 from match import TEAMS, Match
 from motion import distance
-from place import ELBOW_ROOM, FOE, Agent, Place
+from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -49,6 +49,8 @@ class Realm:
 
 
 class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+    send_away = GameConnection.send_away
+
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
         super().__init__()
         self.realm, self.place, self.has_left = realm, place, False
@@ -148,6 +150,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
         await self.friend.enter_any(0)
+        third = Client(self.realm, self.place, "Third")
+        self.friend.party.absorb(third.party)
+        self.assertEqual([mode for mode, *_ in third.take("PartyMode")], [1], "who comes later sees it, too")
         self.friend.told.clear()
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
@@ -194,6 +199,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     self.assertEqual((person.sent, person.received), tuple(
                         {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
         self.assertEqual(largest, len(people))
+
+    async def test_parties_have_room_for_eight_with_their_heroes(self):
+        """More of them would be torn apart on the way to the next map."""
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.quests.update({2: True, 4: True})
+        for number in self.realm.world.heroes:
+            await carry_out(hero, hero.add_hero(number))
+        self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
+        self.assertEqual(len(hero.take("PartyResult")), 1)
+
+    async def test_a_henchman_whom_two_have_hired_comes_once(self):
+        hero, friend = self.hero, self.friend
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        for player in hero, friend:
+            await player.add_henchman(ines.id)
+        hero.party.absorb(friend.party)
+        self.assertEqual(hero.party.henchmen, [ines])
 
     async def test_whoever_is_asked_back_joins(self):
         third = Client(self.realm, self.place, "Third")
@@ -287,13 +310,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
         quest = next(quest for quest in QUESTS.values() if quest.sends)
         hero.quests[quest.id], hero.inventory.gold = False, MOST_GOLD - 1
         hero.end_quest(quest)
-        self.assertEqual((hero.inventory.gold, len(hero.take("ChatPiece"))), (MOST_GOLD, 1))
+        self.assertEqual((hero.inventory.gold, hero.inventory.stored), (MOST_GOLD, quest.gold - 1))
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You can't carry more gold. The rest is in your storage."])
         self.assertLessEqual({KINDS[name] for name in quest.sends}, {item.kind for item in hero.inventory.items})
 
         hero.inventory.gold = MOST_GOLD + 50        # from before there was a limit
         hero.inventory.add_gold(-10)
         hero.inventory.earn_gold(5)
         self.assertEqual(hero.inventory.gold, MOST_GOLD + 40)
+
+    async def test_whatever_is_traded_is_as_it_was_offered(self):
+        hero, friend, blade, kit = self.hero, self.friend, self.hero.own("blade"), self.hero.own("fine salvage kit")
+        blade.upgrades = [KINDS["sharp edge"]]
+        Trade(hero, friend)
+        await hero.offer_item(blade.id, 1)
+        await hero.submit_offer(0), await friend.submit_offer(0)
+        await friend.accept_trade()
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        await hero.get_part(0)
+        with self.assertRaises(Refused):
+            await hero.accept_trade()
+        self.assertEqual(friend.inventory.items, [])
 
     async def test_nobody_accepts_an_offer_unseen(self):
         hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
@@ -338,8 +375,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for person in self.hero, self.friend:
             person.ticket.map, person.shown = town, b""
         here = self.hero.ticket.district
-        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel,
-                                               transfer=GameConnection.transfer, send_away=GameConnection.send_away):
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
             for region, language in (District.CURRENT, 255), (here.region, 0):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
@@ -392,15 +428,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
-        lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=time.monotonic())
-        world.tickets = {b"shown": lost}
+        for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
+            with self.subTest(how):
+                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                client = GameConnection(self.realm, None, unittest.mock.Mock())
+                client.send = unittest.mock.Mock()
+                client.admit(bytes(12) + b"shown")
+                client.greet()
+                self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+                [ticket] = world.tickets.values()
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
+    async def test_whoever_waits_for_files_follows_the_party(self):
+        world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
+        self.realm.place = lambda map, district: self.place
+        self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
         client = GameConnection(self.realm, None, unittest.mock.Mock())
-        client.send = unittest.mock.Mock()
-        client.admit(bytes(12) + b"shown")
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
-        self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
-        [ticket] = world.tickets.values()
-        self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+        self.friend.ticket.map = world.maps[19]
+        await client.enter()
+        order, _, _, _, map, *_ = client.send.call_args.args
+        self.assertEqual((order, map), ("TransferOrder", 19))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
@@ -419,9 +468,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.players.append(former)
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
-        client.greet()
-        client.enter(account, former.ticket.character)
+        first = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        first.send = unittest.mock.Mock()
+        for each in first, client:
+            each.greet()
+            each.enter(account, former.ticket.character)
         await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        self.assertIs(world.find_client("Hero"), client, "it gets the whispers")
+        self.assertTrue(world.is_online("Hero"))
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
@@ -431,8 +485,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
         hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
-        with unittest.mock.patch.object(Client, "send_away", GameConnection.send_away, create=True):
-            GameConnection.transfer(hero, world.maps[2], 0)
+        GameConnection.transfer(hero, world.maps[2], 0)
         self.assertIsNone(world.take_ticket(b"another"))
         self.assertEqual(world.take_ticket(b"before").map.id, 2)
         self.assertIsNone(world.take_ticket(b"before"), "once")
@@ -456,7 +509,37 @@ class Players(unittest.IsolatedAsyncioTestCase):
         match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=unittest.mock.DEFAULT):
             await self.hero.observe_match(1)
-        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero has left the party."])
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
+
+    async def test_those_who_have_watched_a_match_come_back_to_the_party(self):
+        """One after the other, as their clients leave it."""
+        world, arena = self.realm.world, self.realm.world.maps[12]
+        self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
+        self.hero.party.absorb(self.friend.party)
+        watchers = self.hero, self.friend
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            for watcher in watchers:
+                watcher.shown = watcher.name.encode()
+                await watcher.observe_match(1)
+                await watcher.leave()
+                watcher.ticket = [*world.tickets.values()][-1]
+        back = []
+        for watcher in watchers:
+            self.assertEqual((watcher.ticket.map, watcher.ticket.observes), (arena, True))
+            watcher.ticket.lost_at = time.monotonic()
+            world.players.remove(watcher)
+            ticket = world.take_lost(watcher.ticket.character)
+            self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+        self.assertCountEqual(back[0].party.players, back)
+
+    async def test_those_who_watch_a_match_hear_each_other(self):
+        third = Client(self.realm, self.place, "Third")
+        for watcher in self.hero, self.friend:
+            watcher.ticket.observes = True
+        await self.hero.chat("#Look at that", 0)
+        self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
+                         [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -478,6 +561,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             person.agent.tag = TEAMS[team]
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
+
+    async def test_other_news_does_not_wait_for_the_greeting_to_end(self):
+        self.place.map.greets = "Maren"
+        self.addCleanup(setattr, self.place.map, "greets", "")
+        self.hero.show_quests()
+        self.hero.notify(1)
+        self.hero.notify(1)
+        told = [message for message, *_ in self.hero.told if message in ("Hint", "HintRemove", "TextNoticeEnd")]
+        self.assertEqual(told, ["Hint", "HintRemove", "TextNoticeEnd", "TextNoticeEnd"])
 
     async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
         for level, expected in (1, 5), (20, 20):
@@ -1032,7 +1124,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_finds_no_room_on_a_bridge_waits_behind_the_others(self):
         hero, place = self.hero, self.place
-        place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             (start[0] + way[0], start[1] + way[1], start[2]) if abs(start[1] + way[1]) < 22 else None))
         place.remove(self.friend.agent)
         hero.agent.motion.place = (0.0, 0.0)
@@ -1052,7 +1144,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_stands_behind_a_bench_is_not_run_into(self):
         place, hero = self.place, self.hero.agent
-        place.paths = SimpleNamespace(find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
         keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
         place.approach(hero, keeper, fights=False)
         self.assertEqual(hero.end[0], 400)
@@ -1060,7 +1152,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
-        self.place.paths = SimpleNamespace(find=lambda start, goal: [goal], step=lambda start, way: (
+        self.place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], step=lambda start, way: (
             start[0] + way[0], start[1] + way[1], start[2]))
         self.friend.agent.motion.plane = 1
         self.friend.inventory.add_gold(5)
@@ -1645,6 +1737,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
+        await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
@@ -1736,7 +1830,8 @@ class Kept(unittest.TestCase):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
-        inventory, gear, worn = Inventory(), Inventory(), Item(KINDS["blade"])
+        inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
+        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1751,7 +1846,7 @@ class Kept(unittest.TestCase):
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
-                described={"name": "renamed@example.test"})),
+                described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},

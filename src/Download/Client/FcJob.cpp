@@ -16,7 +16,7 @@ namespace
 constexpr uint8_t STREAM_FILE = 0;
 
 // The disk never gets full: an archive whose write fails commits nothing more in that run.
-constexpr uint64_t RESERVE_BYTES = 16 << 20;
+constexpr uint64_t RESERVE_BYTES = 16 << 20, TABLE_RESERVE_BYTES = 2 << 20;
 constexpr uint64_t TIMES_THE_SIZE = 3;
 
 // How much what servers have sent in this run may grow by when it is unpacked: a few bytes can say that they are much.
@@ -178,9 +178,11 @@ FcStep FcJob::Unpack()
     return FcStep::AGAIN;
 }
 
+// Tables need less: only with them it is known how much else is to come, and so what to ask the player for.
 bool FcJob::HasRoom()
 {
-    room = {TIMES_THE_SIZE * m_content.size + RESERVE_BYTES, ExeFileGetFreeBytes(FileGetBackend(m_archive))};
+    const uint64_t reserve = FcIsTable(file.base) ? TABLE_RESERVE_BYTES : RESERVE_BYTES;
+    room = {TIMES_THE_SIZE * m_content.size + reserve, ExeFileGetFreeBytes(FileGetBackend(m_archive))};
     return room.freeBytes >= room.neededBytes;
 }
 

@@ -19,6 +19,7 @@
 #include "Text/Const/ConstManifest.h"
 #include "Win/Window.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -445,15 +446,39 @@ private:
         if (room.neededBytes == 0)
             return false;
         DnCloseSplash();
-        FcProgress progress;
-        FcGetProgress(progress);
         // Who only made room for the next file would see this again and again.
-        const uint64_t needed = room.neededBytes + DnTrackBytesLeft(progress);
+        const uint64_t needed = room.neededBytes + EstimateRest();
         const std::string text = DnFormat(NO_ROOM_TEXT, static_cast<uint32_t>((needed + MEGABYTE - 1) / MEGABYTE),
                                           static_cast<uint32_t>(room.freeBytes / MEGABYTE));
         DnErrorShow(text.substr(0, text.find("\n\n")).c_str());     // the rest speaks of another folder
         End(false);
         return true;
+    }
+
+    // All that is fetched before somebody plays, whatever arrives first. How large files are is known only once they have
+    // come; among those of the start are large ones, such as texts and fonts.
+    uint64_t EstimateRest() const
+    {
+        constexpr uint64_t SIZE_AT_START = 160 << 10, USUAL_SIZE = 16 << 10;
+        RequestStartFiles(m_options);
+        const uint64_t first = CountWanted();
+        for (const ManifestList list : {MANIFEST_GAME, MANIFEST_LATER})
+            FcRequestFiles(ConstManifestGet(list), 0);
+        const uint64_t all = std::max(CountWanted(), first);
+        return first * SIZE_AT_START + (all - first) * USUAL_SIZE;
+    }
+    // Once it is known what the files need that were asked for. Without the table of all files it never is.
+    static uint64_t CountWanted()
+    {
+        constexpr TimeMs MOST_MS = 1000;
+        FcProgress progress;
+        const TimeMs start = ExeTimeGetMs();
+        while (FcGetProgress(progress), progress.isGrowing && ExeTimeGetMs() - start < MOST_MS)
+        {
+            FcArchiveProcess();
+            ExeSleep(1);
+        }
+        return progress.itemsCreated - progress.itemsDone;
     }
 
     void OnServer(FileId program)

@@ -100,11 +100,6 @@ DnProgress DnTrackProgress(FcState state, const FcProgress& progress)
     return result;
 }
 
-uint64_t DnTrackBytesLeft(const FcProgress& progress)
-{
-    return static_cast<uint64_t>(std::max<int64_t>(s_state.estimator.EstimateBytesLeft(progress), 0));
-}
-
 // ------------------------------------------------------------------------------------------------ the fraction
 
 int64_t DnProgressEstimator::EstimateBytesLeft(const FcProgress& progress) const

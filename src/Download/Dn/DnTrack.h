@@ -16,7 +16,6 @@ void DnTrackReleaseHold();
 bool DnTrackIsMarked();
 uint32_t DnTrackBytesSinceStart(FcState state, const FcProgress& progress);
 DnProgress DnTrackProgress(FcState state, const FcProgress& progress);
-uint64_t DnTrackBytesLeft(const FcProgress& progress);     // about
 
 // A fraction that never falls and moves evenly, though nobody knows how large the files are that are still to come.
 class DnProgressEstimator

@@ -14,11 +14,9 @@ constexpr int32_t NONE = -1;
 constexpr uint32_t POPUP = 0;     // the child
 
 // Letters, digits and blanks; the key codes of the first two are the characters themselves.
-bool IsTyped(const FrKey& in)
+bool IsTyped(uint32_t key)
 {
-    constexpr uint32_t SHIFT = 1 << KEY_SHIFT;
-    return (in.modifiers & ~SHIFT) == 0 &&
-           (in.key == KEY_SPACE || (in.key >= KEY_0 && in.key <= '9') || (in.key >= KEY_A && in.key <= 'Z'));
+    return key == KEY_SPACE || (key >= KEY_0 && key <= '9') || (key >= KEY_A && key <= 'Z');
 }
 
 // --- The open list ---
@@ -243,11 +241,15 @@ private:
         Open();
         FrNotifyParent(Frame(), CtlDropListOpened{});
     }
-    // While it is open these choose and close, wherever the focus is.
+    // While it is open these choose and close, wherever the focus is: in play, letters are the game's keys else.
     void BindKeys(void (*act)(FrameId frame, uint32_t key, uint32_t flags)) const
     {
         for (const uint32_t key : {KEY_DOWN, KEY_UP, KEY_ENTER, KEY_PAD_ENTER, KEY_ESCAPE})
             act(Frame(), key, FR_KEY_PRIORITY);
+        for (uint32_t key = 0; key < KEY_CODES; ++key)
+            if (IsTyped(key))
+                for (const uint32_t held : {0u, uint32_t{FR_KEY_SHIFT}})
+                    act(Frame(), key, FR_KEY_PRIORITY | held);
     }
     void FillPopup();
     Vec2 ToPopup(const FrMouse& mouse) const { return FrMapPoint(Frame(), {mouse.x, mouse.y}, m_popup); }
@@ -395,6 +397,7 @@ void DropList::Take(int32_t row)
 
 FrFlow DropList::KeyDown(const FrKeyDownMsg& in)
 {
+    constexpr uint32_t SHIFT = 1 << KEY_SHIFT;
     const bool isOn = in.key == KEY_DOWN || in.key == KEY_RIGHT;
     if (!IsOpen())
     {
@@ -410,7 +413,7 @@ FrFlow DropList::KeyDown(const FrKeyDownMsg& in)
         Step(1);
     else if (in.key == KEY_UP || in.key == KEY_LEFT)
         Step(-1);
-    else if (FrTestStyle(Frame(), FR_STYLE_TAB_STOP) && IsTyped(in))
+    else if (IsTyped(in.key) && (in.modifiers & ~SHIFT) == 0)
         Type(in.key);
     else
         return FrFlow::GO_ON;

@@ -10,6 +10,7 @@
 #include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Guild/GuDeed.h"
 #include "Ui/Game/Guild/GuList.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
@@ -29,6 +30,7 @@ enum : uint32_t
     PAGES,
     HALL,
     ASK,
+    ASK_TRAVEL,
     TOLD,
     FIRST_EDIT,
     FIRST_DEED = FIRST_EDIT + PAGE_COUNT
@@ -79,8 +81,17 @@ public:
         if (member && ShownPage() == GuPage::MEMBERS)
             GamePost(WhisperWanted{std::u16string(member->displayName).c_str()});
     }
-    void Travel()
+    void AskTravel()
     {
+        if (GmTravelLeavesParty())
+            UiAsk(Frame(), ASK_TRAVEL, TEXT_TRAVEL_LEAVES_PARTY, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
+        else
+            Travel({.yes = true});
+    }
+    void Travel(const UiAnswered& in)
+    {
+        if (!in.yes)
+            return;
         if (IsInHall())
             GamePost(DefaultTravelWanted{});
         else
@@ -275,7 +286,8 @@ constexpr FrRow<GuRoster> ROWS[] = {
     FrFrom<PAGES, CtlChanged, &GuRoster::LimitDeeds>,
     FrFrom<PAGES, CtlListSelected, &GuRoster::LimitDeeds>,
     FrFrom<PAGES, CtlListDoubleClicked, &GuRoster::Whisper>,
-    FrFrom<HALL, CtlClicked, &GuRoster::Travel>,
+    FrFrom<HALL, CtlClicked, &GuRoster::AskTravel>,
+    FrFrom<ASK_TRAVEL, UiAnswered, &GuRoster::Travel>,
     FrFrom<ASK, UiAnswered, &GuRoster::AnswerQuestion>,
     // what changes
     FrHear<GuildAnswered, &GuRoster::TellAnswer>,

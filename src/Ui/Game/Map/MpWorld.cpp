@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Map/MpChart.h"
 #include "Ui/Game/Map/MpPlace.h"
+#include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
@@ -29,7 +30,7 @@ constexpr FrChild CHILDREN[] = {
 };
 constexpr float FADE_SECONDS = 0.3f;
 
-FR_MESSAGE(64, WorldStateMsg, bool covers; bool isEnding;);
+FR_MESSAGE(64, WorldStateMsg, bool isEnding;);
 FR_MESSAGE(65, WorldEndMsg);
 
 class World : public GmPlain
@@ -40,11 +41,7 @@ public:
 
     // --- Between fading in and out ---
     void Cover();
-    void GetState(WorldStateMsg& in) const
-    {
-        in.covers = m_covers;
-        in.isEnding = m_isEnding;
-    }
+    void GetState(WorldStateMsg& in) const { in.isEnding = m_isEnding; }
     void End();
     void Uncover()
     {
@@ -111,7 +108,9 @@ void World::ChoosePlace(const MpPlaceChosen& in)
     if (in.map == MsCliGetMapId() || !MpPlaceIsDestination(in.map))
         return;
     m_goal = in.map;
-    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)},
+    const CodedText question = {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)};
+    UiAsk(Frame(), ASK,
+          GmTravelLeavesParty() ? TextJoin(question, TEXT_LINE_BREAK, TEXT_TRAVEL_LEAVES_PARTY) : question,
           {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 
@@ -165,7 +164,7 @@ constinit const FrClass MpWorldProc = {.rows = ROWS};
 void MpWorldToggle()
 {
     const FrameId open = GmViewFind(GmChild::WORLD_MAP);
-    const bool closes = FrIsValid(open) && !FrSendMessage(open, WorldStateMsg{}).isEnding;
+    const bool closes = MpWorldIsOpen();
     UiPlaySound(closes ? UI_SOUND_CLOSED : UI_SOUND_OPENED, true);
     if (closes)
         return (void)FrSendMessage(open, WorldEndMsg{});
@@ -179,7 +178,8 @@ void MpWorldToggle()
     FrFade(world, FR_FADE_JUMP, 0, 1, FADE_SECONDS);
 }
 
-bool MpWorldCoversView()
+bool MpWorldIsOpen()
 {
-    return FrSendMessage(GmViewFind(GmChild::WORLD_MAP), WorldStateMsg{}).covers;
+    const FrameId world = GmViewFind(GmChild::WORLD_MAP);
+    return FrIsValid(world) && !FrSendMessage(world, WorldStateMsg{}).isEnding;
 }

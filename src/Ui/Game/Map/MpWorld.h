@@ -6,6 +6,6 @@
 extern const FrClass MpWorldProc;     // the parameter is the number of the world
 FR_MESSAGE(6, MpWorldGivenUp);        // the player wants it closed
 
-// In the view. It fades in and out; once it covers the view, the other windows are hidden and keys do nothing.
+// In the view. It fades in and out; once it covers the view, the other windows are hidden.
 void MpWorldToggle();
-bool MpWorldCoversView();
+bool MpWorldIsOpen();     // from its first moment on, until it begins to fade out: the game's keys do nothing

@@ -103,6 +103,7 @@ public:
     {
         FrIgnoreMouse(Frame());
         FrTimerSet(Frame(), CHECK, 1);
+        FrTimerSet(Frame(), MAKE_ROOM, ROOM_SECONDS);
     }
     void Begin(const GmQuestCompleteMsg& in)
     {
@@ -132,7 +133,7 @@ public:
     void ShowMap(const MapRewarded& in) { Show(in, {MAP_DONE, 0xD08981E2}, true); }
 
     void Tick(const FrTimerMsg& in);
-    void Arrange(const FrLayoutMsg& in);
+    void Arrange();
 
 private:
     enum : uint32_t
@@ -147,9 +148,11 @@ private:
         TITLE_ENDS,
         SUMMARY_ENDS,
         CHECK,
-        EMBLEM_LOADS
+        EMBLEM_LOADS,
+        MAKE_ROOM
     };
     static constexpr uint32_t DONE = 0x35E6AE29;
+    static constexpr float ROOM_SECONDS = 0.2f;
 
     void Show(const RewardNews& news, const Emblem& emblem, bool isTold);
     void ShowEmblem(const Emblem& emblem);
@@ -252,6 +255,9 @@ void QuestComplete::Tick(const FrTimerMsg& in)
         return FrFade(Child(TITLE), FR_FADE_DESTROY, 1, 0, 1);
     case SUMMARY_ENDS:
         return FrFade(Child(SUMMARY), FR_FADE_DESTROY, 1, 0, 1);
+    case MAKE_ROOM:     // windows open over the texts, such as that of the skills at a new level
+        Arrange();
+        return FrTimerSet(Frame(), MAKE_ROOM, ROOM_SECONDS);
     default:
         break;
     }
@@ -263,18 +269,19 @@ void QuestComplete::Tick(const FrTimerMsg& in)
     FrTimerSet(Frame(), CHECK, 1);
 }
 
-void QuestComplete::Arrange(const FrLayoutMsg& in)
+void QuestComplete::Arrange()
 {
     constexpr float BELOW_BAR = 70, ABOVE_BAR = 60, WIDEST = 0.6f;
-    const float bar = GmCinematicGetBarHeight(in);
-    const FrArea title = FrMeasure(Child(TITLE), {in.width * WIDEST, 0});
-    const FrArea summary = FrMeasure(Child(SUMMARY), {in.width * WIDEST, 0});
+    const FrArea all = FrGetSize(Frame());
+    const float bar = GmCinematicGetBarHeight(all);
+    const FrArea title = FrMeasure(Child(TITLE), {all.width * WIDEST, 0});
+    const FrArea summary = FrMeasure(Child(SUMMARY), {all.width * WIDEST, 0});
     const auto place = [&](uint32_t id, FrArea size, float y)
     {
-        const float x = (in.width - size.width) / 2;
-        FrSetPlacement(Child(id), {x, y, x + size.width, y + size.height});
+        const float x = (all.width - size.width) / 2;
+        FrSetPlacement(Child(id), GmNoticeFindRoom({x, y, x + size.width, y + size.height}));
     };
-    place(TITLE, title, in.height - bar - BELOW_BAR - title.height);
+    place(TITLE, title, all.height - bar - BELOW_BAR - title.height);
     place(SUMMARY, summary, bar + ABOVE_BAR);
 }
 

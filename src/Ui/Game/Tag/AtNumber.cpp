@@ -2,6 +2,7 @@
 #include "Ui/Game/Tag/AtFloat.h"
 
 #include "AgentView/AvApi.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/Font/FntConv.h"
@@ -195,6 +196,16 @@ public:
         if (m_label.OnDecoded(in))
             SetRoom(Needed());
     }
+    // The icon of a skill that is shown first is still to be loaded: it would come when the number has nearly gone.
+    bool Step(float seconds) override
+    {
+        constexpr float LONGEST = 0.5f;
+        if (m_icon == NO_ICON || m_waited >= LONGEST ||
+            GrMaterialIsReady(FrImageListGetCell(s_icons.get(), m_icon).material.get()))
+            return AtBurst::Step(seconds);
+        m_waited += seconds;
+        return true;
+    }
 
     void Build(const FrBuildMsg& in)
     {
@@ -278,6 +289,7 @@ private:
     uint32_t m_digits[MOST_DIGITS + 1] = {};
     uint32_t m_digitCount = 0;
     uint32_t m_icon = NO_ICON;
+    float m_waited = 0;     // for the icon
     CtlLabel m_label;
     uint32_t m_labelColor = 0;
 };

@@ -419,7 +419,7 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != ACTION_WORLD_MAP && MpWorldCoversView()))
+    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != ACTION_WORLD_MAP && MpWorldIsOpen()))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return GmWindowClosePersons();
@@ -644,7 +644,7 @@ void GmControl::ChooseOwn(const KeyPress&)
 
 void GmControl::Press(const FrPressMsg& in)
 {
-    if (CiCliIsRunning() || MpWorldCoversView())
+    if (CiCliIsRunning() || MpWorldIsOpen())
         return;
     if (in.button != OsMouseButton::LEFT)
     {
@@ -685,7 +685,7 @@ void GmControl::Move(const FrMouseMoveMsg& in)
 void GmControl::Wheel(const FrWheelMsg& in)
 {
     constexpr int32_t NOTCH = 120;
-    if (!CiCliIsRunning() && !MpWorldCoversView())
+    if (!CiCliIsRunning() && !MpWorldIsOpen())
         GmCamWheel(in.delta / NOTCH);
 }
 

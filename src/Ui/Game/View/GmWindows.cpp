@@ -1,5 +1,6 @@
 #include "Ui/Game/View/GmWindows.h"
 
+#include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ControlEvents.h"
@@ -162,6 +163,7 @@ public:
         FrHandlerPush(Frame(), &GmSoundsProc);
         TellOwn();
         TellDistrict();
+        AvTagsTell();
         for (const GmHudRow& row : GmHudGetRows())
             ApplyHudPlace(Frame(), row);
         AddIcons();

@@ -3,6 +3,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Engine/Terrain/TrnInt.h"
+#include "Map/SightBoxes.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Support/TestRoot.h"
 #include "Ui/Game/Shared/Camera/GmCamGround.h"
@@ -37,6 +38,12 @@ public:
         TrnFlushTasks(terrain);
     }
     ~Hills() { MapSetCurrent(nullptr); }
+
+    void Build(const Box& house)
+    {
+        m_root.Write("box.mdl", BoxModel({0}));
+        MapGetCurrent()->sight = StImport(ExpandBoxes({&house, 1}));
+    }
 
 private:
     const TestRoot m_root;
@@ -85,6 +92,33 @@ TEST(GmCam, TheEyeStaysOverTheHillsAtAnyFrameRate)
             least = std::min(least, ClearanceOf(camera.eye.now));
         }
         EXPECT_GT(least, 47) << rate;     // the near plane
+    }
+}
+
+// It glides from one place before the walls to the next.
+TEST(GmCam, TheEyeStaysOutOfHousesAtAnyFrameRate)
+{
+    constexpr float SCALE = 8, NEAR = 200;
+    const Vec3 half = HALF_BOX * SCALE;
+    Hills hills(0);
+    const Rect map = MapGetRect();
+    const Vec3 hero = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2, -266};
+    const Vec3 house = hero + Vec3{0, NEAR + half.y, 66};
+    hills.Build({.position = house, .scale = SCALE});
+    for (const float rate : {5.0f, 10.0f, 60.0f})
+    {
+        GmCamState camera;
+        float deepest = 0;
+        for (float seconds = 0; seconds < 7; seconds += 1 / rate)
+        {
+            const Vec2 facing = {std::cos(seconds), std::sin(seconds)};
+            camera.SetYaw(facing);
+            camera.Solve(1 / rate, GM_CAM_RATE, hero, facing);
+            const Vec3 eye = camera.eye.now - house;
+            deepest = std::max(
+                deepest, std::min({half.x - std::abs(eye.x), half.y - std::abs(eye.y), half.z - std::abs(eye.z)}));
+        }
+        EXPECT_LT(deepest, 1) << rate;
     }
 }
 

@@ -105,3 +105,8 @@ bool GmAgentIsOnOwnSide(AgentId agent)
     };
     return MsCliIsObserving() || agent == CharCliPlayerGetAgent() || (IsOwnDead() && isCompanion());
 }
+
+bool GmTravelLeavesParty()
+{
+    return PyCliPartyGetPlayers(PyCliGetOwnPartyId()).size() > 1 && !PyCliIsLeader();
+}

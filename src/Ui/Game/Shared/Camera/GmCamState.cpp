@@ -36,6 +36,12 @@ float YawOf(const Vec2& direction)
 {
     return std::atan2(direction.y, direction.x);
 }
+
+void KeepBeforeWalls(const Vec3& from, Vec3& eye)
+{
+    if (const MapSight sight = MapQueryLineOfSight(from, eye, ST_BLOCKS_A); sight.isBlocked)
+        eye = from + (eye - from) * sight.fraction;
+}
 }
 
 // --- Points that glide ---
@@ -236,13 +242,6 @@ Vec3 GmCamState::EyeAt(const Vec3& from, const Vec2& direction, float pitch) con
     return from - m_distance.now * Vec3{flat * direction.x, flat * direction.y, std::sin(pitch)};
 }
 
-void GmCamState::KeepEyeClear(const Vec3& from, Vec3& place) const
-{
-    if (const MapSight sight = MapQueryLineOfSight(from, place, ST_BLOCKS_A); sight.isBlocked)
-        place = from + (place - from) * sight.fraction;
-    place = GmCamPushAboveTerrain(place, CLEARANCE);
-}
-
 void GmCamState::Solve(float seconds, float rate, const Vec3& goal, const Vec2& facing)
 {
     if (m_yaw.wanted == GM_CAM_UNSET)
@@ -280,12 +279,18 @@ void GmCamState::Solve(float seconds, float rate, const Vec3& goal, const Vec2& 
     const float rise = std::min({HIGHEST_Z - place.z, HIGHEST_Z - behind.z, 0.0f});
     for (Vec3* point : {&place, &behind, &to})
         point->z += rise;
-    if (clearance == GmCamClearance::CLOSE && m_distance.now > NO_TESTS_WITHIN)
-        KeepEyeClear(to, place);
+    const bool isTested = clearance == GmCamClearance::CLOSE && m_distance.now > NO_TESTS_WITHIN;
+    if (isTested)
+    {
+        KeepBeforeWalls(to, place);
+        place = GmCamPushAboveTerrain(place, CLEARANCE);
+    }
 
     for (const auto& [point, wanted] : {std::pair(&eye, place), std::pair(&mirror, behind), std::pair(&target, to)})
         if (!point->JumpIfFar(wanted))
             point->Approach(seconds, GLIDE_RATE, wanted);
+    if (isTested)
+        KeepBeforeWalls(target.now, eye.now);     // on its way round a corner, too
     angle += (GM_CAM_ANGLE - angle) * Part(seconds, GLIDE_RATE);
     for (float* time : {&since.steer, &since.input, &since.actionMove, &since.moveOrder, &since.zoom, &since.reset})
         *time += seconds;

@@ -95,7 +95,6 @@ private:
     };
     void RewrapYaw();
     Vec3 EyeAt(const Vec3& target, const Vec2& direction, float pitch) const;
-    void KeepEyeClear(const Vec3& target, Vec3& eye) const;
 
     Eased m_yaw{GM_CAM_UNSET, GM_CAM_UNSET}, m_pitch{0, 0.224f}, m_distance{400, 400}, m_height{0, 0};
     float m_least = 25, m_most = 750;

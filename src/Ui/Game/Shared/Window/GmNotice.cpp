@@ -35,17 +35,22 @@ void AddPlace(Rects& taken, FrameId frame)
     taken.push_back(RectFromPosSize(found.position, {found.size.width, found.size.height}));
 }
 
-// Those that the player opens, their party, and what others asked to spare.
+// Those that the player opens, and their party.
 Rects FindWindows()
 {
     Rects taken;
     AddPlace(taken, GmViewFind(GmChild::PARTY));
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
         AddPlace(taken, GmViewFind(GmChild(GmChildId(GmWindow(i)))));
+    return taken;
+}
+
+// What others asked to spare.
+void AddSpared(Rects& taken)
+{
     std::erase_if(s_spared, [](FrameId frame) { return !FrIsValid(frame); });
     for (const FrameId frame : s_spared)
         taken.push_back(FindPlace(frame));
-    return taken;
 }
 
 // Which notices cover only when nothing else is left.
@@ -242,6 +247,7 @@ private:
             return true;
         const Rect place = FindPlace(Frame());
         Rects taken = FindWindows();
+        AddSpared(taken);
         const bool isFree = IsFree(taken, place);
         if (isFree && !m_hadNoRoom)
             return true;
@@ -316,4 +322,14 @@ constinit const FrClass GmNoticeProc = {.rows = ROWS};
 void GmNoticeSpare(FrameId frame)
 {
     s_spared.push_back(frame);
+}
+
+Rect GmNoticeFindRoom(const Rect& wanted)
+{
+    const FrameId view = GmViewGetFrame();
+    const Rects taken = FindWindows();
+    if (!FrIsValid(view) || IsFree(taken, wanted))
+        return wanted;
+    const std::optional<Vec2> room = FindRoom(taken, wanted, FrGetSize(view));
+    return room ? RectFromPosSize(*room, {wanted.x1 - wanted.x0, wanted.y1 - wanted.y0}) : wanted;
 }

@@ -14,7 +14,8 @@
 
 extern const FrClass GmNoticeProc;
 
-void GmNoticeSpare(FrameId frame);     // no notice covers it either, as long as it exists
+void GmNoticeSpare(FrameId frame);             // no notice covers it either, as long as it exists
+Rect GmNoticeFindRoom(const Rect& wanted);     // in the view: the nearest place that no window covers, if there is any
 
 enum GmNoticeFlags : uint32_t
 {
