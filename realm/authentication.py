@@ -195,14 +195,16 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthSettings')
     async def store_settings(self, request, size):
-        self.settings_size, self.account.settings = size, b''
-        if not size:
-            self.done(request)       # no piece follows
+        """The former ones count until all of these are there."""
+        self.settings_size, self.settings = size, b''
+        if not size:                 # no piece follows
+            await self.store_settings_piece(request, b'')
 
     @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
-        self.account.settings += piece
-        if len(self.account.settings) >= self.settings_size:
+        self.settings += piece
+        if len(self.settings) >= self.settings_size:
+            self.account.settings = self.settings
             self.done(request)
 
     @answers('AuthPersonalData')
@@ -331,12 +333,11 @@ class AuthenticationConnection(MessageConnection):
                 place = self.realm.world.find_home(character.chapter)
         else:
             return self.deny(request)
-        for player in self.realm.world.find_players_of(self.account):
-            player.give_way()
+        self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place
-        self.realm.world.forget_tickets(self.account)       # another client, which was cut off, would come back beside this one
+        self.realm.world.forget_tickets(self.account)       # one that was cut off would come back beside this client
         token, connect_value = self.realm.world.admit(lost or Ticket(
             self.account, character, place, district=District(self.account.region).choose(region, language)))
         host, port = self.realm.game_address
@@ -344,6 +345,15 @@ class AuthenticationConnection(MessageConnection):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there
         self.send('AuthTransfer', request, token, place.id, wire.pack_address(host, port), connect_value)
         self.done(request)
+
+    def send_others_away(self):
+        """Other clients that play the account, or would get the whispers."""
+        world = self.realm.world
+        for player in world.find_players_of(self.account):
+            player.give_way()
+        for client in [client for client in world.clients if client.account is self.account and client is not self]:
+            client.leave()
+            self.tell_status(self.status)       # friends have just heard that nobody is there
 
     @answers('AuthTransferToBlock')
     async def transfer_with_block(self, request, kind, map_id, value, region, block):

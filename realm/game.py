@@ -75,15 +75,22 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def greet(self):
         if self.ticket.map is CREATION:
             return self.open_creation()
-        former = self.ticket.place
-        if self.realm.world.lead_back(self.ticket) and self.ticket.place != former:
-            return self.send_away(self.ticket)          # the party has gone on
+        if self.follow_party():
+            return
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map, self.ticket.district)
         self.number = next(self.place.numbers)
         self.send('InstanceInfo', *self.describe_instance())
         self.probe()
+
+    def follow_party(self):
+        """False unless it has gone on."""
+        former = self.ticket.place
+        has_gone = self.realm.world.lead_back(self.ticket) and self.ticket.place != former
+        if has_gone:
+            self.send_away(self.ticket)
+        return has_gone
 
     def describe_instance(self):
         map, district = self.ticket.map, self.ticket.district
@@ -220,6 +227,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
+        if self.follow_party():         # while files came
+            return
         self.load_map()
         if self.ticket.observes:
             self.watch()

@@ -226,7 +226,7 @@ class Heroes(Combat, Looks):
             self.add(number)
         if self.ticket.character.pet:
             self.call_pet(self.ticket.character.pet)
-        for name, model, profession, level in self.ticket.henchmen:
+        for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)

@@ -2,6 +2,7 @@
 
 import asyncio
 import itertools
+import math
 
 import coded
 from connection import Refused, answers, command, expect
@@ -179,6 +180,14 @@ class Party:
                 player.send('SearchOwnEntry', self.id)
         self.gather()
         self.update_search()
+        if self.start:
+            self.show_start(other.players)
+
+    def show_start(self, players):
+        text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
+        for player in players:
+            player.send('PartyMode', 1, True, text)
+            player.send('PartyStatusLine', max(left, 0), True, text)
 
     def remove(self, player):
         """Those who stay may have another leader."""
@@ -376,10 +385,8 @@ class Parties(Person):
         if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
             self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
             raise Refused('the party enters a mission already, or there is none')
-        text = coded.text(STARTING)
-        self.party.tell('PartyMode', 1, True, text)
-        self.party.tell('PartyStatusLine', STARTS, True, text)
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
+        self.party.show_start(self.party.players)
 
     def start_mission(self, party, map):
         party.start = None

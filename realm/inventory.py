@@ -463,7 +463,7 @@ class Inventory(Kept):
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)
-            expect(False, 'the bags are full')
+            self.need_room(False)
         if number == former:
             return
         self.active = number

@@ -36,7 +36,7 @@ class Use:
     def find_hindrance(self):
         """A text that says why it can't begin."""
         agent, skill, target = self.agent, self.skill, self.target
-        if not target or target.id not in self.place.agents or target.is_dead != (skill.target == FALLEN):
+        if not target or self.has_lost_target:
             return NO_FALLEN if skill.target == FALLEN else NO_FOE
         if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and not agent.pets:
             return NO_PET
@@ -46,11 +46,15 @@ class Use:
             return NO_ADRENALINE
         return NO_ENERGY if self.energy > agent.rested_energy * agent.MOST_ENERGY else 0
 
+    @property
+    def has_lost_target(self):
+        """Who has gone, died or risen since the player asked for it."""
+        return self.target.id not in self.place.agents or self.target.is_dead != (self.skill.target == FALLEN)
+
     def is_in_vain(self):
-        """Whether its target has gone, died or risen since it began, and nobody else would feel it."""
-        target, skill = self.target, self.skill
-        return target.id not in self.place.agents or \
-            target.is_dead != (skill.target == FALLEN) and all(deed.whom == 'target' for deed in skill.deeds)
+        """Whether nobody else would feel it."""
+        return self.has_lost_target and (self.target.id not in self.place.agents or
+                                         all(deed.whom == 'target' for deed in self.skill.deeds))
 
     @property
     def energy(self):
@@ -67,7 +71,7 @@ class Use:
                 self.finish()
             return True
         if reason := self.find_hindrance():
-            if self.player:
+            if self.player and not (self.target and self.has_lost_target):
                 self.player.tell_why_not(reason)
             self.cancel()
             return False

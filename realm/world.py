@@ -245,6 +245,10 @@ class Ticket:
     def place(self):
         return self.map, self.district
 
+    @property
+    def can_come_back(self):
+        return time.monotonic() < self.lost_at + COMES_BACK
+
 
 class World:
     def __init__(self, path):
@@ -263,24 +267,35 @@ class World:
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        self.reserved = {name.lower() for name in values.get('reserved', [])}
+        companions = (companion['name'] for map in self.maps.values() for companion in map.companion)
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *companions)}
         self.described_guilds = values.get('guild', [])
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
 
     def take_lost(self, character):
-        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
+        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
+        a match that they watch in the same way, and come back from it, also when nobody of the party is there yet."""
         for shown, ticket in self.tickets.items():
-            if ticket.character is character and self.lead_back(ticket):
-                return self.tickets.pop(shown)
+            if ticket.character is character and ticket.lost_at:
+                has_watched, ticket.observes = ticket.observes, False
+                if self.lead_back(ticket):
+                    return self.tickets.pop(shown)
+                if has_watched and ticket.can_come_back:
+                    ticket.map = self.maps[character.map]
+                    return self.tickets.pop(shown)
         return None
 
     def lead_back(self, ticket):
-        """Of somebody who lost the connection not long ago, to where the party is now. False without one."""
-        if not ticket.party or not ticket.lost_at or time.monotonic() >= ticket.lost_at + COMES_BACK:
+        """To where the party is now, from which somebody was cut off not long ago, or which went on while they loaded its last
+        map. False without one. Whoever leads on the way, watches a match, or is played by the realm doesn't follow the others."""
+        is_over = not ticket.can_come_back if ticket.lost_at else ticket.leads
+        if not ticket.party or ticket.observes or is_over:
             return False
-        mate = next((player for player in self.players if player.ticket.party == ticket.party), None)
+        mates = [player for player in self.players if player.ticket is not ticket and player.ticket.party == ticket.party
+                 and not (player.has_left or player.only_follows or player.ticket.observes)]
+        mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
         if mate and mate.ticket.place != ticket.place:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends

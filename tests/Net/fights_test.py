@@ -272,6 +272,18 @@ class Fights(PlaceTest):
                 self.assertIn((Event.SKILL_CANCELLED, hero.agent.id, 0), hero.take("AgentEvent"))
                 self.assertEqual(hero.agent.resting, {})
 
+    def test_who_chose_a_foe_is_not_asked_to_choose_one_when_it_dies_before_the_skill(self):
+        hero, far = self.hero, self.bring((3000.0, 0.0))
+        hero.ticket.character.bar[0] = (LANCE, 0)
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        self.assertFalse(hero.agent.use.has_begun)
+        self.place.hurt(self.friend.agent, far, 200)
+        self.live(1)
+        self.assertIsNone(hero.agent.use)
+        self.assertEqual(hero.take("why not"), [])
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        self.assertEqual(hero.take("why not"), [(NO_FOE,)])
+
     def test_clients_hear_in_which_order_a_skill_happens(self):
         """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
         for skill, begins, lands in (LANCE, Event.SKILL, None), (GASH, Event.ATTACK_SKILL, Event.SKILL_BLOW_LANDS), (

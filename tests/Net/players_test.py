@@ -151,6 +151,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.friend.party.absorb(self.hero.party)
         self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
         await self.friend.enter_any(0)
+        third = Client(self.realm, self.place, "Third")
+        self.friend.party.absorb(third.party)
+        self.assertEqual([mode for mode, *_ in third.take("PartyMode")], [1], "who comes later sees it, too")
         self.friend.told.clear()
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
@@ -426,15 +429,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
-        lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=time.monotonic())
-        world.tickets = {b"shown": lost}
+        for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
+            with self.subTest(how):
+                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                client = GameConnection(self.realm, None, unittest.mock.Mock())
+                client.send = unittest.mock.Mock()
+                client.admit(bytes(12) + b"shown")
+                client.greet()
+                self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
+                [ticket] = world.tickets.values()
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+
+    async def test_whoever_waits_for_files_follows_the_party(self):
+        world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
+        self.realm.place = lambda map, district: self.place
+        self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
         client = GameConnection(self.realm, None, unittest.mock.Mock())
-        client.send = unittest.mock.Mock()
-        client.admit(bytes(12) + b"shown")
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
-        self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
-        [ticket] = world.tickets.values()
-        self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+        self.friend.ticket.map = world.maps[19]
+        await client.enter()
+        order, _, _, _, map, *_ = client.send.call_args.args
+        self.assertEqual((order, map), ("TransferOrder", 19))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
@@ -453,9 +469,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.players.append(former)
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
-        client.greet()
-        client.enter(account, former.ticket.character)
+        first = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        first.send = unittest.mock.Mock()
+        for each in first, client:
+            each.greet()
+            each.enter(account, former.ticket.character)
         await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        self.assertIs(world.find_client("Hero"), client, "it gets the whispers")
+        self.assertTrue(world.is_online("Hero"))
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
@@ -491,24 +512,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.observe_match(1)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
 
-    async def test_whoever_has_watched_a_match_comes_back_to_the_party(self):
-        arena, self.realm.game_address, self.hero.shown = self.realm.world.maps[12], ("127.0.0.4", 6112), b"before"
+    async def test_those_who_have_watched_a_match_come_back_to_the_party(self):
+        """One after the other, as their clients leave it."""
+        world, arena = self.realm.world, self.realm.world.maps[12]
+        self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
         self.hero.party.absorb(self.friend.party)
-        match = SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
-
-        def follow(client):
-            """To where it was sent last."""
-            client.ticket, client.has_left = [*self.realm.world.tickets.values()][-1], False
-
-        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer,
-                                          travel=GameConnection.travel):
-            await self.hero.observe_match(1)
-            await self.hero.leave()
-            follow(self.hero)
-            self.hero.travel(self.place.map.id)
-        follow(self.hero)
-        back = Client(self.realm, self.place, "Hero", self.hero.ticket.party, self.hero.ticket.leads)
-        self.assertEqual([player.name for player in back.party.players], ["Hero", "Old Friend"])
+        watchers = self.hero, self.friend
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            for watcher in watchers:
+                watcher.shown = watcher.name.encode()
+                await watcher.observe_match(1)
+                await watcher.leave()
+                watcher.ticket = [*world.tickets.values()][-1]
+        back = []
+        for watcher in watchers:
+            self.assertEqual((watcher.ticket.map, watcher.ticket.observes), (arena, True))
+            watcher.ticket.lost_at = time.monotonic()
+            world.players.remove(watcher)
+            ticket = world.take_lost(watcher.ticket.character)
+            self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+        self.assertCountEqual(back[0].party.players, back)
 
     async def test_those_who_watch_a_match_hear_each_other(self):
         third = Client(self.realm, self.place, "Third")
@@ -1744,6 +1768,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.try_color(COAT_SLOT, 5)
         await new.create_character("Test Hero", bytes(8))
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.CHARACTER_NAME_IN_USE))
+        await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
@@ -1836,6 +1862,7 @@ class Kept(unittest.TestCase):
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
         inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
+        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1850,7 +1877,7 @@ class Kept(unittest.TestCase):
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
-                left=left, described={"name": "renamed@example.test"})),
+                described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
@@ -1860,7 +1887,6 @@ class Kept(unittest.TestCase):
         inventory.wear_or_carry(Item(KINDS["pouch"]))
         inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
         inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.STORAGE), 4)
-        left.stored = 40
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:

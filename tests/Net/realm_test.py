@@ -306,6 +306,15 @@ class Accounts(unittest.TestCase):
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
 
+    def test_settings_count_once_all_of_them_are_there(self):
+        """The realm may keep the account before, or the client be cut off."""
+        self.account.settings = b"former"
+        for deed, expected in ((self.client.store_settings(2, 6), b"former"), (self.client.store_settings_piece(2, b"new"), b"former"),
+                               (self.client.store_settings_piece(2, b"est"), b"newest"), (self.client.store_settings(3, 0), b"")):
+            asyncio.run(deed)
+            self.assertEqual(self.account.settings, expected)
+        self.assertEqual([message for message in self.told if message[0] == "AuthDone"][-2:], [("AuthDone", 2, 0), ("AuthDone", 3, 0)])
+
     def test_new_accounts_belong_to_the_region_of_the_realm(self):
         """It decides which letters names have, and among whom one plays."""
         self.client.leave()

@@ -1,6 +1,7 @@
 // Compass, map and world map, over an empty map.
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Engine/Map/Map.h"
 #include "Events/CinematicEvents.h"
 #include "Events/ControlEvents.h"
@@ -11,6 +12,7 @@
 #include "Ui/Game/Map/MpScale.h"
 #include "Ui/Game/Map/MpView.h"
 #include "Ui/Game/Map/MpWorld.h"
+#include "Ui/Game/Shared/Agent/GmHeroCommander.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <cmath>
@@ -118,6 +120,25 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     FrSendMessage(m_opened, MpCompassFlagsBackMsg{});
     EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.point.x));
     EXPECT_EQ(m_server.CountSent<Out::PartyFlagPlace>(), 0u) << "that one isn't placed";
+}
+
+// After the log-in the compass is there before heroes have their numbers.
+TEST_F(MapWindowsTest, FlagsComeWithTheNumbersOfHeroes)
+{
+    constexpr PartyId PARTY{1};
+    const PlayerId own = MsCliGetPlayerNumber();
+    AddHero();
+    GmContextGet().commanders = {};
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = own, .bits = 1});
+    m_server.Say(In::HeroJoin{.party = PARTY, .player = own, .agent = HERO_AGENT, .hero = HERO});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = true});
+    Open(MpCompassProc, 0, {}, {200, 228});
+    EXPECT_FALSE(FrIsShown(At(u"Flag1")));
+    GmHeroCommanderSync();
+    NextFrame();
+    EXPECT_TRUE(FrIsShown(At(u"Flag1")));
 }
 
 // A flag isn't shown while it moves during a scene, so the compass looks anew once it has ended.

@@ -595,6 +595,28 @@ TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
     EXPECT_EQ(GameServer::CountSent<Out::ItemDestroy>(), 0u);
 }
 
+TEST_F(GmViewTest, WhatIsDroppedOntoAnotherWeaponSetWaitsForIt)
+{
+    constexpr uint32_t SECOND_SLOT = 0x10000001;
+    PrSetFlag(PR_FLAG_WEAPON_SET_2, true);
+    const ItemId bow = m_pockets.Add({.type = ITEM_TYPE_LONGBOW, .flags = ITEM_WEAPON});
+    OpenView();
+    GmDragItem dragged = {bow};
+    for (const bool isRefused : {true, false})
+    {
+        GameServer::ForgetSent();
+        FrSendMessage(FrGetChild(GmViewFind(GmChild::WEAPON_BAR), SECOND_SLOT),
+                      FrDropMsg{{{&FR_TYPE<GmDragItem>, &dragged}}});
+        EXPECT_EQ(GameServer::CountSent<Out::WeaponSetSelect>(), 1u);
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), 0u) << "it would take the place of the blade";
+        if (isRefused)
+            m_server.Say(In::WeaponSetRefused{.kind = 3, .set = 1});
+        else
+            m_server.Say(In::WeaponSetActive{.agent = Pockets::OWNER, .set = 1});
+        EXPECT_EQ(GameServer::CountSent<Out::ItemEquip>(), isRefused ? 0u : 1u);
+    }
+}
+
 // The way to the next map is one from which nobody may be called back.
 TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
 {
@@ -826,8 +848,12 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
     const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
-    const FrMetrics usual = FrGetMetrics(text);
-    const float edge = usual.position.x + usual.size.width / 2;
+    const auto findMiddle = [&]
+    {
+        const FrMetrics place = FrGetMetrics(text);
+        return place.position.x + place.size.width / 2;
+    };
+    const float edge = findMiddle();
     FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, 0, edge, FrGetSize(GmViewGetFrame()).height});
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
@@ -835,7 +861,7 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
     GmWindowClose(GmWindow::QUEST);
     for (int i = 0; i < 2; ++i)
         ShowFrame(0.3f);
-    EXPECT_EQ(FrGetMetrics(text).position.x, usual.position.x);
+    EXPECT_NEAR(findMiddle(), edge, 1);     // its emblem may have come meanwhile, and made it wider
 }
 
 // Nothing was drawn since the mouse came from the bags.

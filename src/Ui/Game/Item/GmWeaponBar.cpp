@@ -21,6 +21,7 @@
 #include "Ui/GameControls/UiIcon.h"
 
 #include <cmath>
+#include <utility>
 
 namespace
 {
@@ -68,6 +69,8 @@ public:
         m_isCurrent = in.isCurrent;
         FrSetDrawOrder(Frame(), m_isCurrent);
         FrMsgSubscribe<FrTickMsg>(*this);
+        if (const ItemId item = std::exchange(m_wanted, {}); m_isCurrent && item != ItemId{})
+            Equip(item);
     }
     void GetCurrent(WeaponSlotGetCurrentMsg& in) const { in.isCurrent = m_isCurrent; }
 
@@ -108,21 +111,24 @@ public:
         if (const auto* dragged = in.As<GmDragItem>(); dragged && !dragged->isBag && IsWeapon(dragged->item))
             in.answer = GM_DRAG_EQUIP;
     }
-    // While another change is under way the set isn't taken, and the item stays where it is.
+    // While another change is under way the set isn't taken, and the item stays where it is. It also waits for the server, who may
+    // refuse the set: it would take the place of something in the former one.
     void Drop(const FrDropMsg& in)
     {
         const auto* dragged = in.As<GmDragItem>();
         if (!dragged || dragged->isBag || !IsWeapon(dragged->item))
             return;
-        if (!m_isCurrent)
-            FrNotifyParent(Frame(), WeaponSetWanted{m_set});
+        if (m_isCurrent && m_wanted == ItemId{})
+            return Equip(dragged->item);
+        FrNotifyParent(Frame(), WeaponSetWanted{m_set});
         if (m_isCurrent)
-            GamePost(EquipWanted{ItemId{dragged->item}, CharCliPlayerGetAgent()});
+            m_wanted = dragged->item;
     }
 
 private:
     static constexpr float SMALL = 0.75f;
 
+    static void Equip(ItemId item) { GamePost(EquipWanted{item, CharCliPlayerGetAgent()}); }
     float Goal() const { return m_isCurrent ? 1 : SMALL; }
     Rect FindPlace(const Rect& all) const
     {
@@ -136,6 +142,7 @@ private:
 
     uint32_t m_set = 0;
     bool m_isCurrent = false;
+    ItemId m_wanted{};     // in it, as soon as the server has given it
     float m_zoom = SMALL;
 };
 

@@ -4,6 +4,7 @@
 #include "Events/CharEvents.h"
 #include "Events/CinematicEvents.h"
 #include "Events/PartyEvents.h"
+#include "Events/WindowEvents.h"
 #include "Text/Const/ConstKey.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Map/MpFlags.h"
@@ -159,6 +160,7 @@ constexpr FrRow<Compass> ROWS[] = {
     FrHear<HeroActivated, &Compass::Later>,
     FrHear<HeroDeactivated, &Compass::Later>,
     FrHear<HeroAdded, &Compass::Later>,
+    FrHear<HeroRenumbered, &Compass::Later>,
     FrHear<PartyHeroAdded, &Compass::Later>,
     FrHear<PartyHeroRemoved, &Compass::Later>,
     FrHear<CinematicEnded, &Compass::Later>,

@@ -15,6 +15,8 @@
 #include "Ui/Game/Skill/GmDeckSkills.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include <utility>
+
 namespace
 {
 // --- The attributes, below a line that opens and closes them ---
@@ -132,9 +134,17 @@ public:
         if (in.agent == m_agent)
             FillProfessions();
     }
+    // Keys pass others on their way through the list, each of which would take skills off the bar.
     void ChooseProfession()
     {
-        CharCliAgentSetProfession(m_agent, ProfessionId{CtlDropListGetChosenValue(Child(PROFESSION))});
+        m_waitsForList = CtlDropListIsOpen(Child(PROFESSION));
+        if (!m_waitsForList)
+            SetProfession();
+    }
+    void CloseList()
+    {
+        if (std::exchange(m_waitsForList, false))
+            SetProfession();
     }
 
     // Skills that are dragged out of a skill bar onto the window are taken off it.
@@ -147,8 +157,13 @@ public:
 
 private:
     void SetAgent(AgentId agent);
+    void SetProfession()
+    {
+        CharCliAgentSetProfession(m_agent, ProfessionId{CtlDropListGetChosenValue(Child(PROFESSION))});
+    }
 
     AgentId m_agent{};
+    bool m_waitsForList = false;     // with the chosen profession, until it closes
 };
 
 void DeckBuilder::Create(const FrCreateMsg& in)
@@ -186,6 +201,7 @@ void DeckBuilder::SetAgent(AgentId agent)
 void DeckBuilder::FillProfessions()
 {
     const FrameId list = Child(PROFESSION);
+    m_waitsForList = false;
     FrSendMessage(list, CtlDropListClearMsg{});
     const HeroActive* hero = CharCliHeroFindByAgent(m_agent);
     const ProfessionId primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
@@ -245,6 +261,7 @@ constexpr FrRow<DeckBuilder> ROWS[] = {
     FrOn<FrLayoutMsg, &DeckBuilder::Arrange>,
     FrOn<FrDragOverMsg, &DeckBuilder::DragOver>,
     FrFrom<PROFESSION, CtlChanged, &DeckBuilder::ChooseProfession>,
+    FrFrom<PROFESSION, CtlDropListClosed, &DeckBuilder::CloseList>,
     FrFrom<ROSTER, GmRosterChosen, &DeckBuilder::Turn>,
     FrOn<GmAgentMsg, &DeckBuilder::TurnTo>,
     // broadcasts

@@ -181,6 +181,23 @@ TEST_F(GmSkListTest, TheDeckBuilderShowsWhatIsKnown)
     EXPECT_EQ(FrSendMessage(m_opened, FrDragOverMsg{drag}).answer, GM_DRAG_TAKEN) << "off the bar";
 }
 
+// Each that is taken costs skills of the bar.
+TEST_F(GmSkListTest, AProfessionIsTakenWhenTheListCloses)
+{
+    constexpr uint32_t PROFESSION = 1, OTHERS = 0x1C;     // 2 to 4
+    m_server.Say(In::ProfessionSecondaryBits{.agent = OWN, .bits = OTHERS});
+    Open(GmDeckBuilderProc, 0, OWN, {348, 600});
+    Click(At(PROFESSION));
+    for (int i = 0; i < 3; ++i)
+        m_user.Key(KEY_DOWN);
+    EXPECT_EQ(m_server.CountSent<Out::ProfessionSet>(), 0u);
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(m_server.CountSent<Out::ProfessionSet>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::ProfessionSet>().secondaryProfession, ProfessionId{4});
+    Choose(At(PROFESSION), 2);
+    EXPECT_EQ(m_server.CountSent<Out::ProfessionSet>(), 2u);
+}
+
 // --- Learning ---
 
 TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)

@@ -48,7 +48,7 @@ void GmHeroCommanderSync()
         const uint32_t slot = GmHeroCommanderFindSlot(hero).value_or(static_cast<uint32_t>(
             std::ranges::find(commanders, HeroId{}, &GmHeroCommander::hero) - commanders.begin()));
         commanders[slot] = {hero, number};
-        if (before[slot].hero == hero && before[slot].number != number)
+        if (before[slot].hero != hero || before[slot].number != number)
             if (const HeroData* data = CharCliHeroFind(hero))
                 GamePost(HeroRenumbered{data->agent});
     }

@@ -9,5 +9,5 @@ std::optional<uint32_t> GmHeroCommanderFindSlot(HeroId hero);
 HeroId GmHeroCommanderGetBySlot(uint32_t slot);         // none: nobody has that window
 HeroId GmHeroCommanderGetByNumber(uint32_t number);     // among the own heroes, from 0
 
-// The party's list has changed. Windows of heroes whose numbers have changed are told.
+// The party's list has changed. HeroRenumbered tells of each hero who has another number, or one at last.
 void GmHeroCommanderSync();
