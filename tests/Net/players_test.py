@@ -265,14 +265,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
 
-    async def test_whoever_trades_begins_no_other_trade(self):
-        """Two have asked before."""
-        hero, others = self.hero, (self.friend, Client(self.realm, self.place, "Third"))
-        for other in others:
-            await other.ask_agent_to_trade(hero.agent.id)
-        for other in others:
-            await carry_out(hero, hero.confirm_trade(other.number))
-        self.assertEqual([other.trade is hero.trade for other in others], [True, False])
+    async def test_one_trade_begins_however_many_ask(self):
+        """Before the answer comes: twice, back, and somebody else."""
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        for who, other in (friend, hero), (friend, hero), (hero, friend), (third, hero), (third, friend):
+            await carry_out(who, who.ask_agent_to_trade(other.agent.id))
+        asked = [(person, partner) for person in (hero, friend, third) for partner, in person.take("TradeAsked")]
+        self.assertEqual(asked, [(hero, friend.number)])
+        self.assertEqual([read(text) for text, in third.take("ChatPiece")], [f"{name} is trading with somebody else." for name in ("Hero", "Old Friend")])
+        await hero.confirm_trade(friend.number)
+        self.assertIs(hero.trade, friend.trade)
+        with self.assertRaises(Refused):
+            await hero.confirm_trade(third.number)
+        self.assertIsNone(third.trade)
 
     async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
         hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
@@ -1220,6 +1225,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blade = hero.own("blade")
         for glass in hero.own("magnifying glass"), hero.own("magnifying glass"):
             await hero.use_item_on(glass.id, blade.id)
+        glass = hero.own("magnifying glass")
+        with self.assertRaises(Refused):
+            await hero.use_item_on(glass.id, hero.own("pelt").id)
+        self.assertTrue(glass.container, "it is kept for something that tells more")
         first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
         self.assertNotEqual(first, second)
         hero.show_unlocks()
@@ -1862,7 +1871,6 @@ class Kept(unittest.TestCase):
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
         inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
-        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1887,6 +1895,7 @@ class Kept(unittest.TestCase):
         inventory.wear_or_carry(Item(KINDS["pouch"]))
         inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
         inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.STORAGE), 4)
+        left.stored = 40
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:
