@@ -345,8 +345,8 @@ private:
     void DrawNotes()
     {
         Frame(NOTES, m_sending ? BUTTON : WHITE);
-        std::vector<char> narrow(2 * m_notes.size() + 2);
-        OsStrToAnsi(narrow.data(), m_notes.c_str(), narrow.size());
+        std::vector<char> narrow(StrUtf8MaxSize(m_notes.c_str()) + 1);
+        OsStrToShown(narrow.data(), m_notes.c_str(), narrow.size());
         std::string text = narrow.data();
 
         // The lines at the end, where the next letter will stand.
