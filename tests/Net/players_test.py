@@ -1522,6 +1522,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, sack.id)])
             with self.assertRaises(Refused):
                 await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            with self.assertRaises(Refused):
+                await hero.choose_weapons(4)
+            self.assertIs(hero.agent.bundle, sack)
             await hero.put_down()
             self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
