@@ -441,6 +441,9 @@ class Crowd:
             self.realm.place(self.realm.world.maps[map])
         accounts = [account for account in self.realm.world.accounts if account.characters and not account.banned]
         people = [Person(self.realm, account) for account in accounts[:PEOPLE]]
+        for character in [character for account in accounts for character in account.characters]:
+            for number, hero in self.realm.world.heroes.items():     # else their things would come when one asks
+                character.hero_gear.setdefault(number, hero.make_gear())
         for number in numbers:
             chance = random.Random(f"{self.seed} {number}")
             random.seed(chance.random())
