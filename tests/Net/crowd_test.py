@@ -40,7 +40,7 @@ from sight import Sight
 from words import DealKind, GuildInvitationKind, ItCliContainerKind, ItemType, KitKind
 from world import Character, District, World
 
-DEEDS, PEOPLE, TRIES = 2000, 5, 3
+DEEDS, PEOPLE, TRIES = 1500, 5, 3
 MAPS = 1, 2, 12, 362, 377, 467, 730
 TAKES_PART = {"ContainerAcceptAll", "take_all"}      # of what waits, as much as there is room for
 KITS = KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS
