@@ -9,7 +9,7 @@ from game_mission import BEATEN, FOES, LEFT
 from game_skills import SKILLS
 from game_talk import Talk
 from person import USUAL_MORALE
-from words import CallKind
+from words import AgentType, CallKind
 
 # Texts that they say.
 SAYS = {CallKind.IS_DEAD: 45313, CallKind.GOES_THERE: 45314, CallKind.TARGET: 45315}
@@ -83,7 +83,9 @@ class Calls(Talk):
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call(HAS_BEATEN, name_agent(other), other.player.felled if other.player else 0)
         elif kind in (CallKind.HEALTH, CallKind.ENERGY, CallKind.LEVEL):
-            self.call_things(agent, list_values(kind, expect(self.find(agent), f'there is no agent {agent}')))
+            other = self.find(agent)
+            expect(other and other.kind == AgentType.CHARACTER, f'agent {agent} is nobody')
+            self.call_things(agent, list_values(kind, other))
         elif kind == CallKind.BLESSING:
             self.call_things(agent, [name_skill(BLESSING_SKILL)])
         else:

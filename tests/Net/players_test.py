@@ -40,7 +40,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS
-from words import AgentEventKind, AgentType, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -1529,6 +1529,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
         self.assertEqual([item.kind.name for item in hero.inventory.items], ["blade"])
+
+    async def test_what_lies_there_has_no_level_to_tell(self):
+        lying = self.place.lay((0.0, 0.0), Item(KINDS["blade"]))
+        with self.assertRaises(Refused):
+            await self.hero.call_target(CallKind.LEVEL, lying.id)
 
     async def test_allies_forget_a_target_that_has_fallen(self):
         hero, (target, other) = self.hero, (self.place.add(Agent(
