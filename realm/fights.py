@@ -5,6 +5,7 @@ a spell or an arrow: clients show them when that lands.
 """
 
 import itertools
+import math
 import random
 
 from deeds import LASTS, SPELLS, scale
@@ -18,6 +19,7 @@ RESTS = 4000                    # so often
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
+BODY = 40                       # half as long as a large one is
 STEP = 90                       # and a snare: it catches those, too, who strike whoever stands on it
 SHOWS = 4000                    # milliseconds, until one sees again what a skill has left on the ground
 LIES = 90                       # seconds, of a snare
@@ -200,6 +202,7 @@ class Fights:
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             self.stop(victim)
+            self.lie_along(victim)
             messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
         self.provoke(victim, agent)
@@ -208,6 +211,19 @@ class Fights:
             victim.winner = winner
             winner.win()
         return messages
+
+    def lie_along(self, agent):
+        """Whoever falls on a bridge turns to where it has room for a whole body."""
+        x, y, plane = agent.spot
+        if not plane:
+            return
+        ahead = math.atan2(*reversed(agent.motion.facing))
+        for turn in sorted((step * math.pi / 8 for step in range(-4, 5)), key=abs):
+            ends = [(x + side * math.cos(ahead + turn), y + side * math.sin(ahead + turn), plane) for side in (-BODY, BODY)]
+            if all(map(self.paths.holds, ends)):
+                if turn:
+                    self.turn(agent, ahead + turn, 2 * math.pi)
+                return
 
     def provoke(self, victim, attacker):
         for life in self.lives:

@@ -3,7 +3,7 @@
 from dataclasses import dataclass, replace
 
 from coded import without_tags
-from connection import answers, expect
+from connection import Refused, answers, expect
 from game_items import Items
 from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
 from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
@@ -12,6 +12,7 @@ from wire import pack_bits
 from words import ItemModifierKind as Modifier
 
 MOST = 7                    # pieces in a summary
+TELLS_NOTHING = 45832       # a text
 
 
 @dataclass(frozen=True)
@@ -70,9 +71,11 @@ class Equipment(Items):
         """Each weapon or piece of armour tells about one more way to improve such things for matches."""
         known = self.ticket.account.improvements
         row = next((row for row in FOUND_OUT if row not in known), None)
-        if row and item.kind.body_slot != NOWHERE:
-            known.add(row)
-            self.send('PvpItemUnlocked', row, 0, [])
+        if not row or item.kind.body_slot == NOWHERE:
+            self.tell_why_not(TELLS_NOTHING)
+            raise Refused(f'{item.kind.name} tells nothing new')
+        known.add(row)
+        self.send('PvpItemUnlocked', row, 0, [])
 
     @answers('SkillTomeUse')
     async def learn_from_tome(self, tome, skill):

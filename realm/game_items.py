@@ -104,9 +104,9 @@ class Items(Person):
 
     @answers('WeaponSetSelect')
     async def choose_weapons(self, number):
+        self.inventory.choose_set(number)
         if self.agent.bundle:
             self.place.put_down(self.agent)
-        self.inventory.choose_set(number)
 
     @answers('VisibilitySet')
     async def choose_visible(self, bits, mask):
@@ -134,11 +134,10 @@ class Items(Person):
     @answers('ItemUseOn')
     async def use_item_on(self, item, other):
         item, other = self.inventory.find(item), self.inventory.find(other)
-        expect(item.kind.type == ItemType.KIT, f'{item.kind.name} is used on nothing')
+        expect(item.kind.kit == KitKind.IDENTIFIES, f'{item.kind.name} is used on nothing')
+        self.identify(other)
         self.inventory.change_quantity(item, item.quantity - 1)
         self.send(*other.description)
-        if item.kind.kit == KitKind.IDENTIFIES:
-            self.identify(other)
 
     def identify(self, item):
         """What one learns from it."""
@@ -227,7 +226,7 @@ class Items(Person):
     @answers('Item130')
     async def choose_upgrade(self, kind, upgrade):
         upgrade = self.inventory.find(upgrade)
-        expect(self.upgraded and upgrade.kind.type == ItemType.UPGRADE, 'that improves nothing')
+        expect(self.upgraded and upgrade.kind.upgrades == self.upgraded.kind.type, 'that improves nothing')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
 

@@ -82,7 +82,7 @@ class Trade:
 
 class Trades(Person):
     trade = None
-    asked = None            # with whom one has asked to trade
+    asker = None            # who wants to trade, until one's client has answered
 
     def answer_trade(self, is_done):
         self.send('TradeResult', TradeResult.DONE if is_done else TradeResult.REFUSED)
@@ -91,11 +91,15 @@ class Trades(Person):
         return expect(self.trade, 'nobody trades').offers_of(self)
 
     def ask_to_trade(self, other):
-        if other.trade:
+        """Clients agree at once, and know one trade only: two that begin would end each other."""
+        if other.asker is self or self.asker is other:
+            return              # a double click, or both want it
+        is_busy = other.trade or other.asker or any(person.asker is other for person in self.place.people)
+        if is_busy:
             self.tell_why_not(IS_TRADING, other.name)
-        expect(other is not self and not self.trade and not other.trade, f'{other.name} can not trade now')
+        expect(other is not self and not self.trade and not is_busy, f'{other.name} can not trade now')
         self.check_is_welcome(other)
-        self.asked = other
+        other.asker = self
         other.send('TradeAsked', self.number)
 
     @answers('TradeAsk')
@@ -105,10 +109,10 @@ class Trades(Person):
     @answers('TradeConfirm')
     async def confirm_trade(self, number):
         other = next((person for person in self.place.people if person.number == number), None)
-        if not other or other.asked is not self or other.trade or self.trade:
+        asker, self.asker = self.asker, None
+        if not other or other is not asker or other.trade or self.trade:
             self.send('TradeResult', TradeResult.ENDED)
             expect(False, f'player {number} has not asked')
-        other.asked = None
         Trade(self, other)
         other.send('TradeStarted', self.number)
 

@@ -39,6 +39,7 @@ class Keeper:
                     vars(account).update(vars(known))
                 else:
                     account.characters += [character for character in known.characters if not account.find(character.name)]
+                    account.left = known.left
         self.world.accounts += former.values()
         if described == self.world.described_guilds:
             self.world.guilds = guilds

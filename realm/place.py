@@ -265,6 +265,7 @@ class Place(Fights):
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
+        self.shut = []                  # their outlines
         self.task, self.faults = None, set()
 
     # ------------------------------------------------------------------------------------------------- who is told
@@ -339,6 +340,8 @@ class Place(Fights):
         for part in range(32 if self.paths else 0):
             if mask >> part & 1:
                 self.paths.switch(prop, part, not shut >> part & 1)
+        if self.paths:
+            self.shut = self.paths.find_shut()
         self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
@@ -479,8 +482,7 @@ class Place(Fights):
 
     def sees(self, start, end):
         """Whether no house, wall or shut gate is between two places."""
-        gates = self.paths.find_shut() if self.paths else ()
-        return not any(crosses(gate, start, end) for gate in gates) and (not self.sight or self.sight.is_free(start, end))
+        return not any(crosses(gate, start, end) for gate in self.shut) and (not self.sight or self.sight.is_free(start, end))
 
     # --------------------------------------------------------------------------------------------- what they do
 

@@ -245,6 +245,10 @@ class Ticket:
     def place(self):
         return self.map, self.district
 
+    @property
+    def can_come_back(self):
+        return time.monotonic() < self.lost_at + COMES_BACK
+
 
 class World:
     def __init__(self, path):
@@ -271,20 +275,26 @@ class World:
         self.clients = []            # those to the authentication server whose account is known
 
     def take_lost(self, character):
-        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one."""
+        """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
+        a match that they watch in the same way, and come back from it, also when nobody of the party is there yet."""
         for shown, ticket in self.tickets.items():
-            if ticket.character is character and ticket.lost_at and self.lead_back(ticket):
-                return self.tickets.pop(shown)
+            if ticket.character is character and ticket.lost_at:
+                has_watched, ticket.observes = ticket.observes, False
+                if self.lead_back(ticket):
+                    return self.tickets.pop(shown)
+                if has_watched and ticket.can_come_back:
+                    ticket.map = self.maps[character.map]
+                    return self.tickets.pop(shown)
         return None
 
     def lead_back(self, ticket):
         """To where the party is now, from which somebody was cut off not long ago, or which went on while they loaded its last
-        map. False without one. Whoever leads on the way, and those whom the realm plays, don't follow the others."""
-        is_over = time.monotonic() >= ticket.lost_at + COMES_BACK if ticket.lost_at else ticket.leads
-        if not ticket.party or is_over:
+        map. False without one. Whoever leads on the way, watches a match, or is played by the realm doesn't follow the others."""
+        is_over = not ticket.can_come_back if ticket.lost_at else ticket.leads
+        if not ticket.party or ticket.observes or is_over:
             return False
         mates = [player for player in self.players if player.ticket is not ticket and player.ticket.party == ticket.party
-                 and not player.has_left and not player.only_follows]
+                 and not (player.has_left or player.only_follows or player.ticket.observes)]
         mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
         if mate and mate.ticket.place != ticket.place:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id

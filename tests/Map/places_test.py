@@ -125,6 +125,17 @@ class Places(unittest.TestCase):
                 bridges += 1
         self.assertTrue(bridges)
 
+    def test_who_falls_on_a_bridge_lies_along_it(self):
+        for name, (text, paths) in self.worlds.items():
+            for x, y in self.find_all(text, "prop +ropebridge"):
+                plane, = (plane for plane in range(1, len(paths.planes)) if paths.holds((x, y, plane)))
+                place = Place(Map(1, 0), paths)
+                wolf = place.add(Agent(place, AgentType.CHARACTER, 0, (x, y, plane), most_health=1))
+                wolf.motion.facing = 0.0, 1.0
+                place.hurt(wolf, wolf, 1)
+                with self.subTest(map=name, bridge=(x, y)):
+                    self.assertGreater(abs(wolf.motion.facing[0]), 0.8)
+
     def test_who_stands_at_the_end_of_a_bridge_goes_over_it(self):
         """Each part of a way lies on the plane on which it begins: whoever thinks better of it there is on the bridge."""
         for name, (text, paths) in self.worlds.items():

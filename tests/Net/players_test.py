@@ -31,6 +31,7 @@ from game_mission import FOES, SECONDS, Missions
 from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
+from game_skills import SKILLS
 from game_trade import Merchants, Trade, Trades
 from inventory import KINDS, MOST_GOLD, NOWHERE, STACK, Inventory, Item, armour
 from keep import Keeper
@@ -157,6 +158,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_a_mission_does_not_start_while_its_leader_goes_elsewhere(self):
+        self.hero.party.absorb(self.friend.party)
+        await self.hero.enter_any(0)
+        self.hero.has_left = True
+        self.friend.take("PartyMode")
+        self.hero.start_mission(self.hero.party, self.hero.find_missions()[0])
+        self.assertEqual([mode for mode, *_ in self.friend.take("PartyMode")], [0], "who stays no longer sees it begin")
+
     async def test_nobody_waits_for_a_choice_of_those_who_are_gone(self):
         """As long as it lasts, clients let nobody leave or be ready."""
         hero, friend = self.hero, self.friend
@@ -264,14 +273,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
 
-    async def test_whoever_trades_begins_no_other_trade(self):
-        """Two have asked before."""
-        hero, others = self.hero, (self.friend, Client(self.realm, self.place, "Third"))
-        for other in others:
-            await other.ask_agent_to_trade(hero.agent.id)
-        for other in others:
-            await carry_out(hero, hero.confirm_trade(other.number))
-        self.assertEqual([other.trade is hero.trade for other in others], [True, False])
+    async def test_one_trade_begins_however_many_ask(self):
+        """Before the answer comes: twice, back, and somebody else."""
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        for who, other in (friend, hero), (friend, hero), (hero, friend), (third, hero), (third, friend):
+            await carry_out(who, who.ask_agent_to_trade(other.agent.id))
+        asked = [(person, partner) for person in (hero, friend, third) for partner, in person.take("TradeAsked")]
+        self.assertEqual(asked, [(hero, friend.number)])
+        self.assertEqual([read(text) for text, in third.take("ChatPiece")], [f"{name} is trading with somebody else." for name in ("Hero", "Old Friend")])
+        await hero.confirm_trade(friend.number)
+        self.assertIs(hero.trade, friend.trade)
+        with self.assertRaises(Refused):
+            await hero.confirm_trade(third.number)
+        self.assertIsNone(third.trade)
 
     async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
         hero, friend, blade = self.hero, self.friend, self.friend.own("blade")
@@ -511,24 +525,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.observe_match(1)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero watches a match, and comes back."])
 
-    async def test_whoever_has_watched_a_match_comes_back_to_the_party(self):
-        arena, self.realm.game_address, self.hero.shown = self.realm.world.maps[12], ("127.0.0.4", 6112), b"before"
+    async def test_those_who_have_watched_a_match_come_back_to_the_party(self):
+        """One after the other, as their clients leave it."""
+        world, arena = self.realm.world, self.realm.world.maps[12]
+        self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
         self.hero.party.absorb(self.friend.party)
-        match = SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
-
-        def follow(client):
-            """To where it was sent last."""
-            client.ticket, client.has_left = [*self.realm.world.tickets.values()][-1], False
-
-        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer,
-                                          travel=GameConnection.travel):
-            await self.hero.observe_match(1)
-            await self.hero.leave()
-            follow(self.hero)
-            self.hero.travel(self.place.map.id)
-        follow(self.hero)
-        back = Client(self.realm, self.place, "Hero", self.hero.ticket.party, self.hero.ticket.leads)
-        self.assertEqual([player.name for player in back.party.players], ["Hero", "Old Friend"])
+        watchers = self.hero, self.friend
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            for watcher in watchers:
+                watcher.shown = watcher.name.encode()
+                await watcher.observe_match(1)
+                await watcher.leave()
+                watcher.ticket = [*world.tickets.values()][-1]
+        back = []
+        for watcher in watchers:
+            self.assertEqual((watcher.ticket.map, watcher.ticket.observes), (arena, True))
+            watcher.ticket.lost_at = time.monotonic()
+            world.players.remove(watcher)
+            ticket = world.take_lost(watcher.ticket.character)
+            self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+        self.assertCountEqual(back[0].party.players, back)
 
     async def test_those_who_watch_a_match_hear_each_other(self):
         third = Client(self.realm, self.place, "Third")
@@ -839,8 +856,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.inventory.receive(friend.inventory.give(pelt))
         self.assertEqual([read(text) for text, _ in hero.take("ObjectiveTextAdd")], ["You have what Maren waits for."])
         self.assertEqual(hero.signs, {maren.id})
+        hero.speak_from_afar("Maren")
+        reward = hero.take("DialogAnswerOffer")[0][2]
         hero.inventory.change_quantity(pelt, 0)
         self.assertEqual(hero.signs, set())
+        hero.take("DialogText")
+        await carry_out(hero, hero.choose_answer(reward))       # the talk is still open
+        self.assertEqual((hero.take("DialogText"), hero.take("QuestReward"), hero.quests[2]), ([(0,)], [], False))
 
     def test_whatever_people_say_is_in_the_texts(self):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
@@ -898,6 +920,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.hero.earn_skill_points(1)
         await carry_out(self.hero, self.hero.choose_answer(152))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
+
+        keeper.trade = "trainer"
+        self.hero.earn_skill_points(1)
+        for profession in 4, 5:
+            self.hero.take("VendorListA")
+            await carry_out(self.hero, self.hero.choose_profession(self.hero.agent.id, profession))
+            lessons = [skill for some, in self.hero.take("VendorListA") for skill in some]
+            self.assertIn(profession, {SKILLS[skill].profession for skill in lessons})
 
     async def test_keepers_say_what_is_missing(self):
         await self.friend.found_guild(0, "Rope Makers", "Rope")
@@ -999,6 +1029,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.delete(account.find("Twin"))
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
+
+    async def test_characters_share_the_storage_of_their_account(self):
+        hero, ticket = self.hero, self.hero.ticket
+        first, sister = ticket.character, Character("Sister")
+        ticket.account.characters = [first, sister]
+        pelt = hero.own("pelt")
+        hero.inventory.move(pelt, hero.inventory.storage[2], 7)
+        hero.inventory.stored = 30
+        for character in sister, first:
+            ticket.character = character
+            hero.show_inventory()
+            self.assertIs(hero.inventory.storage[2].slots[7], pelt)
+            self.assertEqual((first.inventory.stored + sister.inventory.stored, hero.inventory.stored), (30, 30))
+        ticket.account.delete(first)
+        ticket.character = sister
+        hero.show_inventory()
+        self.assertEqual((hero.inventory.items, hero.inventory.stored), ([pelt], 30))
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
@@ -1186,6 +1233,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blade = hero.own("blade")
         for glass in hero.own("magnifying glass"), hero.own("magnifying glass"):
             await hero.use_item_on(glass.id, blade.id)
+        glass = hero.own("magnifying glass")
+        with self.assertRaises(Refused):
+            await hero.use_item_on(glass.id, hero.own("pelt").id)
+        self.assertTrue(glass.container, "it is kept for something that tells more")
         first, second = (row for row, *_ in hero.take("PvpItemUnlocked"))
         self.assertNotEqual(first, second)
         hero.show_unlocks()
@@ -1471,6 +1522,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, sack.id)])
             with self.assertRaises(Refused):
                 await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            with self.assertRaises(Refused):
+                await hero.choose_weapons(4)
+            self.assertIs(hero.agent.bundle, sack)
             await hero.put_down()
             self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])
@@ -1828,7 +1882,6 @@ class Kept(unittest.TestCase):
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
         guild, ally = Guild("Ropes", "Rope"), Guild("Knots", "Knot", ["Friend"])
         inventory, gear, left, worn = Inventory(), Inventory(), Inventory(), Item(KINDS["blade"])
-        left.stored = 8
         gear.wear_or_carry(Item(KINDS["quarterstaff"]))
         changed = [
             (hero, dict(
@@ -1853,6 +1906,7 @@ class Kept(unittest.TestCase):
         inventory.wear_or_carry(Item(KINDS["pouch"]))
         inventory.wear_bag(next(item for item in inventory.items if item.kind.slots), None)
         inventory.put(Item(KINDS["pelt"], 3), next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.STORAGE), 4)
+        left.stored = 40
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:

@@ -78,6 +78,7 @@ int main(int argc, char** argv)
         return 0;
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
+    EdSetCrashDialog(false);
     setenv("KY_UNATTENDED", "1", 1);        // nobody answers message boxes
     setenv("KY_HOSTS", "/dev/null", 1);     // and nobody outside is asked for names
     const int result = RUN_ALL_TESTS();

@@ -51,7 +51,7 @@ constinit Handed s_handed = {
         "Sho&w details >>",
     },
 };
-constinit bool s_isViewer = false;
+constinit bool s_isShown = true;
 
 constexpr uint32_t SEND_MS = 60'000;
 constexpr uint32_t TICK_MS = 50;
@@ -345,8 +345,8 @@ private:
     void DrawNotes()
     {
         Frame(NOTES, m_sending ? BUTTON : WHITE);
-        std::vector<char> narrow(2 * m_notes.size() + 2);
-        OsStrToAnsi(narrow.data(), m_notes.c_str(), narrow.size());
+        std::vector<char> narrow(StrUtf8MaxSize(m_notes.c_str()) + 1);
+        OsStrToShown(narrow.data(), m_notes.c_str(), narrow.size());
         std::string text = narrow.data();
 
         // The lines at the end, where the next letter will stand.
@@ -406,7 +406,7 @@ void EdShowCrashDialog(const EdReport& report, const EdCrash& crash)
     constexpr size_t SHOWN = 300;
     WinWriteError(report.text, std::min(report.used.load(), SHOWN));
     WinWriteError("\n", 1);
-    if (s_isViewer || WinIsUnattended())
+    if (!s_isShown || WinIsUnattended())
         return;
 
     StrCopyA(s_handed.kind, crash.kind, std::size(s_handed.kind));
@@ -416,12 +416,17 @@ void EdShowCrashDialog(const EdReport& report, const EdCrash& crash)
     WinStartAnew(parts, std::size(parts));
 }
 
+void EdSetCrashDialog(bool isShown)
+{
+    s_isShown = isShown;
+}
+
 bool EdShowHandedReport()
 {
     const WinData data = WinTakeHandedData();
     if (data.size < sizeof(Handed))
         return false;
-    s_isViewer = true;
+    s_isShown = false;     // if the viewer fails, too
     const auto* bytes = static_cast<const char*>(data.bytes);
     CrashDialog dialog(*reinterpret_cast<const Handed*>(bytes), {bytes + sizeof(Handed), data.size - sizeof(Handed)});
     dialog.Run();

@@ -40,3 +40,7 @@ void EdSetReplyAddress(const char16_t* address);
 // At the program's start. When another process of this program failed and started this one to show its report, does
 // so and answers true: then the program ends.
 bool EdShowHandedReport();
+
+// Whether a program that fails starts another one to show its report. Else it is only written down: where nobody sits, the
+// other one would wait for ever.
+void EdSetCrashDialog(bool isShown);

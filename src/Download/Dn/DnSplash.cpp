@@ -62,7 +62,7 @@ void DescribePath(char (&out)[PATH_SIZE], const char16_t* path)
 {
     char16_t shown[PATH_SIZE];
     PathForUser(shown, path, PATH_SIZE);
-    OsStrToAnsi(out, shown, PATH_SIZE);
+    OsStrToShown(out, shown, PATH_SIZE);
 }
 
 // A window of the start. It goes through its pages by itself, as it hears of the servers.

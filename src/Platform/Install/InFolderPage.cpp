@@ -51,7 +51,7 @@ std::string WithoutMnemonic(uint32_t index)
 std::string ToNarrow(std::u16string_view text)
 {
     char narrow[2 * PATH_SIZE];
-    OsStrToAnsi(narrow, std::u16string(text).c_str(), sizeof narrow);
+    OsStrToShown(narrow, std::u16string(text).c_str(), sizeof narrow);
     return narrow;
 }
 

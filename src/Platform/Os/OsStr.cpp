@@ -32,6 +32,16 @@ size_t OsStrToWide(char16_t* dest, const char* source, size_t size)
     return OsStrMultiToWide(dest, source, size, CP_ACP);
 }
 
+size_t OsStrToShown(char* dest, const char16_t* source, size_t size)
+{
+    return OsStrWideToMulti(dest, source, size, CP_UTF8);
+}
+
+size_t OsStrFromShown(char16_t* dest, const char* source, size_t size)
+{
+    return OsStrMultiToWide(dest, source, size, CP_UTF8);
+}
+
 size_t OsStrWideToMulti(char* dest, const char16_t* source, size_t size, uint32_t codePage)
 {
     if (!IsValid(dest, size))

@@ -10,5 +10,9 @@
 size_t OsStrToAnsi(char* dest, const char16_t* source, size_t size);
 size_t OsStrToWide(char16_t* dest, const char* source, size_t size);
 
+// To and from what plain windows show, in which no letter is lost that the code page lacks.
+size_t OsStrToShown(char* dest, const char16_t* source, size_t size);
+size_t OsStrFromShown(char16_t* dest, const char* source, size_t size);
+
 size_t OsStrWideToMulti(char* dest, const char16_t* source, size_t size, uint32_t codePage);
 size_t OsStrMultiToWide(char16_t* dest, const char* source, size_t size, uint32_t codePage);

@@ -327,7 +327,7 @@ int OsWindowTextWidth(OsWindow* object, uint32_t font, const char* text)
     if (!found || !record->paint || !ED_CHECK(text))
         return 0;
     char16_t wide[LONGEST_LINE];
-    const int length = static_cast<int>(OsStrToWide(wide, text, LONGEST_LINE));
+    const int length = static_cast<int>(OsStrFromShown(wide, text, LONGEST_LINE));
     const HGDIOBJ previous = SelectObject(record->paint, found->font);
     SIZE size = {};
     GetTextExtentExPointW(record->paint, wide, length, record->width, nullptr, nullptr, &size);
@@ -349,7 +349,7 @@ void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
     char narrow[LONGEST_LINE];
     StrCopyA(narrow, text.text, std::min(bytes + 1, LONGEST_LINE));
     char16_t line[LONGEST_LINE];
-    int length = static_cast<int>(OsStrToWide(line, narrow, LONGEST_LINE));
+    int length = static_cast<int>(OsStrFromShown(line, narrow, LONGEST_LINE));
 
     const OsRect& rect = text.rect;
     const int width = rect.right - rect.left;
@@ -382,7 +382,7 @@ void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
         return;
     // What was drawn, counted in the bytes that it came from.
     char drawn[LONGEST_LINE * 2];
-    const char* next = text.text + std::min(OsStrToAnsi(drawn, line, sizeof(drawn)), bytes);
+    const char* next = text.text + std::min(OsStrToShown(drawn, line, sizeof(drawn)), bytes);
     while (*next == ' ')
         ++next;
     *text.next = *next == '\n' ? next + 1 : next;

@@ -76,7 +76,7 @@ struct OsWindowText
     uint8_t blue, green, red;
     OsRect rect;
     uint32_t flags;
-    const char* text;
+    const char* text;      // as OsStrToShown writes it
     const char** next;     // out, when asked for: what follows the line that was drawn
 };
 void OsWindowDrawText(OsWindow* object, const OsWindowText& text);

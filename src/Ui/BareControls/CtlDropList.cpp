@@ -569,6 +569,14 @@ bool CtlDropListChooseValue(FrameId list, uint32_t value)
     return true;
 }
 
+bool CtlDropListHolds(FrameId list, std::span<const uint32_t> values)
+{
+    bool holds = CtlDropListGetCount(list) == values.size();
+    for (size_t i = 0; holds && i < values.size(); ++i)
+        holds = CtlDropListGetValue(list, static_cast<int32_t>(i)) == values[i];
+    return holds;
+}
+
 bool CtlDropListIsOpen(FrameId list)
 {
     return FrSendMessage(list, CtlStateMsg{}).state & CTL_OPEN;

@@ -27,6 +27,9 @@ uint32_t CtlDropListGetValue(FrameId list, int32_t index);
 uint32_t CtlDropListGetChosenValue(FrameId list, uint32_t none = 0);
 bool CtlDropListChooseValue(FrameId list, uint32_t value);     // tells nobody
 
+// Whether these are all its entries: then it needn't be filled again, which would close it.
+bool CtlDropListHolds(FrameId list, std::span<const uint32_t> values);
+
 bool CtlDropListIsOpen(FrameId list);
 
 struct CtlDropListEntry

@@ -317,6 +317,7 @@ public:
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
+        UiWorldStoreCharacter(m_character, MISSION_NONE, 0);     // this client or the servers may end without a word
     }
     void EndWait()
     {

@@ -1,4 +1,5 @@
 #include "Base/Error/Check.h"
+#include "Base/Error/EdError.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Support/OnDisplay.h"
 #include "Win/File.h"
@@ -28,6 +29,7 @@ TEST(DISABLED_CrashDialog, OpensAndCloses)
     {
         unsetenv("KY_UNATTENDED");
         EdSetAssertHandler(nullptr);
+        EdSetCrashDialog(true);
         ExeSetUserDir(WinPathFromHost(folder.string()).c_str());
         while (dup(STDIN_FILENO) + 1 < std::atoi(std::getenv("OPEN_FILES")))
             ;

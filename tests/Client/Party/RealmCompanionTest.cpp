@@ -29,7 +29,10 @@ void OnPartySet()
     if (players.size() == 1)
         PyCliInviteByName(u"Mira");
     else
+    {
+        CommCliSendChat(u"\"Mira Belle,Let's trade", AgentId{});
         CommCliSendChat(u"\"Mira,Let's trade", AgentId{});
+    }
 }
 
 // The own whisper is shown, too.
@@ -37,6 +40,13 @@ bool IsAnswer(const ChatLine& line)
 {
     return line.channel == CHAT_WHISPER &&
            std::u16string_view(line.text).find(u"You said") != std::u16string_view::npos;
+}
+
+// A name that was mistyped would be completed over the right one.
+bool OffersMistyped()
+{
+    const std::vector<char16_t> names = CtNameListCopy();
+    return std::u16string_view(names.data(), names.size()).find(u"Belle") != std::u16string_view::npos;
 }
 
 void AskToTrade()
@@ -54,7 +64,7 @@ void OnPost(const FrType& type, void* event)
         OnPartySet();
     if (&type == &FR_TYPE<ChatLine> && IsAnswer(*static_cast<ChatLine*>(event)))
     {
-        ClientProcess::Note("whisper");
+        ClientProcess::Note(OffersMistyped() ? "whisper, with a wrong name" : "whisper");
         AskToTrade();
     }
     if (&type == &FR_TYPE<TradeStarted>)
@@ -82,6 +92,7 @@ void OnPost(const FrType& type, void* event)
 void Start()
 {
     CtChatInit();
+    CtNameListEnable();
     GameSetPostProc(OnPost);
     EvtTimerAdd([](uintptr_t, float) { GcGameLeave(); }, 0, LONGEST);
     RealmPlayerEnter([](uint32_t) {});

@@ -96,7 +96,9 @@ TEST_F(MatchWindowsTest, TheChartShowsTheLastValues)
     say(In::ScoreLoad{.rows = 1, .columnMask = 1 << POINTS | 1 << UNNAMED}, {11, 12, 13, 77, 78, 79});
     EXPECT_EQ(CtlDropListGetCount(At(u"Statistic")), 1u);
     EXPECT_NE(Read(At(u"Numbers")).find("Blue: 11"), std::string::npos) << Read(At(u"Numbers"));
+    FrSendMessage(At(u"Statistic"), CtlDropListOpenMsg{});
     say(In::ScoreAddRow{.row = 1, .columnMask = 1 << POINTS}, {21, 22, 23});
+    EXPECT_TRUE(CtlDropListIsOpen(At(u"Statistic"))) << "the player is choosing";
     EXPECT_NE(Read(At(u"Numbers")).find("Red: 22"), std::string::npos) << Read(At(u"Numbers"));
 }
 

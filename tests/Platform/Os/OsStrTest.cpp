@@ -7,6 +7,17 @@
 
 #include <string>
 
+// No code page has all of them.
+TEST(OsStr, PlainWindowsShowAllLetters)
+{
+    constexpr const char16_t* PATH = u"C:\\\u0141\u00F3d\u017A\\\uAC00\\\u3042";
+    char shown[64];
+    char16_t wide[64];
+    OsStrToShown(shown, PATH, std::size(shown));
+    OsStrFromShown(wide, shown, std::size(wide));
+    EXPECT_EQ(std::u16string(wide), PATH);
+}
+
 TEST(OsStr, ConvertsAndCutsWholeCharacters)
 {
     constexpr uint32_t WESTERN = 1252, KOREAN = 949, JAPANESE = 932;

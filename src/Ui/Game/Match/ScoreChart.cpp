@@ -108,16 +108,11 @@ public:
     }
     void Refresh() override
     {
-        const FrameId list = Child(STATISTIC);
-        const uint32_t chosen = CtlDropListGetChosenValue(list);
-        FrSendMessage(list, CtlDropListClearMsg{});
-        for (const uint32_t column : CharCliScoreEnumColumns())
-            if (const TextId name = ConstScoreGetColumnText(column); name != TEXT_NONE)
-                CtlDropListAddItem(list, name, column);
-        const uint32_t count = CtlDropListGetCount(list);
-        if (count > 0 && !CtlDropListChooseValue(list, chosen))
-            CtlDropListChoose(list, 0);
-        FrEnable(list, count > 1);
+        std::vector<uint32_t> columns = CharCliScoreEnumColumns();
+        std::erase_if(columns, [](uint32_t column) { return ConstScoreGetColumnText(column) == TEXT_NONE; });
+        if (!CtlDropListHolds(Child(STATISTIC), columns))
+            Offer(columns);
+        FrEnable(Child(STATISTIC), columns.size() > 1);
         Show();
     }
     void Show()
@@ -137,6 +132,18 @@ public:
                 numbers = numbers ? TextJoin(numbers, TEXT_LINE_BREAK, line) : line;
             }
         CtlTextMlSetText(Child(NUMBERS), numbers ? numbers : CodedText(TEXT_EMPTY));
+    }
+
+private:
+    void Offer(const std::vector<uint32_t>& columns)
+    {
+        const FrameId list = Child(STATISTIC);
+        const uint32_t chosen = CtlDropListGetChosenValue(list);
+        FrSendMessage(list, CtlDropListClearMsg{});
+        for (const uint32_t column : columns)
+            CtlDropListAddItem(list, ConstScoreGetColumnText(column), column);
+        if (!columns.empty() && !CtlDropListChooseValue(list, chosen))
+            CtlDropListChoose(list, 0);
     }
 };
 constexpr FrRow<ScoreChart> ROWS[] = {

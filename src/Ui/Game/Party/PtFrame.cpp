@@ -149,11 +149,9 @@ void PtFrame::ShowParties()
 {
     const FrameId list = Child(PARTIES);
     const std::vector<PartyId> parties = FindMatchParties();
-    const uint32_t count = CtlDropListGetCount(list);
-    bool isSame = count == parties.size();
-    for (uint32_t i = 0; isSame && i < count; ++i)
-        isSame = CtlDropListGetValue(list, static_cast<int32_t>(i)) == IdNumber(parties[i]);
-    if (isSame)
+    std::vector<uint32_t> numbers(parties.size());
+    std::ranges::transform(parties, numbers.begin(), IdNumber<PartyId>);
+    if (CtlDropListHolds(list, numbers))
         return;
     const uint32_t chosen = CtlDropListGetChosenValue(list);
     FrSendMessage(list, CtlDropListClearMsg{});
