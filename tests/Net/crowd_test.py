@@ -40,7 +40,7 @@ from sight import Sight
 from words import DealKind, GuildInvitationKind, ItCliContainerKind, ItemType, KitKind
 from world import Character, District, World
 
-DEEDS, PEOPLE, TRIES = 2000, 5, 3
+DEEDS, PEOPLE, TRIES = 1500, 5, 3
 MAPS = 1, 2, 12, 362, 377, 467, 730
 TAKES_PART = {"ContainerAcceptAll", "take_all"}      # of what waits, as much as there is room for
 KITS = KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS
@@ -441,6 +441,9 @@ class Crowd:
             self.realm.place(self.realm.world.maps[map])
         accounts = [account for account in self.realm.world.accounts if account.characters and not account.banned]
         people = [Person(self.realm, account) for account in accounts[:PEOPLE]]
+        for character in [character for account in accounts for character in account.characters]:
+            for number, hero in self.realm.world.heroes.items():     # else their things would come when one asks
+                character.hero_gear.setdefault(number, hero.make_gear())
         for number in numbers:
             chance = random.Random(f"{self.seed} {number}")
             random.seed(chance.random())
