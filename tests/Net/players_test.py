@@ -465,6 +465,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         order, _, _, _, map, *_ = client.send.call_args.args
         self.assertEqual((order, map), ("TransferOrder", 19))
 
+    async def test_whoever_left_in_a_match_comes_back_from_watching_to_the_town(self):
+        world, hero = self.realm.world, Character("Hero", map=12)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), hero)
+        await client.transfer(1, TransferKind.ANYWHERE, 362, 0, 0, 0)
+        world.tickets = {b"shown": Ticket(client.account, hero, world.maps[12], observes=True, lost_at=time.monotonic())}
+        await client.transfer(2, TransferKind.ANYWHERE, 362, 0, 0, 0)
+        [ticket] = world.tickets.values()
+        self.assertEqual((ticket.map.id, ticket.observes), (362, False))
+
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
