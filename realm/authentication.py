@@ -339,6 +339,8 @@ class AuthenticationConnection(MessageConnection):
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place
+        if character and not lost and place is not CREATION:
+            character.map = place.id        # whoever left in a match wakes elsewhere
         self.realm.world.forget_tickets(self.account)       # one that was cut off would come back beside this client
         token, connect_value = self.realm.world.admit(lost or Ticket(
             self.account, character, place, district=District(self.account.region).choose(region, language)))

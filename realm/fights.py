@@ -417,12 +417,12 @@ class Fights:
 
     def throw(self, agent, target, seconds, skill):
         """To the ground, if it casts a spell."""
-        if not target.use or not target.use.has_begun or target.use.skill.type not in SPELLS:
+        if target.is_dead or not target.use or not target.use.has_begun or target.use.skill.type not in SPELLS:
             return []
         target.use.cancel()
         target.lies_until = self.clock + seconds * 1000
         self.stop(target)
-        return [('AgentValue', Event.FALLS, target.id, seconds)]
+        return [('AgentValue', Event.FALLS, target.id, seconds), ('AgentStateFlags', target.id, CharStateFlags.HELD)]
 
     def pounce(self, agent, target, points, skill):
         """The companion goes there, and its next blow is harder."""

@@ -104,9 +104,9 @@ class Items(Person):
 
     @answers('WeaponSetSelect')
     async def choose_weapons(self, number):
+        self.inventory.choose_set(number)
         if self.agent.bundle:
             self.place.put_down(self.agent)
-        self.inventory.choose_set(number)
 
     @answers('VisibilitySet')
     async def choose_visible(self, bits, mask):

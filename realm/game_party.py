@@ -389,11 +389,12 @@ class Parties(Person):
         self.party.show_start(self.party.players)
 
     def start_mission(self, party, map):
+        if not party.players or party.leader.has_left:      # for another map, or to watch a match
+            return party.end_start()
         party.start = None
-        if party.players:
-            party.on_mission = not self.realm.world.maps[map].arena
-            party.leader.travel(map)
-            party.on_mission = False
+        party.on_mission = not self.realm.world.maps[map].arena
+        party.leader.travel(map)
+        party.on_mission = False
 
     @answers('PartyCancelStart')
     async def cancel_start(self):

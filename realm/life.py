@@ -82,7 +82,12 @@ class Creature:
         if agent.is_dead:
             return self.lie()
         self.goes = None
-        if place.clock < agent.lies_until or agent.use and agent.use.live():
+        if agent.lies_until:
+            if place.clock < agent.lies_until:
+                return None
+            agent.lies_until = 0
+            place.tell(('AgentStateFlags', agent.id, 0))        # it can walk again
+        if agent.use and agent.use.live():
             return None
         if self.uses_skills and place.clock >= self.thinks:
             self.choose_skill()

@@ -16,7 +16,7 @@ from motion import distance
 from place import ANIMAL, FOE, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
-from words import AgentEventKind as Event, AgentType, GadgetFlags, SoundType
+from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
 from world import Account, Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
@@ -194,7 +194,9 @@ class Fights(PlaceTest):
         self.assertEqual([place[0] for place, *_ in self.friend.take("GroundEffect")], [600, 80])
 
     def test_spells_are_broken_off(self):
-        for skill, falls in (HALT, []), (SLAM, [(Event.FALLS, self.friend.agent.id, 2.0)]):
+        friend = self.friend.agent.id
+        held = [(friend, CharStateFlags.HELD), (friend, 0)]     # else clients would let them walk
+        for skill, falls, states in (HALT, [], []), (SLAM, [(Event.FALLS, friend, 2.0)], held):
             with self.subTest(skill):
                 caster = self.friend
                 caster.agent.tag = FOE
@@ -205,6 +207,8 @@ class Fights(PlaceTest):
                 self.assertIn((Event.SKILL_CANCELLED, caster.agent.id, 0), self.hero.take("AgentEvent"))
                 self.assertEqual([value for value in self.hero.take("AgentValue") if value[0] == Event.FALLS], falls)
                 self.assertEqual(caster.take("SkillPendingRemove"), [(caster.agent.id, LANCE, 0)])
+                self.live(2)
+                self.assertEqual(self.hero.take("AgentStateFlags"), states)
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
 
     def test_blows_are_broken_off(self):

@@ -158,6 +158,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_a_mission_does_not_start_while_its_leader_goes_elsewhere(self):
+        self.hero.party.absorb(self.friend.party)
+        await self.hero.enter_any(0)
+        self.hero.has_left = True
+        self.friend.take("PartyMode")
+        self.hero.start_mission(self.hero.party, self.hero.find_missions()[0])
+        self.assertEqual([mode for mode, *_ in self.friend.take("PartyMode")], [0], "who stays no longer sees it begin")
+
     async def test_nobody_waits_for_a_choice_of_those_who_are_gone(self):
         """As long as it lasts, clients let nobody leave or be ready."""
         hero, friend = self.hero, self.friend
@@ -456,6 +464,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await client.enter()
         order, _, _, _, map, *_ = client.send.call_args.args
         self.assertEqual((order, map), ("TransferOrder", 19))
+
+    async def test_whoever_left_in_a_match_comes_back_from_watching_to_the_town(self):
+        world, hero = self.realm.world, Character("Hero", map=12)
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), hero)
+        await client.transfer(1, TransferKind.ANYWHERE, 362, 0, 0, 0)
+        world.tickets = {b"shown": Ticket(client.account, hero, world.maps[12], observes=True, lost_at=time.monotonic())}
+        await client.transfer(2, TransferKind.ANYWHERE, 362, 0, 0, 0)
+        [ticket] = world.tickets.values()
+        self.assertEqual((ticket.map.id, ticket.observes), (362, False))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall = self.realm.world, 467
@@ -1523,6 +1543,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, sack.id)])
             with self.assertRaises(Refused):
                 await hero.go_and_take(self.place.lay(hero.agent.at, Item(KINDS["sack"])))
+            with self.assertRaises(Refused):
+                await hero.choose_weapons(4)
+            self.assertIs(hero.agent.bundle, sack)
             await hero.put_down()
             self.assertEqual(self.friend.take("EquipmentSetAll")[-1][1], blade.id)
             self.assertEqual(hero.take("Bundle"), [(hero.agent.id, 0)])

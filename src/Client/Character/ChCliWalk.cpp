@@ -49,7 +49,7 @@ void CharCliOwnEnableTurn(bool on)
 
 bool CharCliOwnIsMovementLocked()
 {
-    return s_client->own && s_client->own->isLocked;
+    return s_client->own && (s_client->own->isLocked || s_client->own->stateFlags & CHAR_HELD);
 }
 
 bool CharCliOwnHasRecentTarget()

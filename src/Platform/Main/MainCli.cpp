@@ -190,6 +190,13 @@ void MainOnDeactivate(const EvtInfo&, const void*)
     Call(g_mainServices.setSoundFocus, false);
 }
 
+// Windows may keep from a full screen that it loses the keys, but never that another program comes to the front.
+void MainOnAppActivation(const EvtInfo& info, const void* payload)
+{
+    if (info.size >= sizeof(EvtNumber))
+        Call(g_mainServices.setSoundFocus, static_cast<const EvtNumber*>(payload)->value != 0);
+}
+
 // The context's time seeds its random numbers, so a replay draws the same ones.
 void SeedRandom()
 {
@@ -271,6 +278,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     EvtRegisterHandler(EvtType::QUIT, MainOnQuit, 0);
     EvtRegisterHandler(EvtType::FOCUS_GAINED, MainOnActivate, 0);
     EvtRegisterHandler(EvtType::FOCUS_LOST, MainOnDeactivate, 0);
+    EvtRegisterHandler(EvtType::APP_ACTIVATION, MainOnAppActivation, 0);
     MainStartRecord record;
     if (!ReadStartRecord(info, payload, record))
     {

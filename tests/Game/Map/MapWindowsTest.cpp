@@ -122,6 +122,21 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     EXPECT_EQ(m_server.CountSent<Out::PartyFlagPlace>(), 0u) << "that one isn't placed";
 }
 
+// The same mouse that placed it: nobody has to assign a key first.
+TEST_F(MapWindowsTest, AFlagIsTakenBackWhereItCameFrom)
+{
+    Open(MpCompassProc, 0, {}, {200, 228});
+    AddHero();
+    NextFrame();
+    Settle();
+    m_server.Say(In::HeroFlag{.agent = HERO_AGENT, .place = PathPos{100, 100}});
+    m_user.Click(At(u"Flag1"));
+    EXPECT_EQ(m_server.CountSent<Out::HeroFlagPlace>(), 0u);
+    m_user.Click(At(u"Flag1"));
+    ASSERT_EQ(m_server.CountSent<Out::HeroFlagPlace>(), 1u);
+    EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.point.x));
+}
+
 // After the log-in the compass is there before heroes have their numbers.
 TEST_F(MapWindowsTest, FlagsComeWithTheNumbersOfHeroes)
 {

@@ -6,6 +6,7 @@
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstKey.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Map/MpFlags.h"
 #include "Ui/Game/Map/MpSigns.h"
@@ -47,7 +48,9 @@ public:
     void Create(const FrCreateMsg& in)
     {
         m_flag = in.Number();
-        UiTipSetText(Frame(), ConstKeyGetName(ACTION_FLAG_ALL + m_flag));
+        FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+        UiTipSetText(Frame(),
+                     TextJoin(ConstKeyGetName(ACTION_FLAG_ALL + m_flag), TEXT_LINE_BREAK, TEXT_FLAG_GOES_BACK));
     }
     void Press(const FrPressMsg& in) { m_drag.Press(in); }
     void Move(const FrMouseMoveMsg& in)
@@ -75,6 +78,17 @@ public:
             FrDragCancel();
     }
     void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
+    // Where it came from, it calls the heroes back.
+    void Judge(FrDragOverMsg& in)
+    {
+        if (in.As<MpDragFlag>())
+            in.answer = GM_DRAG_TAKEN;
+    }
+    void Drop(const FrDropMsg& in)
+    {
+        if (const auto* drag = in.As<MpDragFlag>())
+            MpFlagTakeBack(drag->flag);
+    }
     void EndDrag()
     {
         m_isTaken = false;
@@ -93,6 +107,8 @@ constexpr FrRow<FlagButton> BUTTON_ROWS[] = {
     FrOn<FrMouseMoveMsg, &FlagButton::Move>,
     FrOn<FrReleaseMsg, &FlagButton::Release>,
     FrOn<FrDragMoveMsg, &FlagButton::Drag>,
+    FrOn<FrDragOverMsg, &FlagButton::Judge>,
+    FrOn<FrDropMsg, &FlagButton::Drop>,
     FrOn<FrDragEndMsg, &FlagButton::EndDrag>,
     // from the compass
     FrOn<TakeFlagMsg, &FlagButton::Take>,

@@ -93,6 +93,7 @@ private:
 
 void PtFrame::Create()
 {
+    FrSetMouseMask(Frame(), FR_MOUSE_DROP);     // no flag falls through it to the ground
     m_isObserving = MsCliIsObserving();
     m_isTown = MsCliGetInstanceKind() == InstanceKind::TOWN && !m_isObserving;
     FrCreateChildren(Frame(), LISTS);

@@ -122,6 +122,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     if (!FrIsValid(frame))
         return {};
     FrHandlerPush(frame, &KEYS);
+    FrSetMouseMask(frame, FR_MOUSE_DROP);     // nothing falls through it to the ground
     FrShow(frame, !GmViewIsHidden(GmChild(child)));
     UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
     Label(frame, row);

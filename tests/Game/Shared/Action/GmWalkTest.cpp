@@ -22,7 +22,7 @@ public:
     std::set<uint32_t> held;
     std::string asked;
     int sent = 0;
-    bool isWalking = false, isAutoWalking = false;
+    bool isWalking = false, isAutoWalking = false, isLocked = false;
 
     void Step(TimeMs time)
     {
@@ -41,6 +41,7 @@ public:
     PathPos Place() const override { return place; }
     Vec2 Facing() const override { return facing; }
     bool IsMoving() const override { return m_isGoing; }
+    bool IsLocked() const override { return isLocked; }
     Vec2 CameraHeading() const override { return camera; }
     bool IsFreeLook() const override { return false; }
     bool IsHeld(uint32_t action) const override { return held.contains(action); }
@@ -249,6 +250,20 @@ TEST_F(GmWalk, HeldKeysGoOnWhenTheMouseLetsGo)
     walker.SetMouseButtons(FR_MOUSE_RIGHT, true);
     Run(100);
     EXPECT_TRUE(body.IsMoving());
+}
+
+TEST_F(GmWalk, WhoeverWasThrownDownGoesOnWithTheKeyStillHeld)
+{
+    Down(ACTION_WALK);
+    Run(200);
+    body.isLocked = true;
+    body.Stop();
+    Asked();
+    Run(2000);
+    EXPECT_EQ(Asked(), "") << "on the ground";
+    body.isLocked = false;
+    Run(100);
+    EXPECT_EQ(Asked(), "walk ");
 }
 
 // What keys are held decides where one gets, not how often the frames come. And few messages tell it.

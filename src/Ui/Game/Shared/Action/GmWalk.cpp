@@ -25,6 +25,7 @@ public:
     PathPos Place() const override { return AgGetAgentPosition(Agent()); }
     Vec2 Facing() const override { return CharCliGetOwnFacing(); }
     bool IsMoving() const override { return AvAgentGetVelocity(Agent()) != Vec3() || CharCliOwnIsMovementLocked(); }
+    bool IsLocked() const override { return CharCliOwnIsMovementLocked(); }
     Vec2 CameraHeading() const override
     {
         const Vec3 direction = GmCamGetViewDirection();

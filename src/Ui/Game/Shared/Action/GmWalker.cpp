@@ -277,6 +277,11 @@ void GmWalker::WalkByKeys(float seconds)
 // The server hears of it only when it matters.
 void GmWalker::SendWalk(const Axes& axes, const Vec2& direction)
 {
+    if (m_body->IsLocked())
+    {
+        m_target = NOWHERE;     // whoever still holds the key then goes on
+        return;
+    }
     constexpr TimeMs PREDICTED_EVERY = 50;
     const TimeMs now = m_body->Now();
     const TimeMs since = now - m_sendTime;

@@ -22,6 +22,7 @@ public:
     virtual PathPos Place() const = 0;
     virtual Vec2 Facing() const = 0;            // with length 1
     virtual bool IsMoving() const = 0;          // for whatever reason
+    virtual bool IsLocked() const = 0;          // lies on the ground, or is kept in place
     virtual Vec2 CameraHeading() const = 0;     // with length 1
     virtual bool IsFreeLook() const = 0;
     virtual bool IsHeld(uint32_t action) const = 0;     // a key that stands for it
