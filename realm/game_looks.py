@@ -167,6 +167,7 @@ class Looks(Person):
     async def set_mercenary(self, hero, voice_plus_one):
         expect(hero - FIRST_MERCENARY in range(SLOTS), f'{hero} is no mercenary')
         mercenaries = self.ticket.account.mercenaries
+        expect(not voice_plus_one or self.name not in mercenaries.values(), f'{self.name} is a mercenary already')
         mercenaries.pop(hero, None)
         if voice_plus_one:
             mercenaries[hero] = self.name

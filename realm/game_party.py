@@ -399,7 +399,9 @@ class Parties(Person):
     @answers('PartyCancelStart')
     async def cancel_start(self):
         """The others hear who doesn't want to."""
-        expect(self.party.start, 'the party enters nothing')
+        if not self.party.start:
+            self.send('PartyCancelResult', PartyResult.CANNOT_NOW)
+            raise Refused('the party enters nothing')
         self.party.end_start()
         for player in self.party.players:
             if player is not self:

@@ -1042,6 +1042,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
+    async def test_a_character_is_one_mercenary(self):
+        hero, first = self.hero, FIRST_MERCENARY
+        await hero.set_mercenary(first, 1)
+        with self.assertRaises(Refused):
+            await hero.set_mercenary(first + 1, 1)
+        await hero.set_mercenary(first, 0)
+        await hero.set_mercenary(first + 1, 1)
+        self.assertEqual(hero.ticket.account.mercenaries, {first + 1: hero.name})
+
     async def test_characters_share_the_storage_of_their_account(self):
         hero, ticket = self.hero, self.hero.ticket
         first, sister = ticket.character, Character("Sister")

@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Events/CharEvents.h"
 #include "GameControls/WindowFixture.h"
+#include "Text/Const/ConstAttrib.h"
 #include "Text/Const/ConstTitle.h"
 #include "Ui/BareControls/CtlBtn.h"
 #include "Ui/BareControls/CtlFrameList.h"
@@ -140,6 +141,32 @@ TEST_F(AttributesTest, PointsAreGivenAndTakenBack)
         EXPECT_NE(Read(CtlFrameListGetItem(list, IdNumber(entry.attribute))).find(std::to_string(entry.rank)),
                   std::string::npos);
     EXPECT_EQ(m_server.CountSent<Out::AttributeRaise>() > m_server.CountSent<Out::AttributeLower>(), true);
+}
+
+TEST_F(AttributesTest, ThoseOfTheFirstProfessionComeFirst)
+{
+    const auto professions = [this]
+    {
+        std::string all;
+        Settle();
+        for (const FrameId row : FrGetChildren(CtlViewGetContent(At(0))))
+            if (const auto next = std::to_string(IdNumber(ConstAttribGetProfession(AttributeId{FrGetChildId(row)})));
+                !all.ends_with(next))
+                all += next;
+        return all;
+    };
+    m_server.Say(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{2}, .secondary = ProfessionId{1}});
+    m_server.Say(In::AttributePoints{.agent = HERO});
+    m_server.Say(In::AttributeRanks{.agent = HERO});
+    Open(AttribListProc, 0, {}, {320, 600});
+    FrSendMessage(m_opened, GmAgentMsg{HERO});
+    EXPECT_EQ(professions(), "21");
+    for (const uint32_t second : {3u, 1u})
+    {
+        m_server.Say(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{2}, .secondary = ProfessionId{second}});
+        m_server.Say(In::AttributeRanks{.agent = HERO});
+        EXPECT_EQ(professions(), "2" + std::to_string(second));
+    }
 }
 
 TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)

@@ -3,6 +3,7 @@
 
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
+#include "Events/GuildEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
@@ -193,6 +194,21 @@ TEST_F(GmChatWindowTest, ALineForAGuildThatOneHasNotKeepsItsSign)
     m_user.Type(u"@secret");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"@secret");
+}
+
+TEST_F(GmChatWindowTest, WhatWasBegunForTheGuildIsForNobodyElseWhenOneLeavesIt)
+{
+    GamePost(OwnGuildSet{});
+    m_user.Click(Message());
+    m_user.Key(KEY_0 + 2, {KEY_SHIFT});
+    m_user.Type(u"@secret");
+    GamePost(OwnGuildCleared{});
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@secret");
+    m_user.Click(Message());
+    m_user.Type(u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!hello");
 }
 
 TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)

@@ -139,6 +139,27 @@ TEST_F(GuildWindowTest, OnlyWhatTheRankAllows)
     EXPECT_EQ(m_server.CountSent<Out::GuildLeave>(), 0u) << "somebody else must lead first";
 }
 
+TEST_F(GuildWindowTest, TheLastMemberIsToldThatTheGuildEnds)
+{
+    constexpr uint32_t ASK = 4;
+    Join(1);
+    OpenRoster();
+    const auto ask = [&]
+    {
+        Click(At(u"Leave"));
+        Turn();
+        const std::string question = Read(At(ASK));
+        m_user.Key(KEY_ESCAPE);
+        Turn();
+        return question;
+    };
+    EXPECT_EQ(ask().find("ends"), std::string::npos);
+    for (const char16_t* name : {u"Mira", u"Odo", u"Ines"})
+        m_server.Say(In::GuildMemberRemove{.name = name});
+    Turn();
+    EXPECT_NE(ask().find("ends"), std::string::npos);
+}
+
 TEST_F(GuildWindowTest, WhatMembersWroteIsNoMarkup)
 {
     Join(1);

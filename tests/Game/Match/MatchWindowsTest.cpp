@@ -4,6 +4,7 @@
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/PartyResult.h"
 #include "Support/CheckRecorder.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Match/AutoTourn.h"
@@ -118,6 +119,25 @@ TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
     m_server.Say(In::PartyStatusLine{.text = u""});
     Turn();
     EXPECT_TRUE(FrIsVisible(At(SCORES)));
+}
+
+TEST_F(MatchWindowsTest, AStartThatGoesOnCanBeCancelledAgain)
+{
+    constexpr uint32_t PARTY = 1, CANCEL = 1;
+    const std::u16string text(static_cast<const char16_t*>(CodedText(TEXT_SCORE_POINTS)));
+    Open(GmMissionStatusProc, 0, {}, {400, 200});
+    m_server.Say(In::PartyBegin{.party = PartyId{1}});
+    m_server.Say(In::PartyEnd{.party = PartyId{1}});
+    m_server.Say(In::PartyOwn{.party = PartyId{1}, .isLeader = true});
+    m_server.Say(In::PartyMode{.mode = 1, .canCancel = 1, .text = text.c_str()});
+    for (const uint32_t asked : {1u, 2u})
+    {
+        Turn();
+        Click(At(PARTY, CANCEL));
+        EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), asked);
+        EXPECT_FALSE(FrIsEnabled(At(PARTY, CANCEL))) << "until the answer";
+        m_server.Say(In::PartyCancelResult{.code = PARTY_RESULT_CANNOT_NOW});
+    }
 }
 
 TEST_F(MatchWindowsTest, TheLineUpShowsPartiesWithoutAColourToo)

@@ -140,6 +140,17 @@ TEST_F(PartyWindowTest, MembersMayCancelTheStartAsWell)
     EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u);
 }
 
+TEST_F(PartyWindowTest, APetIsNoPartyToLeave)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    PyCliMinionAdd(PARTY, PET);
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Leave")));
+    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = MIRA, .bits = 1});
+    Turn();
+    EXPECT_TRUE(FrIsEnabled(At(u"Town", u"Leave")));
+}
+
 TEST_F(PartyWindowTest, InvitesWhoIsWrittenDown)
 {
     OpenWith(InstanceKind::TOWN, {OWN});

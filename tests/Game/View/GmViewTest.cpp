@@ -7,6 +7,7 @@
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Events/ChatEvents.h"
+#include "Events/GuildEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
@@ -16,6 +17,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
+#include "Messages/GuildFlags.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
@@ -113,10 +115,12 @@ class Listener : public CtlInstance
 {
 public:
     void Hear(const LeaveWanted& in) { s_heard += in.isWanted ? "leave " : "stay "; }
+    void HearLine(const ChatLine&) { s_heard += "line "; }
 
     static inline std::string s_heard;
 };
-constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>,
+                                             FrHear<ChatLine, &Listener::HearLine>};
 constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
 }
 
@@ -583,6 +587,60 @@ TEST_F(GmViewTest, ManyViewsLeaveNothingBehind)
     }
     EXPECT_GT(usual, 100u);
     EXPECT_LE(AllocatedBytes(), memory + MOST_KEPT);
+}
+
+TEST_F(GmViewTest, ThingsThatCannotBeDroppedSayWhy)
+{
+    const ItemId pelt = m_pockets.Add({}), own = m_pockets.Add({.flags = ITEM_STAYS});
+    const FrameId view = OpenView();
+    FrCreate(m_window, {.id = 1, .proc = &LISTENER});
+    const auto drop = [&](InstanceKind kind, ItemId item)
+    {
+        m_server.Enter(kind);
+        GmDragItem dragged = {item};
+        const FrDrag drag = {{&FR_TYPE<GmDragItem>, &dragged}};
+        FrDropMsg dropped{drag};
+        dropped.answer = FrSendMessage(view, FrDragOverMsg{drag}).answer;
+        GameServer::ForgetSent();
+        Listener::s_heard.clear();
+        const uint32_t answer = FrSendMessage(view, FrDropMsg{dropped}).answer;
+        const size_t count = GameServer::CountSent<Out::ItemDrop>();
+        EXPECT_EQ(Listener::s_heard, count ? "" : "line ");
+        EXPECT_EQ(answer == GM_DRAG_REFUSED, count == 0);
+        return count;
+    };
+    EXPECT_EQ(drop(InstanceKind::FIELD, pelt), 1u);
+    EXPECT_EQ(drop(InstanceKind::FIELD, own), 0u);
+    EXPECT_EQ(drop(InstanceKind::TOWN, pelt), 0u);
+}
+
+TEST_F(GmViewTest, AHallIsNamedWhenOneComesAndNotLater)
+{
+    constexpr MapId HALL{467};
+    m_server.Enter(InstanceKind::TOWN, HALL, PLAYER);
+    m_server.Say(In::GuildDescribeInFull{.guild = GuildId{3}, .name = u"Dawn", .tag = u"D", .flags = GUILD_IS_HOST});
+    OpenView();
+    const FrameId banner = GmViewFind(GmChild::BANNER);
+    EXPECT_TRUE(FrIsValid(banner));
+    GamePost(OwnGuildCleared{});
+    EXPECT_EQ(GmViewFind(GmChild::BANNER), banner);
+}
+
+TEST_F(GmViewTest, TheNoticeOfAQuestEndsWithIt)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    const std::u16string name(static_cast<const char16_t*>(CodedText(TEXT_CANCEL)));
+    const FrameId queue = GmViewFind(GmChild::NOTICE);
+    for (const uint32_t quest : {1u, 2u})
+        m_server.Say(In::QuestAdd{.quest = QuestId{quest}, .text2 = name.c_str()});
+    ShowFrame(0.6f);
+    ASSERT_EQ(FrGetChildren(queue).Count(), 2u);
+    for (const uint32_t quest : {2u, 1u})     // one that waits, and the one that is shown
+        m_server.Say(In::QuestRemove{.quest = QuestId{quest}});
+    for (int i = 0; i < 3; ++i)
+        ShowFrame(0.6f);
+    EXPECT_EQ(FrGetChildren(queue).Count(), 0u);
 }
 
 TEST_F(GmViewTest, WhatIsPutOnStaysWhole)

@@ -186,6 +186,7 @@ private:
     void SetState(GmChatMode mode, GmChatTab tab);
     void MakeTabs() const;
     void SetGuild(bool isMember);
+    void KeepMeant(GmChatTab tab) const;
     void UpdateTabs() const;
     bool CanUse(GmChatTab tab) const;
     GmChatTab FindUsable(GmChatTab wanted) const;
@@ -255,7 +256,10 @@ void Chat::Create()
     if (mode == GmChatMode::CLOSED && HasHint())
         mode = GmChatMode::QUICK;
     const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty();
-    SetState(mode, FindUsable(lacksName ? ALL : GmChatTab(storedTab)));
+    const GmChatTab tab = FindUsable(lacksName ? ALL : GmChatTab(storedTab));
+    if (storedTab != uint32_t(tab) && storedTab < uint32_t(COUNT))
+        KeepMeant(GmChatTab(storedTab));
+    SetState(mode, tab);
     if (message.hasFocus || name.hasFocus)
         FrSetKeyFocus(Child(message.hasFocus ? MESSAGE : NAME));
 
@@ -338,7 +342,17 @@ void Chat::SetGuild(bool isMember)
 {
     m_isMember = isMember;
     UpdateTabs();
-    SetState(m_mode, FindUsable(m_tab));
+    const GmChatTab tab = FindUsable(m_tab);
+    if (tab != m_tab)
+        KeepMeant(m_tab);
+    SetState(m_mode, tab);
+}
+
+// What was begun on a tab that goes has the channel's sign from then on: without it, others would read it.
+void Chat::KeepMeant(GmChatTab tab) const
+{
+    if (const std::u16string line = GmChatLineBuild(tab, GetText(NAME), GetText(MESSAGE)); !line.empty())
+        SetText(MESSAGE, line);
 }
 
 void Chat::OpenTab(GmChatTab tab)

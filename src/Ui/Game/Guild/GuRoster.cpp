@@ -114,11 +114,15 @@ private:
         return slot ? GuCliMemberGet(*slot) : nullptr;
     }
     static bool IsInHall() { return HasGuild() && MsCliGetMapId() == GuCliGetGuildHallMap(); }
-    static bool MustStay()     // until somebody else leads
+    static bool IsLastMember()
     {
         uint32_t cursor = 0;
-        return GuCliGetOwnRank() == GUILD_RANK_LEADER && GuCliMemberNext(cursor) && GuCliMemberNext(cursor);
+        return GuCliMemberNext(cursor) && !GuCliMemberNext(cursor);
     }
+    static bool MustStay()
+    {
+        return GuCliGetOwnRank() == GUILD_RANK_LEADER && !IsLastMember();
+    }     // until another leads
     bool CanDo(const GuDeed& deed) const;
     void Want(uint32_t deed);
     void Request(uint32_t deed);
@@ -261,6 +265,8 @@ void GuRoster::Want(uint32_t deed)
                  .invitation = GmRowsGetChosen(List(GuPage::INVITATIONS)).value_or(0)};
     if (row.page == GuPage::ALL && MustStay())
         UiTell(Frame(), TOLD, TEXT_GUILD_LEADER_STAYS);
+    else if (row.page == GuPage::ALL && IsLastMember())
+        UiAsk(Frame(), ASK, TEXT_LEAVE_GUILD_ENDS_IT);
     else if (row.question != TEXT_NONE)
         UiAsk(Frame(), ASK, TextEncodeString(row.question, {Lit1(m_subject.member.c_str())}));
     else

@@ -6,6 +6,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/PartyResult.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
@@ -37,8 +38,14 @@ public:
     void ShowTournament() { GamePost(TournamentWanted{m_event}); }
     void Cancel()
     {
-        FrEnable(Child(CANCEL), false);     // once is enough
+        FrEnable(Child(CANCEL), false);     // until the answer
         PyCliStatusRequest();
+    }
+    template <typename Answer>
+    void HearAnswer(const Answer& in)
+    {
+        if (in.code != PARTY_RESULT_DONE)
+            FrEnable(Child(CANCEL), true);
     }
     void HearBusy(const TournamentBusyChanged& in) { FrEnable(Child(SHOW), !in.isBusy); }
 
@@ -147,16 +154,13 @@ void Entry::Arrange(FrRoom& in)
 }
 
 constexpr FrRow<Entry> ENTRY_ROWS[] = {
-    FrOn<FrCreateMsg, &Entry::Create>,
-    FrOn<GmMissionStatusEntryMsg, &Entry::Set>,
-    FrOn<FrTimerMsg, &Entry::Tick>,
-    FrOn<FrLayoutMsg, &Entry::Arrange>,
-    FrOn<FrMeasureMsg, &Entry::Arrange>,
+    FrOn<FrCreateMsg, &Entry::Create>, FrOn<GmMissionStatusEntryMsg, &Entry::Set>, FrOn<FrTimerMsg, &Entry::Tick>,
+    FrOn<FrLayoutMsg, &Entry::Arrange>, FrOn<FrMeasureMsg, &Entry::Arrange>,
     // its buttons
-    FrFrom<0, CtlClicked, &Entry::Choose>,
-    FrFrom<1, CtlClicked, &Entry::Cancel>,
-    FrFrom<2, CtlClicked, &Entry::ShowTournament>,
-    FrHear<TournamentBusyChanged, &Entry::HearBusy>,
+    FrFrom<0, CtlClicked, &Entry::Choose>, FrFrom<1, CtlClicked, &Entry::Cancel>,
+    FrFrom<2, CtlClicked, &Entry::ShowTournament>, FrHear<TournamentBusyChanged, &Entry::HearBusy>,
+    FrHear<PartyCancelAnswered, &Entry::HearAnswer<PartyCancelAnswered>>,
+    FrHear<PartyAnswered, &Entry::HearAnswer<PartyAnswered>>,     // nothing was sent
 };
 
 // --- All of them ---

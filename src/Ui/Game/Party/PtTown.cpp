@@ -109,6 +109,7 @@ void PtTown::Refresh()
     const PlayerId own = MsCliGetPlayerNumber();
     const bool isPending = PyCliIsEntering(), leads = PyCliIsLeader(), isHeld = PyCliIsPartyHeld();
     const bool isMember = PyCliPartyFindPlayer({}, own).has_value();
+    const bool isAlone = PyCliRosterGet({}).size() <= PyCliPartyGetMinions({}).size() + 1;     // pets don't count
     const TextId enter = isPending      ? TextId(TEXT_CANCEL)
                          : HasBattles() ? TextId(TEXT_BATTLES)
                                         : TextId(TEXT_PARTY_ENTER);
@@ -119,7 +120,7 @@ void PtTown::Refresh()
     CtlBtnSetText(Child(ENTER), enter);
     FrEnable(Child(ENTER),
              isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliMayChooseBattle()));
-    FrEnable(Child(LEAVE), PyCliRosterGet({}).size() > 1 && !isHeld);
+    FrEnable(Child(LEAVE), !isAlone && !isHeld);
 }
 
 // Whose name is written; without one, who is chosen.

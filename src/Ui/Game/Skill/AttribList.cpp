@@ -129,7 +129,20 @@ constexpr FrRow<AttribRow> ROW_ROWS[] = {
 };
 constinit const FrClass ATTRIB_ROW = {.rows = ROW_ROWS};
 
-// --- The list ---
+// --- The list: the attributes of the first profession, those of the second one, and others ---
+
+uint32_t GetPlace(AgentId agent, AttributeId attribute)
+{
+    const ProfessionId profession = ConstAttribGetProfession(attribute);
+    const uint32_t group = profession == CharCliAgentGetPrimary(agent)     ? 0
+                           : profession == CharCliAgentGetSecondary(agent) ? 1
+                                                                           : 2;
+    return group * ATTRIB_COUNT + IdNumber(attribute);
+}
+bool IsBehind(FrameId a, FrameId b)
+{
+    return FrGetUserValue(a) > FrGetUserValue(b);
+}
 
 class AttribList : public GmFollower
 {
@@ -141,6 +154,7 @@ public:
                                                 .parameter = CtlViewContent{&CtlFrameListProc}});
         if (!FrTestStyle(Frame(), ATTRIB_LIST_NO_BORDER))
             FrHandlerPush(view, &UiCtlFrameArtProc, UI_CTL_FRAME_ART_PLAIN);
+        FrSendMessage(List(), CtlFrameListOrderMsg{IsBehind});
     }
     void Refresh() override
     {
@@ -164,8 +178,10 @@ private:
     FrameId List() const { return CtlViewGetContent(Child(0)); }
     void Add(AttributeId attribute) const
     {
-        CtlFrameListAddItem(
+        const FrameId row = CtlFrameListAddItem(
             List(), {.id = IdNumber(attribute), .proc = &ATTRIB_ROW, .parameter = RowParam{Agent(), attribute}});
+        FrSetUserValue(row, GetPlace(Agent(), attribute));
+        FrSendMessage(List(), CtlFrameListSortItemMsg{IdNumber(attribute)});
     }
 };
 

@@ -91,7 +91,7 @@ public:
 
     // --- Dropped on the world ---
     void Judge(FrDragOverMsg& in);
-    void Drop(const FrDropMsg& in);
+    void Drop(FrDropMsg& in);
     void DropAsked(const MarpConfirmed& in) { DropItem(in.item); }
     void DropSome(const GmItemSplitDone& in) { CharCliDropItem(in.item, in.quantity); }
     void DropGold(const GmGoldChosen& in) { CharCliDropGold(in.gold); }
@@ -99,6 +99,11 @@ public:
     {
         if (in.yes)
             CharCliDropItem(m_dropped);
+    }
+    void LoseItem(const ItemLeft& in)
+    {
+        if (in.item == m_dropped)
+            FrDestroy(At(GmChild::CONFIRM_TRADE_DROP));
     }
 
     // --- The inventory and the window of all bags, which never show the same bag ---
@@ -181,6 +186,7 @@ private:
         if (const uint32_t quantity = ItCliItemGetQuantity(item))
             GmItemHelpersMoveItem(item, quantity, bag, slot);
     }
+    static TextId FindHindrance(const FrDrag& in);
     void DropItem(ItemId item);
     bool IsTrading() const
     {
@@ -241,17 +247,29 @@ AgentId FindUser(const FrDrag& in)
 }
 }
 
+// Why it can't lie on the ground, or none.
+TextId GmItems::FindHindrance(const FrDrag& in)
+{
+    const GmDragItem* item = in.As<GmDragItem>();
+    if (!item && !in.As<GmDragMoney>())
+        return TEXT_NONE;
+    if (MsCliGetInstanceKind() != InstanceKind::FIELD)
+        return TEXT_NOTHING_DROPPED_IN_TOWNS;
+    if (!item)
+        return TEXT_NONE;
+    if (item->isBag)
+        return ItCliItemGetBagSize(item->item).count ? TextId(TEXT_BAG_IS_NOT_EMPTY) : TEXT_NONE;
+    return ItCliItemGetData(item->item).flags & ITEM_STAYS ? TextId(TEXT_ITEM_NOT_DROPPED) : TEXT_NONE;
+}
+
 void GmItems::Judge(FrDragOverMsg& in)
 {
     constexpr uint32_t TAKES_ITEMS = 4;     // a flag of gadgets
-    const bool canDrop = MsCliGetInstanceKind() == InstanceKind::FIELD && !CiCliIsRunning();
-    if (const GmDragItem* item = in.As<GmDragItem>())
-        in.answer = canDrop && (item->isBag ? ItCliItemGetBagSize(item->item).count == 0
-                                            : !(ItCliItemGetData(item->item).flags & ITEM_STAYS))
-                        ? GM_DRAG_TAKEN
-                        : GM_DRAG_REFUSED;
-    else if (const GmDragMoney* money = in.As<GmDragMoney>())
-        in.answer = canDrop && !money->isStored ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
+    const GmDragMoney* money = in.As<GmDragMoney>();
+    if (money || in.As<GmDragItem>())
+        in.answer = CiCliIsRunning() || (money && money->isStored) ? GM_DRAG_REFUSED
+                    : FindHindrance(in) != TEXT_NONE               ? GM_DRAG_MOUNTED_BAG
+                                                                   : GM_DRAG_TAKEN;
     else if (in.As<GmDragTradeItem>())
         in.answer = GM_DRAG_TAKEN;
     else if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
@@ -263,8 +281,13 @@ void GmItems::Judge(FrDragOverMsg& in)
     }
 }
 
-void GmItems::Drop(const FrDropMsg& in)
+void GmItems::Drop(FrDropMsg& in)
 {
+    if (const TextId hindrance = FindHindrance(in); hindrance != TEXT_NONE)
+    {
+        in.answer = GM_DRAG_REFUSED;
+        return CommCliShowText(CHAT_ERROR, hindrance);
+    }
     if (const GmDragItem* item = in.As<GmDragItem>())
     {
         if (ItCliItemGetTradeValue(item->item))
@@ -424,6 +447,7 @@ constexpr FrRow<GmItems> ROWS[] = {
     FrFrom<Id(GmChild::SPLIT_DROP), GmItemSplitDone, &GmItems::DropSome>,
     FrFrom<Id(GmChild::SPLIT_GOLD), GmGoldChosen, &GmItems::DropGold>,
     FrFrom<Id(GmChild::CONFIRM_TRADE_DROP), UiAnswered, &GmItems::DropAfterTrade>,
+    FrHear<ItemLeft, &GmItems::LoseItem>,
     // the inventory
     FrFrom<INVENTORY, InvBagsWanted, &GmItems::ShowBagsHere>,
     FrFrom<INVENTORY, InvAreBagsElsewhere, &GmItems::TellWhereBagsAre>,

@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Cinematic/CiCli.h"
+#include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/AccountEvents.h"
 #include "Events/AgentEvents.h"
@@ -128,14 +129,15 @@ public:
 
     // --- Notices, each of which waits in its queue ---
 
-    void Notify(const NoticeLine& in)
-    {
-        UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
-    }
+    void Notify(const NoticeLine& in) { AddNotice(0, in); }
     void TellQuest(const QuestAdded& in)
     {
         if (const CodedText text = CharCliQuestGetText(in.quest).text; text && *text)
-            Notify({CodedText(TEXT_NEW_QUEST, Str1(text))});
+            AddNotice(IdNumber(in.quest), {CodedText(TEXT_NEW_QUEST, Str1(text))});
+    }
+    void ForgetQuest(const QuestRemoved& in)
+    {
+        FrSendMessage(Child(GmChild::NOTICE), UiFrameQueueCloseMsg{IdNumber(in.quest)});
     }
     void ShowHint(HintWanted& in)
     {
@@ -241,6 +243,10 @@ private:
 
     using CtlInstance::Child;
     FrameId Child(GmChild child) const { return Child(uint32_t(child)); }
+    void AddNotice(uint32_t id, const NoticeLine& line) const
+    {
+        UiFrameQueueAdd(Child(GmChild::NOTICE), {.id = id, .proc = &GmNotifyTextProc, .parameter = line});
+    }
 
     // It ends with its last notice.
     FrameId UnlockQueue()
@@ -300,7 +306,10 @@ void GmPopups::Create(const FrCreateMsg& in)
     if (map == MISSION_NONE)
         return;
     const ConstMission& mission = ConstMissionGet(map);
-    m_waitsForGuild = mission.kind == MISSION_GUILD_HALL || mission.locationTags;
+    // Often it was told while the map was loaded.
+    const GuildId host = GuCliGetHostGuildId();
+    m_waitsForGuild = mission.kind == MISSION_GUILD_HALL ? host == GuildId{} || !GuCliGuildGetName(host)
+                                                         : mission.locationTags && !GuCliMapHolderFind(map);
     ShowMapName();
     GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }
@@ -322,6 +331,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     // notices
     FrHear<NoticeLine, &GmPopups::Notify>,
     FrHear<QuestAdded, &GmPopups::TellQuest>,
+    FrHear<QuestRemoved, &GmPopups::ForgetQuest>,
     FrHear<HintWanted, &GmPopups::ShowHint>,
     FrHear<HintRemoved, &GmPopups::RemoveHint>,
     FrHear<NpcSpeech, &GmPopups::HearPerson>,

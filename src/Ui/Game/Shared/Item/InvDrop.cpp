@@ -186,9 +186,9 @@ InvDrop InvDropFind(const FrAnyMsg& what, const InvTarget& onto)
 void InvDropShowCursor(FrameId source, const FrDrag& what, HGrTexture used)
 {
     const GmDragUse* use = what.As<GmDragUse>();
-    const bool isRefused = what.answer == GM_DRAG_REFUSED || what.answer == GM_DRAG_MOUNTED_BAG;
     if (!use)
-        return GmDragFeedback(source, isRefused ? 0 : what.answer);
+        return GmDragFeedback(source, what.answer);
+    const bool isRefused = what.answer == GM_DRAG_REFUSED || what.answer == GM_DRAG_MOUNTED_BAG;
     const UiArt& art = use->kind != GmDragUseKind::SALVAGE   ? ART_CURSOR_USE
                        : what.answer == GM_DRAG_SALVAGE_PART ? ART_CURSOR_SALVAGE_PART
                                                              : ART_CURSOR_SALVAGE;
