@@ -119,10 +119,8 @@ private:
         uint32_t cursor = 0;
         return GuCliMemberNext(cursor) && !GuCliMemberNext(cursor);
     }
-    static bool MustStay()
-    {
-        return GuCliGetOwnRank() == GUILD_RANK_LEADER && !IsLastMember();
-    }     // until another leads
+    // Until another one leads.
+    static bool MustStay() { return GuCliGetOwnRank() == GUILD_RANK_LEADER && !IsLastMember(); }
     bool CanDo(const GuDeed& deed) const;
     void Want(uint32_t deed);
     void Request(uint32_t deed);
