@@ -24,7 +24,7 @@ def name_skill(skill):
 
 
 def list_things(names):
-    return functools.reduce(lambda one, other: coded.text(TWO_THINGS, one, other), names)
+    return functools.reduce(lambda one, other: coded.text(TWO_THINGS, one, other), expect(names, 'there is nothing to tell of'))
 
 
 def name_agent(agent):
@@ -72,7 +72,7 @@ class Calls(Talk):
     async def call_target(self, kind, agent):
         if kind == CallKind.SKILLS:
             other = expect(self.find(agent), f'there is no agent {agent}')
-            self.call_things(agent, expect([name_skill(skill) for skill, _ in other.bar if skill], 'the bar is empty'))
+            self.call_things(agent, [name_skill(skill) for skill, _ in other.bar if skill])
         elif kind == CallKind.MORALE:
             other = expect(self.find(agent), f'there is no agent {agent}')
             is_up = other.player and other.player.morale > USUAL_MORALE

@@ -144,7 +144,11 @@ class Client(GameConnection):
         elif message == "ItemSwap":
             _, a, b = fields
             self.slots[a], self.slots[b] = self.slots[b], self.slots[a]
-        elif message == "ItemReplace" and not fields[0] or message in ("ItemTake", "BagEquip"):
+        elif message == "BagEquip":
+            agent, _, container, _, bag = fields
+            self.owners[container] = agent
+            del self.slots[bag]
+        elif message == "ItemReplace" and not fields[0] or message == "ItemTake":
             del self.slots[fields[-1]]
         elif message in ("GoldAdd", "GoldRemove"):
             self.purse += fields[1] if message == "GoldAdd" else -fields[1]
