@@ -221,8 +221,9 @@ class Heroes(Combat, Looks):
 
     def bring_company(self):
         """Those who came along from another map, unless the player has deleted that mercenary since."""
-        company = self.ticket.character.company = set(filter(self.find_hero, self.ticket.character.company))
-        for number in sorted(company)[:MOST - self.party.size]:
+        company = sorted(filter(self.find_hero, self.ticket.character.company))[:MOST - self.party.size]
+        self.ticket.character.company = set(company)
+        for number in company:
             self.add(number)
         if self.ticket.character.pet:
             self.call_pet(self.ticket.character.pet)

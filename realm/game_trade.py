@@ -118,6 +118,7 @@ class Trades(Person):
 
     @answers('TradeCancel')
     async def cancel_trade(self):
+        self.asker = None
         self.end_trade()
 
     def end_trade(self):

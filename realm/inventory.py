@@ -246,11 +246,21 @@ class Inventory(Kept):
     def take_storage(self, other):
         """All characters of an account have one: it is with the one who plays. What has no room stays with the other."""
         for container, former in zip(self.storage, other.storage):
-            for item in former.items:
-                if not container.slots[item.slot]:
-                    slot = item.slot
+            for item in list(former.items):
+                held, panes = container.slots[item.slot], [container]
+                if held and container.kind == ItCliContainerKind.MATERIALS:
+                    moved = min(item.quantity, STACK - held.quantity)
+                    held.quantity, item.quantity = held.quantity + moved, item.quantity - moved
+                    if not item.quantity:
+                        other.take(item)
+                    continue
+                if held:
+                    panes = [pane for pane in self.storage if pane.kind == container.kind]
+                free = [(pane, slot) for pane in panes for slot, there in enumerate(pane.slots) if not there]
+                if free:
+                    place = free[0] if held else (container, item.slot)
                     other.take(item)
-                    self.put(item, container, slot)
+                    self.put(item, *place)
         gold = min(other.stored, MOST_STORED_GOLD - self.stored)
         self.stored, other.stored = self.stored + gold, other.stored - gold
 

@@ -40,6 +40,9 @@ class Keeper:
                 else:
                     account.characters += [character for character in known.characters if not account.find(character.name)]
                     account.left = known.left
+                    for character in known.characters:      # the storage is with the one who played last
+                        if account.find(character.name) is not character:
+                            account.left.take_storage(character.inventory)
         self.world.accounts += former.values()
         if described == self.world.described_guilds:
             self.world.guilds = guilds

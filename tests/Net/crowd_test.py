@@ -38,7 +38,7 @@ from paths import Paths
 from place import Place
 from sight import Sight
 from words import DealKind, GuildInvitationKind, ItCliContainerKind, ItemType, KitKind
-from world import Character, District, World
+from world import District, World
 
 DEEDS, PEOPLE, TRIES = 1500, 5, 3
 MAPS = 1, 2, 12, 362, 377, 467, 730
@@ -510,7 +510,11 @@ class Crowd:
             is_same = name in TAKES_PART or self.list_things() == (before, gold)
             assert is_same, f"{name} was refused ({reason}), but changed something"
         else:
-            lost = before.keys() - self.list_things()[0].keys() - self.gone
+            after, gold_after = self.list_things()
+            count, count_after = (sum(quantity for _, quantity, *_ in things.values()) for things in (before, after))
+            is_same = (count, gold) == (count_after, gold_after)
+            assert is_same or name not in ("trade", "TradeAccept"), f"{name} has made or lost gold or things"
+            lost = before.keys() - after.keys() - self.gone
             names = [item.kind.name for item in lost if item.kind.name != "gold"]
             assert not names, f"{name} has lost {names}"
 

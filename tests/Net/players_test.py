@@ -1952,10 +1952,22 @@ class Kept(unittest.TestCase):
                 with self.subTest(f"{type(before).__name__}: {name}"):
                     self.assertEqual(parts(getattr(now, name), {}), parts(getattr(before, name), {}))
 
+    def test_storages_that_were_filled_apart_become_one(self):
+        mine, other = Inventory(), Inventory()
+        for inventory, count in (mine, 200), (other, 100):
+            materials, pane = inventory.storage[:2]
+            iron = Item(KINDS["iron"], count)
+            inventory.put(iron, materials, iron.kind.material)
+            inventory.put(Item(KINDS["blade"]), pane, 3)
+        mine.take_storage(other)
+        self.assertEqual(sorted((item.kind.name, item.quantity) for item in mine.items), [("blade", 1), ("blade", 1), ("iron", 250)])
+        self.assertEqual([item.quantity for item in other.items], [50], "what has no room stays")
+
     def test_the_file_of_the_world_counts_where_it_was_changed(self):
         world, keeper = self.begin()
         account = world.find_account("tester@example.test")
         account.find("Test Hero").inventory.add_gold(100)
+        account.find("Test Hero").inventory.stored = 40
         account.characters += [Character("Newcomer")]
         self.end(keeper)
         changed = self.folder / "world.toml"
@@ -1965,6 +1977,7 @@ class Kept(unittest.TestCase):
         account = self.begin(changed)[0].find_account("tester@example.test")
         self.assertEqual(account.find("Test Hero").inventory.gold, 70)
         self.assertTrue(account.find("Newcomer"))
+        self.assertEqual(account.left.stored, 40, "the storage was with who played last")
 
     def test_what_cannot_be_read_is_put_aside(self):
         self.path.write_bytes(b"damaged")
