@@ -118,7 +118,7 @@ public:
         const auto* dragged = in.As<GmDragItem>();
         if (!dragged || dragged->isBag || !IsWeapon(dragged->item))
             return;
-        if (m_isCurrent && m_wanted == ItemId{})
+        if (m_isCurrent && m_wanted == ItemId{} && ItCliGetActiveWeaponSet() == m_set)
             return Equip(dragged->item);
         FrNotifyParent(Frame(), WeaponSetWanted{m_set});
         if (m_isCurrent)
