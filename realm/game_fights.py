@@ -69,11 +69,11 @@ class Combat(Person):
     async def cancel(self):
         self.stop_acting()
 
-    def stop_acting(self):
-        """Whoever goes elsewhere or does something else breaks off a spell, too."""
+    def stop_acting(self, walks=False):
+        """Whoever goes elsewhere or does something else breaks off a spell, too, but not what one can use on the way."""
         self.life.give_up()
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
-        while self.agent.use:
+        while self.agent.use and (self.agent.use.skill.stops or not walks):
             self.agent.use.cancel()
         if self.deed:
             self.deed.cancel()

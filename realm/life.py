@@ -4,7 +4,7 @@ import math
 import random
 
 import coded
-from deeds import AT_ONCE, find_skill
+from deeds import find_skill
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
@@ -151,7 +151,7 @@ class Creature:
     def use(self, skill, copy=0, target=None, player=None):
         """At once, or when the one that it uses has ended."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
-        if use.skill.type in AT_ONCE:
+        if use.skill.is_at_once:
             use.live()
         elif agent.use and agent.use.has_begun:
             if agent.use.next:
