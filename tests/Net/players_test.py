@@ -39,7 +39,7 @@ from life import populate
 from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
-from shared import DATA, TEXTS
+from shared import DATA, TEXTS, read_table
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
@@ -213,11 +213,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """More of them would be torn apart on the way to the next map."""
         hero, friend = self.hero, self.friend
         hero.party.absorb(friend.party)
+        await hero.announce(0, "To the bridge", 0)
         hero.quests.update({2: True, 4: True})
         for number in self.realm.world.heroes:
             await carry_out(hero, hero.add_hero(number))
         self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
         self.assertEqual(len(hero.take("PartyResult")), 1)
+        self.assertEqual(hero.take("SearchEntryValues45"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
+        here = read_table("Mission")[self.place.map.id]
+        self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
 
     async def test_a_henchman_whom_two_have_hired_comes_once(self):
         hero, friend = self.hero, self.friend
