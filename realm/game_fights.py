@@ -1,5 +1,7 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
+import math
+
 from connection import Refused, answers, command, expect
 from deeds import find_skill
 from fights import SPARED, Ground
@@ -90,5 +92,5 @@ class Combat(Person):
         """you have just been beaten"""
         expect(self.place.map.kind, 'nobody fights here')
         self.agent.spared_until = 0
-        self.place.hurt(self.agent, self.agent, 100 * self.agent.most_health)
+        self.place.hurt(self.agent, self.agent, math.inf)
         return f'{self.name} has fallen'

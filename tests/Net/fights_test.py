@@ -153,6 +153,8 @@ class Fights(PlaceTest):
         self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
+        *_, (kind, victim, user, part) = self.hero.take("AgentValueWithTarget")
+        self.assertEqual((kind, victim, user, round(part, 3)), (Event.WOUND, self.foe.id, self.hero.agent.id, -0.01), "one point was left")
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
