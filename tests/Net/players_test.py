@@ -876,6 +876,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         reward = hero.take("DialogAnswerOffer")[0][2]
         hero.inventory.change_quantity(pelt, 0)
         self.assertEqual(hero.signs, set())
+        self.assertEqual((len(hero.take("ObjectiveTextsClear")), read(hero.take("ObjectiveTextAdd")[0][0])), (1, "The Wolves Are Back"))
         hero.take("DialogText")
         await carry_out(hero, hero.choose_answer(reward))       # the talk is still open
         self.assertEqual((hero.take("DialogText"), hero.take("QuestReward"), hero.quests[2]), ([(0,)], [], False))
