@@ -8,7 +8,7 @@ from deeds import find_skill
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
-from use import Use
+from use import REACH, Use
 from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
@@ -177,7 +177,10 @@ class Creature:
                         self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
                     continue
                 target = wounded
-            if any(effect.skill is skill for effect in (target or agent).effects) or Use(self, skill, copy, target).find_hindrance():
+            use = Use(self, skill, copy, target)
+            if any(effect.skill is skill for effect in (target or agent).effects) or use.find_hindrance():
+                continue
+            if distance(use.target.at, agent.at) > REACH and not self.pursues_to(use.target.at):
                 continue
             return self.use(skill.id, copy, target)
         return None

@@ -1585,6 +1585,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
 
+    async def test_heroes_stay_at_their_flag(self):
+        """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde, = hero.heroes
+        ysolde.agent.skills = [3] + [0] * 7        # heals a friend
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        await hero.place_flag(ysolde.agent.id, (3000.0, 0.0, 0))
+        ysolde.agent.motion.stop(place.clock)
+        ysolde.agent.motion.place = (3000.0, 0.0)
+        for x, stays in (0.0, True), (2500.0, False):
+            hero.agent.motion.place = wolf.motion.place = (x, 0.0)
+            hero.life.victim, hero.agent.health = wolf, 0.1
+            place.lives.append(SimpleNamespace(agent=wolf, victim=hero.agent))
+            for mode in GUARDS, FIGHTS:
+                with self.subTest(x=x, mode=mode):
+                    ysolde.mode = mode
+                    self.assertIs(ysolde.choose(), None if stays else wolf)
+            ysolde.choose_skill()
+            self.assertEqual(bool(ysolde.agent.use), not stays)
+        hero.agent.motion.place = wolf.motion.place = (0.0, 0.0)
+        await hero.set_target(ysolde.agent.id, wolf.id)
+        self.assertIs(ysolde.choose(), wolf)
+
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
         hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
