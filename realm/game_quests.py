@@ -17,6 +17,7 @@ OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or e
 HOW_TO_FOLLOW = 45296                       # of data/texts
 GOES_ON, GOES_ON_NEAR = 45328, 45685        # with a place and its chapter; with a place of the same one
 CALLS_HEROES = 45360                        # how one takes them along
+ALL_IS_DONE, ENTER, ARENA_ISLAND = 45920, 46401, 45025      # with the others: how missions begin, and where battles do
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 HAS_TASK = 45500                            # with the name of whoever does
 EXCLAMATION = 0
@@ -79,6 +80,10 @@ class Quests(Person):
     def taken(self):
         return [QUESTS[id] for id, is_done in self.quests.items() if not is_done]
 
+    @property
+    def has_done_all(self):
+        return all(self.quests.get(id) for id in QUESTS)
+
     def show_quests(self):
         """On entering: they have no details until the client asks for them."""
         for quest in self.taken:
@@ -93,7 +98,8 @@ class Quests(Person):
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = self.is_being_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
-        self.show_way_on()      # whoever comes back may have forgotten it
+        if not self.has_done_all:
+            self.show_way_on()      # whoever comes back may have forgotten it
 
     def show_done(self):
         self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])
@@ -215,7 +221,7 @@ class Quests(Person):
         self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
-        if all(self.quests.get(id) for id in QUESTS):
+        if self.has_done_all:
             self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
         if any(hero.joins_after == quest.id for hero in self.realm.world.heroes.values()):
             self.send('ObjectiveTextAdd', coded.text(CALLS_HEROES), 0)
@@ -229,7 +235,9 @@ class Quests(Person):
         """To whoever has the next quest; or None. Once all those here are done, he is elsewhere: each place stands on the map
         of its own chapter, which one has to choose there, unless one is in it."""
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
-        if not left or not self.quests:
+        if self.has_done_all:
+            return coded.text(ALL_IS_DONE, coded.text(ENTER), coded.text(ARENA_ISLAND))
+        if not self.quests:
             return None
         if here := [quest for quest in left if quest in self.quests_here]:
             return None if any(quest in self.taken for quest in here) else coded.text(HAS_TASK, coded.say(here[0].giver))

@@ -863,6 +863,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update((quest.id, True) for quest in QUESTS.values() if quest.map != 1)
         self.place.map = self.realm.world.maps[2]       # where the map opens on the right chapter
         self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+        hero.quests.update(dict.fromkeys(QUESTS, True))
+        self.assertIn("missions go on", read(hero.find_way_on()))
 
     async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
         maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))

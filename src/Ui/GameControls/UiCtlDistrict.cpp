@@ -156,10 +156,12 @@ public:
     void Accept(const UiCtlDistrictAccepted& in)
     {
         Wait(FOR_DIALOG, false);
-        if (Travels())
-            Travel(in);
-        else
+        if (!Travels())
             Tell(in);
+        else if (PyCliTravelLeavesParty())
+            Ask(in);
+        else
+            Travel(in);
     }
     void Cancel()
     {
