@@ -18,7 +18,7 @@ WEAPONS = {ItemType.ROD: SkillWeapons.STAFF, ItemType.QUARTERSTAFF: SkillWeapons
     getattr(ItemType, name): bit for name, bit in vars(SkillWeapons).items() if name != 'STAFF'}
 SPELLS = {SkillType.SCROLL, SkillType.BLESSING, SkillType.CURSE, SkillType.SPELL, SkillType.SPRING, SkillType.SUMMONING,
           SkillType.CIRCLE, SkillType.WEAPON_CHARM}
-AT_ONCE = {SkillType.AFFLICTION, SkillType.CALL, SkillType.POSTURE, SkillType.FOCUS}        # while one walks, too
+ON_THE_WAY = {SkillType.AFFLICTION, SkillType.CALL, SkillType.POSTURE, SkillType.FOCUS}     # while one walks, too
 
 
 def read_deeds():
@@ -45,6 +45,7 @@ class Skill:
         self.name = coded.text(row.name)
         self.type, self.target, self.attribute, self.seconds = row.type, row.targetKind, row.attribute, row.activation
         self.rests, self.energy, self.adrenaline = row.recharge, read_table('SkillCost')[row.costIndex].value, row.charge
+        self.stops, self.is_at_once = self.type not in ON_THE_WAY, self.type in ON_THE_WAY and not self.seconds
         tip = ELEMENTS.sub('', TEXTS[row.conciseDescription]).rstrip('.')
         self.deeds = [deed for sentence in tip.split('. ') for deed in DEEDS.get(sentence, ())]
 

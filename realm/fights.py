@@ -194,10 +194,11 @@ class Fights:
         self.tell(*self.wound(agent, victim, points))
 
     def wound(self, agent, victim, points, skill=None):
-        """Armor keeps off a part of the points."""
+        """Armor keeps off a part of the points; infinitely many take what is left."""
         if victim.is_dead or self.clock < victim.spared_until:
             return []
-        part = max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) / victim.most_health
+        part = 1 / victim.most_health
+        part = max(victim.health, part) if points == math.inf else max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
@@ -280,7 +281,7 @@ class Fights:
             agent.struck_at = self.clock if part < 0 else agent.struck_at
         elif part:
             worst = min(agent.effects, key=lambda effect: effect.changes.get('rate', 0))
-            self.tell(*self.wound(worst.user, agent, 10 * agent.most_health, worst.skill))
+            self.tell(*self.wound(worst.user, agent, math.inf, worst.skill))
 
     # ---------------------------------------------------------------------------------------------- what lasts
 

@@ -289,7 +289,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     # ---------------------------------------------------------------------------------------------- moving
 
     def walk(self, goal, factor=1.0, manner=FORWARD):
-        self.stop_acting()
+        self.stop_acting(walks=True)
         if self.can_act():
             self.place.walk(self.agent, goal, factor=factor, manner=manner)
 
@@ -300,7 +300,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('Walk')
     async def walk_from(self, place, way, direction):
         """By keys, along walls."""
-        self.stop_acting()
+        self.stop_acting(walks=True)
         if self.can_act():
             self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)
 

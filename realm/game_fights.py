@@ -1,5 +1,7 @@
 """What players do in fights: blows, skills, and what they keep up."""
 
+import math
+
 from connection import Refused, answers, command, expect
 from deeds import find_skill
 from fights import SPARED, Ground
@@ -69,11 +71,11 @@ class Combat(Person):
     async def cancel(self):
         self.stop_acting()
 
-    def stop_acting(self):
-        """Whoever goes elsewhere or does something else breaks off a spell, too."""
+    def stop_acting(self, walks=False):
+        """Whoever goes elsewhere or does something else breaks off a spell, too, but not what one can use on the way."""
         self.life.give_up()
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
-        while self.agent.use:
+        while self.agent.use and (self.agent.use.skill.stops or not walks):
             self.agent.use.cancel()
         if self.deed:
             self.deed.cancel()
@@ -90,5 +92,5 @@ class Combat(Person):
         """you have just been beaten"""
         expect(self.place.map.kind, 'nobody fights here')
         self.agent.spared_until = 0
-        self.place.hurt(self.agent, self.agent, 100 * self.agent.most_health)
+        self.place.hurt(self.agent, self.agent, math.inf)
         return f'{self.name} has fallen'

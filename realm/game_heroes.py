@@ -17,6 +17,7 @@ from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
+HOLDS = 600.0                           # how far from its flag one fights
 STEPS = 4000                            # milliseconds, at least, between two steps aside in a fight
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
@@ -47,10 +48,9 @@ class Ally(Player):
             self.owner.choose_target(self, None)
         if self.target:
             return self.target
-        if self.mode == FIGHTS and self.owner.life.victim:
-            return self.owner.life.victim
         if self.mode == FIGHTS:
-            return self.place.near(self.agent.at, SIGHT, self.can_fight)
+            shared = self.owner.life.victim
+            return shared if shared and self.pursues_to(shared.at) else self.place.near(self.agent.at, SIGHT, self.can_fight)
         attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
         return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
@@ -76,8 +76,9 @@ class Ally(Player):
         return self.agent.harms(other) and self.pursues_to(other.at)
 
     def pursues_to(self, point):
-        """Nobody runs off after those who flee."""
-        return bool(self.target) or distance(point, self.owner.agent.at) <= LEASH
+        """Nobody runs off after those who flee, or leaves a flag."""
+        where, how_far = (self.flag, HOLDS) if self.flag else (self.owner.agent.at, LEASH)
+        return bool(self.target) or distance(point, where) <= how_far
 
     def struck(self, attacker):
         if self.mode != AVOIDS and self.can_fight(attacker):

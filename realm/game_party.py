@@ -67,10 +67,12 @@ class Party:
     def add_henchman(self, henchman):
         self.henchmen.append(henchman)
         self.tell('HenchmanJoin', self.id, *self.introduce(henchman))
+        self.update_search()
 
     def remove_henchman(self, henchman):
         self.henchmen.remove(henchman)
         self.tell('HenchmanLeave', self.id, henchman.id)
+        self.update_search()
 
     @staticmethod
     def introduce_hero(ally):
@@ -79,10 +81,12 @@ class Party:
     def add_hero(self, ally):
         self.heroes.append(ally)
         self.tell('HeroJoin', self.id, *self.introduce_hero(ally))
+        self.update_search()
 
     def remove_hero(self, ally):
         self.heroes.remove(ally)
         self.tell('HeroLeave', self.id, ally.owner.number, ally.agent.id)
+        self.update_search()
 
     def gather(self):
         """Tells all who are in it of the whole party."""

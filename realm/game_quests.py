@@ -68,6 +68,7 @@ FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 class Quests(Person):
     offered = ()                # the answers that the person before the player waits for
     signs = frozenset()         # the agents that have one over their heads
+    provided = frozenset()      # the quests for which the player has what somebody wants
 
     @property
     def quests(self):
@@ -87,6 +88,7 @@ class Quests(Person):
             quest = QUESTS[self.ticket.character.followed]
             self.send('QuestActivate', quest.id, *self.find_goal(quest))
         self.show_done()
+        self.provided = self.find_provided()
         character = self.ticket.character
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = self.is_being_greeted = True
@@ -98,6 +100,7 @@ class Quests(Person):
 
     def show_signs(self):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
+        self.tell_wanted()
         signs = {other.id for other in self.place.agents.values() if not other.connection and self.find_news(other)}
         for agent in signs - self.signs:
             self.send('AgentEvent', Event.SIGN, agent, EXCLAMATION)
@@ -176,11 +179,14 @@ class Quests(Person):
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
         self.send('QuestAdd', quest.id, *self.find_goal(quest), QuestFlags.MARKER_KNOWN, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
-        self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
-        self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
+        self.show_task(quest)
         if is_first:
             self.send('ObjectiveTextAdd', coded.text(HOW_TO_FOLLOW), 0)
         self.show_signs()
+
+    def show_task(self, quest):
+        self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
+        self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
 
     def can_end(self, quest):
         return self.quests.get(quest.id) is False and (not quest.wants or self.find_wanted(quest))
@@ -188,16 +194,23 @@ class Quests(Person):
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
 
-    def tell_wanted(self, item):
-        """Whoever takes an item hears that a quest needs it, unless there is one already."""
+    def find_provided(self):
+        return {quest.id for quest in self.taken if quest.wants and self.find_wanted(quest)}
+
+    def tell_wanted(self):
+        """Whoever has what a quest needs hears it, and what to do once it is gone again."""
+        former, self.provided = self.provided, self.find_provided()
         for quest in self.taken:
-            if item.kind is KINDS.get(quest.wants) and not self.find_wanted(quest):
+            if quest.id in self.provided - former:
                 self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
+            elif quest.id in former - self.provided:
+                self.send('ObjectiveTextsClear')
+                self.show_task(quest)
 
     def end_quest(self, quest):
+        self.complete(quest)
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
-        self.complete(quest)
         self.send('ObjectiveTextsClear')
         self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)

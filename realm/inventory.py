@@ -406,8 +406,6 @@ class Inventory(Kept):
                 if not item.quantity:
                     return
         container, slot = place or self.find_room()
-        if self.player:
-            self.player.tell_wanted(item)
         self.put(item, container, slot)
         self.tell(*item.description)
         self.tell('ItemPlace', self.agent, item.id, container.id, slot)

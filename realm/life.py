@@ -4,11 +4,11 @@ import math
 import random
 
 import coded
-from deeds import AT_ONCE, find_skill
+from deeds import find_skill
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
-from use import Use
+from use import REACH, Use
 from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
@@ -151,7 +151,7 @@ class Creature:
     def use(self, skill, copy=0, target=None, player=None):
         """At once, or when the one that it uses has ended."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
-        if use.skill.type in AT_ONCE:
+        if use.skill.is_at_once:
             use.live()
         elif agent.use and agent.use.has_begun:
             if agent.use.next:
@@ -177,7 +177,10 @@ class Creature:
                         self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
                     continue
                 target = wounded
-            if any(effect.skill is skill for effect in (target or agent).effects) or Use(self, skill, copy, target).find_hindrance():
+            use = Use(self, skill, copy, target)
+            if any(effect.skill is skill for effect in (target or agent).effects) or use.find_hindrance():
+                continue
+            if distance(use.target.at, agent.at) > REACH and not self.pursues_to(use.target.at):
                 continue
             return self.use(skill.id, copy, target)
         return None

@@ -56,9 +56,6 @@ class Person:
     def meet_heroes(self, quest):
         """Those who come along from now on, as it is done."""
 
-    def tell_wanted(self, item):
-        """A quest may need what one receives."""
-
     def show_signs(self):
         """Over those who have something to say."""
 

@@ -1,6 +1,6 @@
 """How somebody uses a skill: comes near, begins, and it happens; or why not."""
 
-from deeds import AT_ONCE, FOREVER, SPELLS
+from deeds import FOREVER, SPELLS
 from motion import distance
 from words import SkillTarget, SkillType
 
@@ -78,7 +78,7 @@ class Use:
         reach = agent.reach(self.target) if skill.type == SkillType.ATTACK else REACH
         if self.life.pursue(self.target, reach):
             return True
-        if skill.type not in AT_ONCE and self.life.is_fighting and not self.life.has_struck:
+        if not skill.is_at_once and self.life.is_fighting and not self.life.has_struck:
             if not skill.does('interrupt', 'throw'):
                 return False
             place.tell(*place.stop_blow(agent))     # behind it, they would come too late
@@ -94,7 +94,7 @@ class Use:
             agent.send_together(agent.describe_energy())
         if skill.adrenaline:
             agent.discharge(used)
-        if skill.type not in AT_ONCE:
+        if skill.stops:
             place.stop(agent)
         place.begin_skill(agent, self.target, skill)
         milliseconds = agent.interval / 2 if skill.type == SkillType.ATTACK else skill.seconds * 1000

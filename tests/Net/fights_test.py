@@ -20,7 +20,7 @@ from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlag
 from world import Account, Character, Ticket, World
 
 BURST, LANCE, MANTLE, WEIGHT, GASH, TOLL, POSTURE, SLAM, CALL, RAGE = 902, 907, 903, 900, 150, 164, 151, 153, 161, 162
-WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912
+WILTING, HALT, ECHO, DRAIN, RETURN, CIRCLE, SNARE, SPIRIT, SONG, ARROW, STORM, FOCUS = 751, 750, 752, 606, 2, 1202, 301, 1200, 603, 303, 912, 315
 
 
 class Hero(Told, Combat):
@@ -122,7 +122,7 @@ class Fights(PlaceTest):
         hero, foe = self.hero.agent, self.foe
         for skill, target, measure, changed in (
                 (MANTLE, hero, lambda: self.lose(hero), 18), (WEIGHT, foe, lambda: foe.speed, 100), (RAGE, hero, lambda: hero.interval, 1315.8),
-                (POSTURE, hero, lambda: hero.total("block"), 30), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
+                (POSTURE, hero, lambda: hero.total("block"), 30), (FOCUS, hero, lambda: hero.total("might"), 4), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
                 (CIRCLE, self.friend.agent, lambda: self.friend.agent.total("guard"), 4)):
             with self.subTest(skill):
                 usual = measure()
@@ -153,6 +153,8 @@ class Fights(PlaceTest):
         self.use(WILTING, self.foe, seconds=6)
         self.assertTrue(self.foe.is_dead)
         self.assertIs(self.foe.winner, self.hero)
+        *_, (kind, victim, user, part) = self.hero.take("AgentValueWithTarget")
+        self.assertEqual((kind, victim, user, round(part, 3)), (Event.WOUND, self.foe.id, self.hero.agent.id, -0.01), "one point was left")
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
@@ -210,6 +212,18 @@ class Fights(PlaceTest):
                 self.live(2)
                 self.assertEqual(self.hero.take("AgentStateFlags"), states)
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
+
+    def test_who_walks_breaks_off_a_spell_but_no_focus(self):
+        hero = self.hero
+        for skill, goes_on in (LANCE, False), (FOCUS, True):
+            with self.subTest(skill):
+                self.take_weapon(hero, skill)
+                hero.agent.energy = 1.0
+                hero.ticket.character.bar[0] = (skill, 0)
+                hero.try_skill(hero.life, skill, 0, self.foe.id)
+                hero.stop_acting(walks=True)
+                self.live(3)
+                self.assertEqual(bool(hero.agent.resting), goes_on)
 
     def test_blows_are_broken_off(self):
         life = next(life for life in self.place.lives if life.agent is self.foe)

@@ -39,7 +39,7 @@ from life import populate
 from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
-from shared import DATA, TEXTS
+from shared import DATA, TEXTS, read_table
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
@@ -213,11 +213,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """More of them would be torn apart on the way to the next map."""
         hero, friend = self.hero, self.friend
         hero.party.absorb(friend.party)
+        await hero.announce(0, "To the bridge", 0)
         hero.quests.update({2: True, 4: True})
         for number in self.realm.world.heroes:
             await carry_out(hero, hero.add_hero(number))
         self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
         self.assertEqual(len(hero.take("PartyResult")), 1)
+        self.assertEqual(hero.take("SearchEntryValues45"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
+        here = read_table("Mission")[self.place.map.id]
+        self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
 
     async def test_a_henchman_whom_two_have_hired_comes_once(self):
         hero, friend = self.hero, self.friend
@@ -872,6 +876,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         reward = hero.take("DialogAnswerOffer")[0][2]
         hero.inventory.change_quantity(pelt, 0)
         self.assertEqual(hero.signs, set())
+        self.assertEqual((len(hero.take("ObjectiveTextsClear")), read(hero.take("ObjectiveTextAdd")[0][0])), (1, "The Wolves Are Back"))
         hero.take("DialogText")
         await carry_out(hero, hero.choose_answer(reward))       # the talk is still open
         self.assertEqual((hero.take("DialogText"), hero.take("QuestReward"), hero.quests[2]), ([(0,)], [], False))
@@ -1579,6 +1584,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertIs(ysolde.choose(), foe)
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
+
+    async def test_heroes_stay_at_their_flag(self):
+        """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde, = hero.heroes
+        ysolde.agent.skills = [3] + [0] * 7        # heals a friend
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        await hero.place_flag(ysolde.agent.id, (3000.0, 0.0, 0))
+        ysolde.agent.motion.stop(place.clock)
+        ysolde.agent.motion.place = (3000.0, 0.0)
+        for x, stays in (0.0, True), (2500.0, False):
+            hero.agent.motion.place = wolf.motion.place = (x, 0.0)
+            hero.life.victim, hero.agent.health = wolf, 0.1
+            place.lives.append(SimpleNamespace(agent=wolf, victim=hero.agent))
+            for mode in GUARDS, FIGHTS:
+                with self.subTest(x=x, mode=mode):
+                    ysolde.mode = mode
+                    self.assertIs(ysolde.choose(), None if stays else wolf)
+            ysolde.choose_skill()
+            self.assertEqual(bool(ysolde.agent.use), not stays)
+        hero.agent.motion.place = wolf.motion.place = (0.0, 0.0)
+        await hero.set_target(ysolde.agent.id, wolf.id)
+        self.assertIs(ysolde.choose(), wolf)
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""

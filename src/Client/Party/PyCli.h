@@ -128,6 +128,7 @@ void PyCliEnter(uint32_t value);
 void PyCliEnterMap(MapId map, uint32_t option, uint32_t value);
 void PyCliObservedPartiesRequest();
 
+bool PyCliTravelLeavesParty();     // whoever leads the others takes them along
 void PyCliTravelByGuid(const std::array<uint8_t, 16>& guild, bool isFromEvent);
 void PyCliTravelToMap(MapId map, uint32_t region, uint32_t district, uint32_t language, bool isFromEvent);
 void PyCliTravelOther(bool isFromEvent);

@@ -498,6 +498,11 @@ void PyCliObservedPartiesRequest()
     PySet(PY_ENTER_ASKED, true);
 }
 
+bool PyCliTravelLeavesParty()
+{
+    return PyCliPartyGetPlayers(PyCliGetOwnPartyId()).size() > 1 && !PyCliIsLeader();
+}
+
 void PyCliTravelByGuid(const std::array<uint8_t, 16>& guild, bool isFromEvent)
 {
     GameSend(Out::TravelToGuild{.guid = guild, .fromEvent = isFromEvent});

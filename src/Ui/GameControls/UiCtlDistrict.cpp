@@ -1,6 +1,7 @@
 #include "Ui/GameControls/UiCtlDistrict.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
 #include "Events/ControlEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
@@ -389,10 +390,13 @@ void Selector::Ask(const UiDistrict& place)
         return;
     m_wanted = place;
     FrDestroy(Child(QUESTION));
-    const FrameId box = FrCreate(Frame(), {.id = QUESTION,
-                                           .proc = &UiCtlDlgMsgProc,
-                                           .style = DLG_MSG_YES | DLG_MSG_NO | DLG_MSG_SIGN_1,
-                                           .parameter = TEXT_CHANGE_DISTRICT_QUESTION});
+    const CodedText question = TEXT_CHANGE_DISTRICT_QUESTION;
+    const FrameId box = FrCreate(
+        Frame(), {.id = QUESTION,
+                  .proc = &UiCtlDlgMsgProc,
+                  .style = DLG_MSG_YES | DLG_MSG_NO | DLG_MSG_SIGN_1,
+                  .parameter = PyCliTravelLeavesParty() ? TextJoin(question, TEXT_LINE_BREAK, TEXT_TRAVEL_LEAVES_PARTY)
+                                                        : question});
     FrHandlerPush(box, &UiCtlDlgProc);
     DlgMsgSetLabel(box, DlgMsgButton::YES, TEXT_YES);
     DlgMsgSetLabel(box, DlgMsgButton::NO, TEXT_NO);

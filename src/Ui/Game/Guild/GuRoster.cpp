@@ -3,6 +3,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -10,7 +11,6 @@
 #include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Guild/GuDeed.h"
 #include "Ui/Game/Guild/GuList.h"
-#include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
@@ -83,7 +83,7 @@ public:
     }
     void AskTravel()
     {
-        if (GmTravelLeavesParty())
+        if (PyCliTravelLeavesParty())
             UiAsk(Frame(), ASK_TRAVEL, TEXT_TRAVEL_LEAVES_PARTY, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
         else
             Travel({.yes = true});

@@ -1,6 +1,7 @@
 #include "Ui/Game/Map/MpWorld.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
 #include "Events/CharEvents.h"
 #include "Events/ControlEvents.h"
 #include "Text/Const/ConstChapter.h"
@@ -8,7 +9,6 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Map/MpChart.h"
 #include "Ui/Game/Map/MpPlace.h"
-#include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
@@ -110,7 +110,7 @@ void World::ChoosePlace(const MpPlaceChosen& in)
     m_goal = in.map;
     const CodedText question = {TEXT_TRAVEL_QUESTION, Str1(ConstMissionGet(in.map).name)};
     UiAsk(Frame(), ASK,
-          GmTravelLeavesParty() ? TextJoin(question, TEXT_LINE_BREAK, TEXT_TRAVEL_LEAVES_PARTY) : question,
+          PyCliTravelLeavesParty() ? TextJoin(question, TEXT_LINE_BREAK, TEXT_TRAVEL_LEAVES_PARTY) : question,
           {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 

@@ -105,8 +105,3 @@ bool GmAgentIsOnOwnSide(AgentId agent)
     };
     return MsCliIsObserving() || agent == CharCliPlayerGetAgent() || (IsOwnDead() && isCompanion());
 }
-
-bool GmTravelLeavesParty()
-{
-    return PyCliPartyGetPlayers(PyCliGetOwnPartyId()).size() > 1 && !PyCliIsLeader();
-}

@@ -19,5 +19,3 @@ TextId GmItemGetTypeLabel(uint32_t type, uint32_t flags);
 // Who belongs to the own party, and everybody for whoever only watches.
 bool GmPlayerIsOnOwnSide(PlayerId player);
 bool GmAgentIsOnOwnSide(AgentId agent);
-
-bool GmTravelLeavesParty();     // whoever leads the others takes them along
