@@ -427,15 +427,22 @@ class Fights:
 
     def pounce(self, agent, target, points, skill):
         """The companion goes there, and its next blow is harder."""
-        for pet in agent.pets:
+        for pet in self.find_reached(agent, target, 'pet'):
             pet.more = points
             next(life for life in self.lives if life.agent is pet).victim = target
         return []
 
     def call_pet(self, agent, target, points, skill):
+        """From wherever it fights, and back to life."""
         if agent.connection and not agent.pets:
             agent.connection.call_pet()
-        return []
+            return []
+        messages = []
+        for life in [life for life in self.lives if life.agent in agent.pets]:
+            life.give_up()
+            messages += self.revive(agent, life.agent)
+            self.put(life.agent, agent.player.find_place_beside(life))
+        return messages
 
     def spirit(self, agent, target, points, skill):
         """Its level and its time are numbers of the tip, too."""

@@ -177,6 +177,8 @@ class Creature:
                         self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
                     continue
                 target = wounded
+            if skill.does('call_pet') and not any(pet.is_dead for pet in agent.pets):
+                continue
             use = Use(self, skill, copy, target)
             if any(effect.skill is skill for effect in (target or agent).effects) or use.find_hindrance():
                 continue

@@ -169,7 +169,7 @@ class Agent:
 
     @property
     def pets(self):
-        return [pet.agent for pet in self.player.pets] if self.player else []
+        return [pet.agent for pet in self.player.pets if pet.keeper is self] if self.player else []
 
     @property
     def company(self):

@@ -8,6 +8,7 @@ FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
 NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
+DEAD_PET = 45921                # also of these
 
 
 class Use:
@@ -38,8 +39,8 @@ class Use:
         agent, skill, target = self.agent, self.skill, self.target
         if not target or self.has_lost_target:
             return NO_FALLEN if skill.target == FALLEN else NO_FOE
-        if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and not agent.pets:
-            return NO_PET
+        if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and all(pet.is_dead for pet in agent.pets):
+            return DEAD_PET if agent.pets else NO_PET
         if not skill.fits(agent):
             return NO_WEAPON
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:

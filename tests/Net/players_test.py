@@ -40,6 +40,7 @@ from match import TEAMS, Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
+from use import DEAD_PET, NO_PET, Use
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
@@ -607,6 +608,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.hero.call_pet()
             self.assertEqual(self.hero.pets[0].agent.level, expected)
             self.hero.call_pet()
+
+    async def test_a_companion_comes_when_it_is_called(self):
+        """From a fight far away, and back to life. Those of heroes are others."""
+        hero, place = self.hero, self.place
+        hero.quests[2] = True
+        hero.add(2)
+        self.assertEqual(([pet.agent.name for pet in hero.pets], hero.agent.pets), (["Bear"], []))
+        call = find_skill(4)
+        place.tell(*place.affect(hero.agent, hero.agent, call, 0, call.deeds))
+        pet, = hero.agent.pets
+        for health in 1.0, 0.0:
+            pet.health, pet.motion.place = health, (3000.0, 0.0)
+            place.tell(*place.affect(hero.agent, hero.agent, call, 0, call.deeds))
+            self.assertLess(distance(pet.at, hero.agent.at), 200)
+            self.assertGreater(pet.health, 0)
+        pounce = Use(hero.life, find_skill(300), 0, place.add(Agent(
+            place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100)))
+        self.assertNotIn(pounce.find_hindrance(), (DEAD_PET, NO_PET))
+        pet.health = 0
+        self.assertEqual(pounce.find_hindrance(), DEAD_PET)
 
     async def test_pets_come_along_into_another_party(self):
         self.friend.call_pet()
