@@ -19,7 +19,7 @@ def without_tags(words):
 
 # What the realm's own people say, what they, things and places there are called, and heroes. Players read it in their language.
 KNOWN = {without_tags(words): entry for entry, words in TEXTS.items()
-         if 45001 <= entry < 45400 or 16420 <= entry < 16508}
+         if 45001 <= entry < 45400 or 45890 <= entry < 45903 or 16420 <= entry < 16508}
 
 
 class Coded(str):

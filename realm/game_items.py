@@ -4,13 +4,13 @@ import random
 
 import coded
 from connection import Refused, answers, command, expect
-from inventory import ANY_SLOT, KINDS, Item, Kind
+from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, Item, Kind
 from person import Person
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
-PAGES, BOOK_SOUND = 18, 332785
+BOOK_SOUND = 332785
 RESERVED_FOR, NO_MORE_BAGS = 2502, 45472        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
@@ -271,10 +271,12 @@ class Items(Person):
     async def remove_page(self, book, number, container, slot):
         book = self.inventory.find(book)
         expect(book.pages >> number & 1, 'that page is missing')
-        kind = next((kind for kind in KINDS.values() if kind.page == number), None)
-        place = self.inventory.find_place(container, slot) if container else self.inventory.find_room()
-        expect(kind and not place[0].slots[place[1]], 'there is no room for the page')
-        self.inventory.receive(Item(kind), place)
+        page, place = Item(LOOSE_PAGES[number]), container and self.inventory.find_place(container, slot)
+        if place:
+            self.inventory.check_fit(page, *place)
+        there = place and place[0].slots[place[1]]
+        expect(not there or page.stacks_with(there), 'something else lies there')
+        self.inventory.receive(page, None if there else place)
         self.change_pages(book, book.pages & ~(1 << number))
 
     # ---------------------------------------------------------------------------------------------- on the ground
@@ -362,13 +364,12 @@ class Items(Person):
 
     @command('book')
     def make_book(self, number='0'):
-        """NUMBER, a row of Book.txt: gives the book with half its pages, and some loose ones"""
+        """NUMBER, a row of Book.txt: gives the book with half its pages, and some of those that it lacks"""
         number = int(number)
         book = Item(Kind(f'half of book {number}', 420595, ItemType.BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
-        for kind in KINDS.values():
-            if kind.page >= 0:
-                self.inventory.receive(Item(kind))
+        for kind in [kind for kind in LOOSE_PAGES if not book.pages >> kind.page & 1][:5]:
+            self.inventory.receive(Item(kind))
         return book.kind.name
 
     @command('waiting')

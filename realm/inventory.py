@@ -20,6 +20,7 @@ HANDS, WEAPON_SETS = 2, 4
 NOWHERE = 9                 # a slot on the body for what isn't worn
 ANY_SLOT = 255
 STACK = 250
+PAGES = 18                  # of the thickest books
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
 BAGS_ARE_FULL = 45343       # of data/texts
@@ -111,6 +112,9 @@ def recall_kind(values):
 
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
+LOOSE_PAGE = KINDS.pop('loose page')
+LOOSE_PAGES = [replace(LOOSE_PAGE, name=f'{LOOSE_PAGE.name} {page + 1}', page=page) for page in range(PAGES)]
+KINDS |= {kind.name: kind for kind in LOOSE_PAGES}
 
 
 def armour(composite):

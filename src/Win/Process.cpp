@@ -314,6 +314,7 @@ BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
 {
     static std::atomic<PHANDLER_ROUTINE> s_routine = nullptr;
     static int s_wake = -1;     // written by the signal handler, which may do little else
+    static std::atomic<bool> s_waits = false;
     PHANDLER_ROUTINE none = nullptr;
     if (!add || !routine || !s_routine.compare_exchange_strong(none, routine))
         return FailWith(ERROR_INVALID_PARAMETER);
@@ -321,6 +322,8 @@ BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
     std::thread(
         []
         {
+            s_waits = true;
+            s_waits.notify_one();
             eventfd_t count;
             while (eventfd_read(s_wake, &count) != 0)
                 if (errno != EINTR)
@@ -330,6 +333,7 @@ BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
             WinEndSession();
         })
         .detach();
+    s_waits.wait(false);     // the copy of a process whose thread is just beginning may find the heap locked for good
     struct sigaction action = {};
     action.sa_handler = [](int)
     {

@@ -201,6 +201,12 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
     EXPECT_EQ(prop.fade.opacity, 1);
     EXPECT_EQ(prop.fade.hold, 1.5f);
 
+    for (int i = 0; i < 2; ++i)     // seen over its top, but only the head
+        Frame(*set, {0, -500, -160}, {0, 100, -70}, 2);
+    EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f);
+    clear(1);
+    clear(1);
+
     PropsSetFadeEnabled(*set, false);
     hide(5);
     hide(5);

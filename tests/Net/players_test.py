@@ -33,7 +33,7 @@ from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, MOST_GOLD, NOWHERE, STACK, Inventory, Item, armour
+from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -936,6 +936,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
                                      ("Go and bring it back. Now", 11, "Go and…")):
             self.assertEqual(shorten(text, most), expected)
+
+    async def test_each_page_comes_out_of_a_book_and_fits_in_again(self):
+        hero, book = self.hero, self.hero.own("book 0")
+        whole, aside = book.pages, hero.own("loose page 1")
+        pages = [page for page in range(PAGES) if whole >> page & 1]
+        for page in pages:
+            await hero.remove_page(book.id, page, 0, 0)
+        self.assertEqual((book.pages, aside.quantity), (0, 2), "it joins those like it")
+        for page in pages:
+            loose = next(item for item in hero.inventory.items if item.kind.page == page)
+            await hero.insert_page(book.id, loose.id, page)
+        self.assertEqual((book.pages, aside.quantity), (whole, 1))
+        with self.assertRaises(Refused):
+            await hero.remove_page(book.id, pages[1], aside.container.id, aside.slot)
 
     async def test_crafters_collectors_and_trainers(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")

@@ -438,20 +438,14 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
     for (const int signal : {SIGTERM, SIGKILL})
     {
         ChildProcess program(
-            [&]
+            []
             {
                 unsetenv("KY_UNATTENDED");
                 SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
-                std::thread(
-                    [&]
-                    {
-                        while (!isShown())
-                            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-                        kill(getpid(), signal);
-                    })
-                    .detach();
                 return MessageBoxW(0, u"Text", u"Alert", MB_OKCANCEL);
             });
+        EXPECT_TRUE(PumpUntil(isShown)) << signal;
+        program.Signal(signal);
         EXPECT_EQ(program.Wait(), signal == SIGTERM ? IDCANCEL : ChildProcess::SIGNALLED + signal);
         EXPECT_TRUE(PumpUntil([&] { return !isShown(); })) << signal;
     }
@@ -460,25 +454,19 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
 // Else nobody would find them behind a game that fills the display.
 TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
 {
-    constexpr int ABOVE = 7;
     ChildProcess program(
         []
         {
             unsetenv("KY_UNATTENDED");
             OpenWindow();
-            std::thread(
-                []
-                {
-                    for (int i = 0; i < 500; ++i)
-                        if (std::system("xprop -id $(xdotool getactivewindow) WM_TRANSIENT_FOR 2>&1 |"
-                                        " grep -q $(printf 0x%x $(xdotool search --name '^Scene$'))") == 0)
-                            _exit(ABOVE);
-                    _exit(1);
-                })
-                .detach();
             return MessageBoxW(0, u"Text", u"Alert", MB_OK | MB_SYSTEMMODAL);
         });
-    EXPECT_EQ(program.Wait(), ABOVE);
+    EXPECT_TRUE(PumpUntil(
+        []
+        {
+            return std::system("xprop -id $(xdotool getactivewindow) WM_TRANSIENT_FOR 2>&1 |"
+                               " grep -q $(printf 0x%x $(xdotool search --name '^Scene$'))") == 0;
+        }));
 }
 
 // There another program shows them, after the host has tried the other way.

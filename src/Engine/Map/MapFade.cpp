@@ -18,9 +18,14 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
     if (height <= LEAST_HEIGHT || !(length > 0) ||
         !MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
         return false;
-    float distance = length;
-    return std::ranges::any_of(models, [&](HGrModel model)
-                               { return GrModelIntersectRay(model, eye, direction, 0, distance, 0); });
+    const auto meets = [&](const Vec3& line)
+    {
+        float distance = std::sqrt(Vec3LengthSquared(line));
+        return distance > 0 && std::ranges::any_of(models, [&, unit = line / distance](HGrModel model)
+                                                   { return GrModelIntersectRay(model, eye, unit, 0, distance, 0); });
+    };
+    constexpr Vec3 CHEST = {0, 0, 24};     // below the head: an awning may leave only that
+    return meets(way) || meets(way + CHEST);
 }
 
 void MapFade::Update(bool hides, float seconds)

@@ -204,6 +204,11 @@ public:
         Check();
         FrNotifyParent(Frame(), CtlChanged{});
     }
+    template <typename Note>
+    void PassOn()
+    {
+        FrNotifyParent(Frame(), Note{});
+    }
 
     void GetName(UiNameCreatorGetNameMsg& in) { in.name = CtlEditGetText(Child(NAME)); }
     void IsValid(UiNameCreatorIsValidMsg& in) { in.isValid = m_isValid; }
@@ -345,6 +350,9 @@ constexpr FrRow<NameCreator> ROWS[] = {
     FrOn<FrMeasureMsg, &NameCreator::Arrange>,
     FrFrom<ALPHABET, CtlChanged, &NameCreator::ChooseAlphabet>,
     FrFrom<NAME, CtlChanged, &NameCreator::ChangeName>,
+    FrFrom<NAME, CtlEditEntered, &NameCreator::PassOn<CtlEditEntered>>,
+    FrFrom<NAME, CtlEditTabbed, &NameCreator::PassOn<CtlEditTabbed>>,
+    FrFrom<NAME, CtlEditEscaped, &NameCreator::PassOn<CtlEditEscaped>>,
     // from its owner
     FrOn<UiNameCreatorGetNameMsg, &NameCreator::GetName>,
     FrOn<UiNameCreatorIsValidMsg, &NameCreator::IsValid>,

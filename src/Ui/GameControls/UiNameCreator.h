@@ -3,7 +3,7 @@
 
 #include "Ui/BareControls/CtlProtocol.h"
 
-// The parameter is a UiNameKind. Tells CtlChanged.
+// The parameter is a UiNameKind. Tells CtlChanged, and the keys that its text box tells.
 extern const FrClass UiNameCreatorProc;
 
 enum class UiNameKind : uint32_t

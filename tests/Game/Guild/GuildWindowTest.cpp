@@ -206,9 +206,15 @@ TEST_F(GuildWindowTest, AGuildNeedsANameAndATag)
     Open(GuFoundProc, 0, {}, {300, 500});
     Type(At(NAME, EDIT), u"The Long Table");
     EXPECT_FALSE(FrIsEnabled(At(FOUND)));
-    Type(At(TAG, EDIT), u"Oak");
-    Click(At(FOUND));
+    Press(KEY_ENTER);
+    Press(KEY_TAB);
+    m_user.Type(u"Oak");
+    Settle();
+    EXPECT_EQ(m_server.CountSent<Out::GuildRegister>(), 0u);
+    Press(KEY_ENTER);
     EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildRegister>().tag), u"Oak");
+    Press(KEY_ESCAPE);
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
     Join(LEADER);
     Turn();
     EXPECT_FALSE(FrIsVisible(At(FOUND))) << "one is in one guild only";

@@ -72,8 +72,16 @@ public:
         FrEnable(Child(FOUND), isNamed);
         FrUpdateRect(Frame());
     }
+    template <uint32_t OTHER>
+    void GoTo() const
+    {
+        FrSetKeyFocus(Child(OTHER));
+    }
+    void Leave() const { FrSetKeyFocus({}); }
     void Found()
     {
+        if (!FrIsEnabled(Child(FOUND)))
+            return;
         FrEnable(Child(FOUND), false);
         CharCliGuildRegister(0, Typed(NAME).c_str(), Typed(TAG).c_str());
     }
@@ -91,6 +99,12 @@ constexpr FrRow<GuFound> ROWS[] = {
     // the player
     FrFrom<NAME, CtlChanged, &GuFound::Update>,
     FrFrom<TAG, CtlChanged, &GuFound::Update>,
+    FrFrom<NAME, CtlEditTabbed, &GuFound::GoTo<TAG>>,
+    FrFrom<TAG, CtlEditTabbed, &GuFound::GoTo<NAME>>,
+    FrFrom<NAME, CtlEditEscaped, &GuFound::Leave>,
+    FrFrom<TAG, CtlEditEscaped, &GuFound::Leave>,
+    FrFrom<NAME, CtlEditEntered, &GuFound::Found>,
+    FrFrom<TAG, CtlEditEntered, &GuFound::Found>,
     FrFrom<FOUND, CtlClicked, &GuFound::Found>,
     // what comes of it
     FrHear<VendorRefused, &GuFound::Update>,

@@ -122,6 +122,31 @@ TEST(GmCam, TheEyeStaysOutOfHousesAtAnyFrameRate)
     }
 }
 
+// They run along it, stand, and turn.
+TEST(GmCam, WhoHasAWallAtTheirBackIsSeen)
+{
+    constexpr float SCALE = 8, BEHIND = 20, SPEED = 290, UNSEEN = 65;
+    const Vec3 half = HALF_BOX * SCALE;
+    Hills hills(0);
+    const Rect map = MapGetRect();
+    const Vec3 house = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2, -200};
+    hills.Build({.position = house, .scale = SCALE});
+    for (const float rate : {5.0f, 60.0f})
+    {
+        GmCamState camera;
+        float least = 1000;
+        for (float seconds = 0; seconds < 9; seconds += 1 / rate)
+        {
+            const float x = std::min(SPEED * seconds - 2 * half.x, 0.0f), turn = std::max(seconds - 5, 0.0f);
+            const Vec2 facing = {std::sin(turn), std::cos(turn)};
+            camera.SetYaw(facing);
+            camera.Solve(1 / rate, GM_CAM_RATE, house + Vec3{x, half.y + BEHIND, -66}, facing);
+            least = std::min(least, std::sqrt(Vec3LengthSquared(camera.Direction())));
+        }
+        EXPECT_GE(least, UNSEEN) << rate;
+    }
+}
+
 TEST(GmCam, TheEyeTakesTheSameWayAtAnyFrameRate)
 {
     const Hills hills(300);

@@ -1,5 +1,6 @@
 #include "Ui/Game/Shared/Camera/GmCamState.h"
 
+#include "Base/rtl/Math.h"
 #include "Client/Character/ChCli.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Sight/Sight.h"
@@ -14,12 +15,14 @@ namespace
 {
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr float GLIDE_RATE = 10;     // of the smoothed points and the angle of view
+constexpr float WALL_RATE = 30;      // of the points: the eye is there before the wall would push it
 constexpr float JUMP = 500;          // between two goals
 constexpr float MOST_PITCH = 0.3f * PI;
 constexpr float HIGHEST_Z = -20;     // nothing of the view lies lower
 constexpr float BELOW_TARGET = 60;
 constexpr float HIGH_CLEARANCE = 100, CLEARANCE = 50;
 constexpr float NO_TESTS_WITHIN = 55;     // of the target
+constexpr float ROOM = 85;                // of the target, which walls don't take
 
 // The way that is left to go, so that it never leads the long way round.
 float WrapOnce(float angle)
@@ -37,10 +40,26 @@ float YawOf(const Vec2& direction)
     return std::atan2(direction.y, direction.x);
 }
 
-void KeepBeforeWalls(const Vec3& from, Vec3& eye)
+// Whoever has a wall at their back is seen all the same: the eye goes into it so far that the near plane cuts away what
+// is between. Answers how much of their room is in the wall.
+float KeepBeforeWalls(const Vec3& from, Vec3& eye)
 {
-    if (const MapSight sight = MapQueryLineOfSight(from, eye, ST_BLOCKS_A); sight.isBlocked)
-        eye = from + (eye - from) * sight.fraction;
+    const MapSight sight = MapQueryLineOfSight(from, eye, ST_BLOCKS_A);
+    if (!sight.isBlocked)
+        return 0;
+    const Vec3 way = eye - from;
+    const float length = std::sqrt(Vec3LengthSquared(way));
+    const float part = std::max(sight.fraction, std::min(ROOM / length, 1.0f));
+    eye = from + way * part;
+    return (part - sight.fraction) * length;
+}
+
+// From there, one would see little but their back.
+void RiseInWall(const Vec3& from, float depth, Vec3& eye)
+{
+    constexpr float RISE = 0.5f;
+    const float distance = std::sqrt(Vec3LengthSquared(eye - from));
+    eye = from + Vec3NormalizeTo(eye - from + Vec3{0, 0, -RISE * depth}) * distance;
 }
 }
 
@@ -280,15 +299,20 @@ void GmCamState::Solve(float seconds, float rate, const Vec3& goal, const Vec2& 
     for (Vec3* point : {&place, &behind, &to})
         point->z += rise;
     const bool isTested = clearance == GmCamClearance::CLOSE && m_distance.now > NO_TESTS_WITHIN;
+    float glideRate = GLIDE_RATE;
     if (isTested)
     {
-        KeepBeforeWalls(to, place);
+        const Vec3 open = place;
+        if (const float depth = KeepBeforeWalls(to, place); depth > 0)
+            RiseInWall(to, depth, place);
+        if (place != open)
+            glideRate = WALL_RATE;
         place = GmCamPushAboveTerrain(place, CLEARANCE);
     }
 
     for (const auto& [point, wanted] : {std::pair(&eye, place), std::pair(&mirror, behind), std::pair(&target, to)})
         if (!point->JumpIfFar(wanted))
-            point->Approach(seconds, GLIDE_RATE, wanted);
+            point->Approach(seconds, glideRate, wanted);
     if (isTested)
         KeepBeforeWalls(target.now, eye.now);     // on its way round a corner, too
     angle += (GM_CAM_ANGLE - angle) * Part(seconds, GLIDE_RATE);
