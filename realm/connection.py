@@ -18,6 +18,10 @@ class Ended(Exception):
 class Refused(Exception):
     """What a player asks for doesn't fit what the realm keeps."""
 
+    def __init__(self, reason, is_told=False):
+        super().__init__(reason)
+        self.is_told = is_told          # the player knows why already
+
 
 class Silent(Exception):
     """The client gets no answer any more."""

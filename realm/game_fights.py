@@ -30,7 +30,10 @@ class Combat(Person):
             self.list_minion(agent)
 
     def can_act(self):
-        return self.life and not self.agent.is_dead and self.place.clock >= self.agent.lies_until
+        return self.is_alive() and self.place.clock >= self.agent.lies_until
+
+    def is_alive(self):
+        return self.life and not self.agent.is_dead
 
     def try_skill(self, life, skill, copy, target):
         """As a player asks, also for a hero."""
@@ -47,7 +50,7 @@ class Combat(Person):
         victim = self.find(agent)
         if tells_party:
             self.call_agent(agent)
-        if self.can_act() and victim and self.agent.harms(victim):
+        if self.is_alive() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
@@ -57,7 +60,7 @@ class Combat(Person):
         if tells_party:
             self.call_use(skill, target)
         try:
-            expect(self.can_act(), 'who lies on the ground uses no skills')
+            expect(self.is_alive(), 'the dead use no skills')
             self.try_skill(self.life, skill, copy, target)
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)

@@ -12,7 +12,7 @@ from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FUL
 from motion import distance
 from person import Person
 from shared import read_table
-from words import ChatChannel, DealKind, LessonFlags, ServiceKind, StorageFlags, TradeResult
+from words import ChatChannel, DealKind, DealRefusal, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 AGREES, IS_TRADING, HAS_FULL_PURSE = 45326, 45466, 45641       # texts, with a name
 
@@ -299,8 +299,8 @@ class Merchants(Quests):
             else:
                 expect(kind in (DealKind.SELL, DealKind.TRADE_SELL), f'nobody makes deals of kind {kind}')
                 self.sell(gold, self.find_given(given, given_quantities))
-        except Refused:
-            self.send('VendorRefused', 0)
+        except Refused as refusal:
+            self.send('VendorRefused', DealRefusal.TOLD if refusal.is_told else DealRefusal.NO_REASON)
             raise
 
     def find_goods(self, wanted, quantities):

@@ -323,7 +323,7 @@ class Inventory(Kept):
         if not is_there:
             if self.player:
                 self.player.tell_why_not(BAGS_ARE_FULL)
-            raise Refused('the bags are full')
+            raise Refused('the bags are full', is_told=True)
 
     @staticmethod
     def check_fit(item, container, slot):
@@ -526,10 +526,11 @@ class Inventory(Kept):
 
     def add_gold(self, amount):
         """A negative amount is paid."""
-        is_too_much = amount > 0 and self.gold + amount > MOST_GOLD
-        if is_too_much and self.player:
-            self.player.tell_why_not(PURSE_IS_FULL)
-        expect(self.gold + amount >= 0 and not is_too_much, f'{self.gold} gold and {amount} more is too much or too little')
+        if amount > 0 and self.gold + amount > MOST_GOLD:
+            if self.player:
+                self.player.tell_why_not(PURSE_IS_FULL)
+            raise Refused(f'{self.gold} gold and {amount} more is too much', is_told=True)
+        expect(self.gold + amount >= 0, f'there is less gold than {-amount}')
         self.gold += amount
         if amount:
             self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))

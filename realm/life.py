@@ -149,9 +149,10 @@ class Creature:
     # ---------------------------------------------------------------------------------------------- skills
 
     def use(self, skill, copy=0, target=None, player=None):
-        """At once, or when the one that it uses has ended."""
+        """At once, or when the one that it uses has ended, or it stands again."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
-        if use.skill.is_at_once:
+        lies = self.place.clock < agent.lies_until
+        if use.skill.is_at_once and not lies:
             use.live()
         elif agent.use and agent.use.has_begun:
             if agent.use.next:
@@ -161,7 +162,8 @@ class Creature:
             if agent.use:
                 agent.use.cancel()
             agent.use = use
-            use.live()
+            if not lies:
+                use.live()
 
     def choose_skill(self):
         """What somebody needs: the fallen and the wounded first."""

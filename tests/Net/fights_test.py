@@ -213,6 +213,20 @@ class Fights(PlaceTest):
                 self.assertEqual(self.hero.take("AgentStateFlags"), states)
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
 
+    def test_who_was_thrown_down_uses_a_skill_once_they_stand(self):
+        hero = self.hero
+        for skill in POSTURE, LANCE:
+            with self.subTest(skill):
+                hero.agent.lies_until, hero.agent.charges = self.place.clock + 2000, {(skill, 0): 1000}
+                hero.ticket.character.bar[0] = (skill, 0)
+                asyncio.run(hero.use_skill(skill, 0, self.foe.id, 0))
+                self.live(1)
+                self.assertEqual((hero.agent.resting, hero.take("AgentEventWithTarget")), ({}, []))
+                self.live(5)
+                self.assertTrue(hero.agent.resting)
+                hero.agent.resting = {}
+                hero.told.clear()
+
     def test_who_walks_breaks_off_a_spell_but_no_focus(self):
         hero = self.hero
         for skill, goes_on in (LANCE, False), (FOCUS, True):

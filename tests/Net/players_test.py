@@ -42,7 +42,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -830,6 +830,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], price, []))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 60))
         self.assertEqual(len(self.hero.take("VendorRefused")), 5)
+        while mine.has_room(Item(KINDS["blade"])):
+            mine.receive(Item(KINDS["blade"]))
+        await carry_out(self.hero, self.hero.deal(1, 40, [], 0, [blade]))
+        self.assertEqual(self.hero.take("VendorRefused"), [(DealRefusal.TOLD,)], "the bags are full, which is told once")
 
     async def test_what_comes_joins_what_is_there(self):
         for _ in range(19):

@@ -190,9 +190,9 @@ void WeaponSlot::UpdateTip()
 {
     const ItCliWeapons items = ItCliGetWeaponSet(m_set);
     if (items.main != ItemId{} && items.off != ItemId{})
-        FrTipSet(Frame(), &GmTipItemCompareProc, GmTipItemCompareParam{items.main, items.off});
+        FrTipSet(Frame(), &GmTipItemCompareProc, GmTipItemCompareParam{items.main, items.off}, GM_TIP_ITEM_FOR_OWNER);
     else if (const ItemId item = items.main != ItemId{} ? items.main : items.off; item != ItemId{})
-        FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{IdNumber(item)});
+        FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{IdNumber(item)}, GM_TIP_ITEM_FOR_OWNER);
     else
         FrTipClear(Frame());
 }

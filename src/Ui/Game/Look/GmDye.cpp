@@ -179,10 +179,10 @@ private:
         return mix;
     }
     void Update();
-    void ShowTarget(uint32_t mix) const;
+    void ShowTarget(uint32_t mix);
 
     std::array<ItemId, GM_DYES> m_dyes{};
-    ItemId m_target{};
+    ItemId m_target{}, m_seen{};     // the second one is where the camera looks
 };
 
 void Dye::Create(const FrCreateMsg& in)
@@ -243,7 +243,7 @@ void Dye::Update()
     ShowTarget(mix);
 }
 
-void Dye::ShowTarget(uint32_t mix) const
+void Dye::ShowTarget(uint32_t mix)
 {
     constexpr GmDollPreset VIEWS[COMPOSITE_EQUIPMENT_SLOTS] = {
         GmDollPreset::MAIN_HAND, GmDollPreset::OFF_HAND, GmDollPreset::CHEST, GmDollPreset::LEGS,  GmDollPreset::HELMET,
@@ -262,7 +262,14 @@ void Dye::ShowTarget(uint32_t mix) const
         FrSendMessage(preview, GmDollItemMsg{m_target, slot, mix});
     FrSendMessage(preview, GmDollMouseMsg{{.turns = true, .hasCursor = true, .zoom = view}});
     FrSetMouseMask(preview, FR_MOUSE_DROP);
-    FrSendMessage(preview, GmDollFocusMsg{view, false});
+    std::optional<float> side;
+    if (m_target != std::exchange(m_seen, m_target))
+    {
+        constexpr float LEFT = GM_DOLL_FRONT + 1;     // where one sees more than a shield's edge
+        const bool isShield = m_target != ItemId{} && ItCliItemGetData(m_target).type == ITEM_TYPE_SHIELD;
+        side = isShield ? LEFT : GM_DOLL_FRONT;
+    }
+    FrSendMessage(preview, GmDollFocusMsg{view, false, side});
 }
 
 void Dye::Apply()

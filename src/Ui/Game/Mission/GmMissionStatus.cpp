@@ -39,12 +39,18 @@ public:
     void Cancel()
     {
         FrEnable(Child(CANCEL), false);     // until the answer
+        m_isAsking = true;
         PyCliStatusRequest();
+        m_isAsking = false;
     }
-    template <typename Answer>
-    void HearAnswer(const Answer& in)
+    void HearAnswer(const PartyCancelAnswered& in)
     {
         if (in.code != PARTY_RESULT_DONE)
+            FrEnable(Child(CANCEL), true);
+    }
+    void HearRefused()
+    {
+        if (m_isAsking)     // else something else was refused
             FrEnable(Child(CANCEL), true);
     }
     void HearBusy(const TournamentBusyChanged& in) { FrEnable(Child(SHOW), !in.isBusy); }
@@ -79,7 +85,7 @@ private:
     GmStatusTime m_kind = GmStatusTime::NONE;
     double m_seconds = 0;
     long m_shown = -1;
-    bool m_isFlashing = false;
+    bool m_isFlashing = false, m_isAsking = false;
 };
 
 void Entry::Set(const GmMissionStatusEntryMsg& in)
@@ -159,8 +165,7 @@ constexpr FrRow<Entry> ENTRY_ROWS[] = {
     // its buttons
     FrFrom<0, CtlClicked, &Entry::Choose>, FrFrom<1, CtlClicked, &Entry::Cancel>,
     FrFrom<2, CtlClicked, &Entry::ShowTournament>, FrHear<TournamentBusyChanged, &Entry::HearBusy>,
-    FrHear<PartyCancelAnswered, &Entry::HearAnswer<PartyCancelAnswered>>,
-    FrHear<PartyAnswered, &Entry::HearAnswer<PartyAnswered>>,     // nothing was sent
+    FrHear<PartyCancelAnswered, &Entry::HearAnswer>, FrHear<PartyAnswered, &Entry::HearRefused>,     // nothing was sent
 };
 
 // --- All of them ---

@@ -5,6 +5,7 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Events/PrefEvents.h"
+#include "Messages/DealRefusal.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlFrameList.h"
@@ -71,7 +72,7 @@ public:
 
     // --- The merchant ---
     void HearPrice(const VendorPrice& in);
-    void HearRefused()
+    void HearRefused(const VendorRefused& in)
     {
         if (!std::exchange(m_isBusy, false))
         {
@@ -80,7 +81,8 @@ public:
                 ShowCost();
             return;
         }
-        CommCliShowText(CHAT_GAME, TEXT_DEAL_REFUSED);
+        if (DealRefusal{in.reason} != DealRefusal::TOLD)
+            CommCliShowText(CHAT_GAME, TEXT_DEAL_REFUSED);
         m_price.reset();
         ShowCost();
     }

@@ -170,6 +170,11 @@ public:
     }
     void EndTrade() { m_lastTrade = TimeGetMs(); }
     void UpdateTradeButton();
+    void HearState(const AgentStateChanged& in)
+    {
+        if (in.agent == CharCliPlayerGetAgent() && in.changed & CHAR_DEAD)
+            UpdateTradeButton();
+    }
 
 private:
     FrameId At(GmChild child) const { return Child(Id(child)); }
@@ -428,7 +433,8 @@ void GmItems::UpdateTradeButton()
     const bool isOther = AvAgentIsValid(target) && target != CharCliPlayerGetAgent() &&
                          AvCharGetPlayerNumber(target) != PlayerId{} &&
                          AvCharGetAllegiance(target) != Allegiance::ENEMY;
-    GmViewShow(GmChild::TRADE_BUTTON, isOther && !IsTrading());
+    const bool isDead = AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD;
+    GmViewShow(GmChild::TRADE_BUTTON, isOther && !isDead && !IsTrading());
 }
 
 constexpr FrRow<GmItems> ROWS[] = {
@@ -476,6 +482,7 @@ constexpr FrRow<GmItems> ROWS[] = {
     FrHear<TradeEnded, &GmItems::AskNextPartner>,
     FrHear<TradeCompleted, &GmItems::AskNextPartner>,
     FrHear<TargetChanged, &GmItems::UpdateTradeButton>,
+    FrHear<AgentStateChanged, &GmItems::HearState>,
     FrFrom<Id(GmChild::TRADE_BUTTON), CtlClicked, &GmItems::ClickTrade>,
     FrFrom<TRADE, GmTradeBegun, &GmItems::BeginTrade>,
     FrFrom<TRADE, GmTradeOver, &GmItems::EndTrade>,

@@ -484,10 +484,13 @@ void Doll::Aim(float seconds)
     if (m_wanted)
     {
         m_focus = m_wanted->preset;
+        GmDollSight sight = find(m_focus);
+        if (m_wanted->side)
+            sight.side = m_wanted->side;
         if (m_focus == GmDollPreset::WHOLE && zoom != GmDollPreset::WHOLE && zoom != GmDollPreset::NONE)
             m_camera.LookAtWhole(m_wanted->isAtOnce);
         else
-            m_camera.Look(find(m_focus), m_focus == zoom, m_wanted->isAtOnce);
+            m_camera.Look(sight, m_focus == zoom, m_wanted->isAtOnce);
         m_wanted.reset();
     }
     if (zoom != GmDollPreset::NONE)

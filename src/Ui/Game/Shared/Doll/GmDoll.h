@@ -7,6 +7,7 @@
 #include "Model/CpsApi.h"
 #include "Ui/Frame/Frame.h"
 
+#include <numbers>
 #include <optional>
 
 extern const FrClass GmDollProc;
@@ -50,6 +51,8 @@ enum GmDollHide : uint32_t     // what the player doesn't want to be seen
     GM_DOLL_HIDE_COSTUME_HEAD = 0x8
 };
 
+constexpr float GM_DOLL_FRONT = std::numbers::pi_v<float> / 2;
+
 struct GmDollMouse
 {
     bool turns = true;                          // a held button turns the character
@@ -72,7 +75,8 @@ FR_MESSAGE_LIKE(71, GmDollMouseMsg, GmDollMouse);
 FR_MESSAGE(73, GmDollEmblemMsg, std::optional<EmblemDesign> design;);
 FR_MESSAGE(74, GmDollEmblemColorMsg, uint32_t teamColor;);
 FR_MESSAGE(75, GmDollHideMsg, uint32_t clear, set;);     // GmDollHide
-FR_MESSAGE(76, GmDollFocusMsg, GmDollPreset preset; bool isAtOnce;);
+FR_MESSAGE(76, GmDollFocusMsg, GmDollPreset preset; bool isAtOnce;
+           std::optional<float> side = {};);     // from which one looks, in radians; else as it was
 FR_MESSAGE(77, GmDollComponentMsg, uint32_t composite, dyeSet, color;);
 
 // To the parent.

@@ -1,12 +1,14 @@
 #include "Ui/Game/Shared/Doll/GmDollCamera.h"
 
+#include "Ui/Game/Shared/Doll/GmDoll.h"
+
 #include <algorithm>
 #include <cmath>
 
 namespace
 {
 constexpr float SOFT = 0.25f, SOFTER = 0.5f;     // seconds
-constexpr float FRONT = std::numbers::pi_v<float> / 2, ROUND = 2 * std::numbers::pi_v<float>;
+constexpr float ROUND = 2 * std::numbers::pi_v<float>;
 
 SmoothValue Resting(float value, float smoothTime)
 {
@@ -19,7 +21,7 @@ void Set(SmoothValue& value, float to)
 }
 
 GmDollCamera::GmDollCamera()
-    : m_angle(Resting(GM_DOLL_WHOLE_ANGLE, SOFT)), m_side(Resting(FRONT, SOFT)),
+    : m_angle(Resting(GM_DOLL_WHOLE_ANGLE, SOFT)), m_side(Resting(GM_DOLL_FRONT, SOFT)),
       m_nearness(Resting(0, SOFTER)), m_point{Resting(0, SOFT), Resting(0, SOFT), Resting(GmDollSight{}.point.z, SOFT)}
 {
 }

@@ -34,11 +34,14 @@ uint32_t GetOwnerLevel(ItemId item)
     return level == LEVEL_UNKNOWN ? 0 : level;
 }
 
+ItCliNames GetNamesIn(FrameId tip, ItemId item, uint32_t options)
+{
+    return GetNames(item, options, 0, FrTestStyle(tip, GM_TIP_ITEM_FOR_OWNER) ? GetOwnerLevel(item) : 0);
+}
+
 Said SayItem(FrameId tip, const GmTipItemParam& about)
 {
-    const ItemId item{about.item};
-    const bool isForOwner = FrTestStyle(tip, GM_TIP_ITEM_FOR_OWNER);
-    return {GetNames(item, about.options, 0, isForOwner ? GetOwnerLevel(item) : 0)};
+    return {GetNamesIn(tip, ItemId{about.item}, about.options)};
 }
 Said SayPvpItem(FrameId, const GmTipItemParam& about)
 {
@@ -52,9 +55,9 @@ Said SayValue(FrameId, const GmTipItemValueParam& about)
 {
     return {GetNames(about.item, about.options, about.quantity)};
 }
-Said SayBoth(FrameId, const GmTipItemCompareParam& about)
+Said SayBoth(FrameId tip, const GmTipItemCompareParam& about)
 {
-    return {GetNames(about.item, about.options), GetNames(about.other, about.options)};
+    return {GetNamesIn(tip, about.item, about.options), GetNamesIn(tip, about.other, about.options)};
 }
 Said SayCraft(FrameId, const GmTipItemCraftParam& about)
 {
