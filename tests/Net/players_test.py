@@ -1529,6 +1529,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(FOES):
             friend.win()
         self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
+        self.assertEqual((hero.agent.most_health, hero.agent.most_energy), (95, 28))
         self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
