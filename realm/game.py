@@ -273,15 +273,15 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.ticket.character.map = target.id
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
-        leads = company.leader is self if company else bool(party) and self.ticket.leads
+        leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
         henchmen = [(henchman.name, *self.place.describe_kind(henchman))
                     for henchman in company.henchmen] if company and leads and target.kind else ()     # there are others in towns
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(company) and company.on_mission, company.leader.name if company else '', former=self.shown, district=district))
+            bool(company) and company.on_mission, company.leader.name if company else '', district=district))
 
     def send_away(self, ticket):
-        self.has_left = True
+        self.has_left, ticket.former = True, self.shown
         token, connect_value = self.realm.world.admit(ticket)
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, ticket.district.region,
                   ticket.map.id, ticket.map.kind, connect_value)

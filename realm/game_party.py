@@ -250,9 +250,9 @@ class Parties(Person):
         """For whoever loses the connection or watches a match, and may come back to it."""
         if self.party and len(self.party.players) > 1:
             number = self.party.number
+            stands_in = any(ticket.leads for ticket in self.realm.world.find_away(number, self.ticket))     # whoever leads here now
             for player in self.party.players:
-                player.ticket.party = number
-            self.ticket.leads = self.party.leader is self
+                player.ticket.party, player.ticket.leads = number, player is self.party.leader and not stands_in
 
     def tell_of_leaving(self, how=HAS_LEFT):
         """Before it: those who stay hear of it, and who leads them then."""

@@ -276,16 +276,23 @@ class World:
 
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
-        a match that they watch in the same way, and come back from it, also when nobody of the party is there yet."""
+        a match that they watch in the same way, and come back from it, also when nobody of the party is there yet. The others may
+        have lost theirs, too."""
         for shown, ticket in self.tickets.items():
             if ticket.character is character and ticket.lost_at:
                 has_watched, ticket.observes = ticket.observes, False
                 if self.lead_back(ticket):
                     return self.tickets.pop(shown)
-                if has_watched and ticket.can_come_back:
+                if ticket.can_come_back and (has_watched or self.find_away(ticket.party, ticket)):
                     ticket.map = self.maps[character.map]
                     return self.tickets.pop(shown)
         return None
+
+    def find_away(self, party, own):
+        """The tickets of others who may come back to a party: they watch a match, or were cut off not long ago."""
+        away = [player.ticket for player in self.players if player.ticket.observes]
+        away += [ticket for ticket in self.tickets.values() if ticket.observes or ticket.lost_at and ticket.can_come_back]
+        return [ticket for ticket in away if party and ticket.party == party and ticket is not own]
 
     def lead_back(self, ticket):
         """To where the party is now, from which somebody was cut off not long ago, or which went on while they loaded its last

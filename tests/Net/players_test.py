@@ -1,6 +1,7 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
 import gc
+import itertools
 import math
 import random
 import re
@@ -463,12 +464,33 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.realm.place = lambda map, district: self.place
         self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
         client = GameConnection(self.realm, None, unittest.mock.Mock())
-        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"", Ticket(account, Character("Hero"), world.maps[2], 7)
+        client.send, client.shown, client.ticket = unittest.mock.Mock(), b"there", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
         self.friend.ticket.map = world.maps[19]
         await client.enter()
         order, _, _, _, map, *_ = client.send.call_args.args
         self.assertEqual((order, map), ("TransferOrder", 19))
+        self.assertEqual(world.take_ticket(b"there").map.id, 19, "also when it is killed on the way")
+
+    async def test_two_who_are_cut_off_are_together_again(self):
+        """Whoever led does so again, whichever of them comes first."""
+        world = self.realm.world
+        for order in itertools.permutations(("Hero", "Old Friend")):
+            for is_cut_off_first in "Hero", "Old Friend":
+                with self.subTest(order=order, is_cut_off_first=is_cut_off_first):
+                    people = {name: Client(self.realm, self.place, name) for name in ("Hero", "Old Friend")}
+                    people["Hero"].party.absorb(people["Old Friend"].party)
+                    for name in sorted(people, key=lambda name: name != is_cut_off_first):
+                        person = people[name]
+                        person.ticket.character.map, person.ticket.lost_at = 1, time.monotonic()
+                        world.tickets[name] = person.ticket
+                        person.keep_party()
+                        await person.leave()
+                        world.players.remove(person)
+                    for name in order:
+                        ticket = world.take_lost(people[name].ticket.character)
+                        people[name] = Client(self.realm, self.place, name, ticket.party, ticket.leads)
+                    self.assertEqual([player.name for player in people["Hero"].party.players], ["Hero", "Old Friend"])
 
     async def test_whoever_left_in_a_match_comes_back_from_watching_to_the_town(self):
         world, hero = self.realm.world, Character("Hero", map=12)
@@ -562,7 +584,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ticket = world.take_lost(watcher.ticket.character)
             self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
             back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
-        self.assertCountEqual(back[0].party.players, back)
+        self.assertEqual(back[0].party.players, back, "who led does so again")
 
     async def test_those_who_watch_a_match_hear_each_other(self):
         third = Client(self.realm, self.place, "Third")
