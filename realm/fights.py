@@ -263,7 +263,7 @@ class Fights:
         agent.health = 1.0 if skill else 0.5
         if agent.connection:
             agent.connection.rise()
-        agent.energy, agent.energy_at = min(energy / agent.MOST_ENERGY, 1) if skill else 0.5, self.clock
+        agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock
         return [('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
                 *agent.describe_energy()]
 
@@ -391,7 +391,7 @@ class Fights:
         return [*self.wound(agent, target, points, skill), *self.heal(agent, agent, points, skill)]
 
     def energy(self, agent, target, points, skill):
-        part = min(points / target.MOST_ENERGY, 1 - target.rested_energy)
+        part = min(points / target.most_energy, 1 - target.rested_energy)
         target.energy, target.energy_at = target.rested_energy + part, self.clock
         return [('AgentValueWithTarget', Event.ENERGY_CHANGE, target.id, agent.id, part), *target.describe_energy()]
 

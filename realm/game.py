@@ -264,7 +264,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if not leads:
             self.tell_of_leaving()
         number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0
-        for player in list(self.party.players) if leads else [self]:
+        company = [player for player in self.party.players if not player.has_left] if leads else [self]
+        for player in company:
             player.transfer(target, number, district=district)
         return f'{self.name} travels to map {map}'
 

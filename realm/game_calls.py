@@ -36,7 +36,7 @@ def list_values(kind, agent):
     if kind == CallKind.LEVEL:
         return [coded.text(AT_LEVEL, agent.level)]
     name, part, most = ((HEALTH_NAME, agent.health, agent.most_health) if kind == CallKind.HEALTH else
-                        (ENERGY_NAME, agent.rested_energy, agent.MOST_ENERGY))
+                        (ENERGY_NAME, agent.rested_energy, agent.most_energy))
     return [coded.text(name), coded.text(SO_MUCH, round(max(part, 0) * most), most)]
 
 

@@ -6,7 +6,6 @@ import coded
 from connection import answers, command, expect
 from deeds import find_skill
 from person import Person
-from place import count_health
 from shared import read_table
 from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind, TitleFlags
@@ -66,9 +65,8 @@ class Looks(Person):
                 self.send('PointCounterAdd', PointCounter.LEVEL, 1)
                 self.send('AttributeTotalPoints', self.agent.id, self.most_points)
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
-                self.agent.most_health = count_health(character.level)
-                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level),
-                                ('AgentEvent', Event.MOST_HEALTH, self.agent.id, self.agent.most_health))
+                self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
+                self.grow()
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles

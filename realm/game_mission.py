@@ -36,6 +36,7 @@ class Missions(Person):
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, next(Effect.numbers))
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         self.felled, self.morale = ticket.felled, ticket.morale
+        self.grow()
         for player in self.party.players:
             if player.felled:
                 self.party.tell('AgentPair', player.agent.id, player.felled)
@@ -83,6 +84,7 @@ class Missions(Person):
         """On missions, who falls loses some of it. The whole party sees that."""
         self.morale = self.ticket.morale = max(self.morale + by, LEAST_MORALE)
         self.party.tell('Morale', self.agent.id, self.morale)
+        self.grow()
 
     def fall(self, seconds):
         super().fall(seconds)

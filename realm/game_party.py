@@ -403,13 +403,11 @@ class Parties(Person):
     @answers('PartyCancelStart')
     async def cancel_start(self):
         """The others hear who doesn't want to."""
-        if not self.party.start:
-            self.send('PartyCancelResult', PartyResult.CANNOT_NOW)
-            raise Refused('the party enters nothing')
-        self.party.end_start()
-        for player in self.party.players:
-            if player is not self:
-                player.notify(DECLINES, self.name)
+        if self.party.start:            # else somebody was faster
+            self.party.end_start()
+            for player in self.party.players:
+                if player is not self:
+                    player.notify(DECLINES, self.name)
         self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')

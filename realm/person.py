@@ -5,7 +5,7 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import OWN_SIDE, PLAYER, Agent, count_health
+from place import ENERGY, OWN_SIDE, PLAYER, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
@@ -73,6 +73,13 @@ class Person:
                            SPEED, most_health=count_health(self.ticket.character.level))
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
 
+    def grow(self):
+        """Or shrink: health and energy follow one's level and morale."""
+        agent, part = self.agent, self.morale / USUAL_MORALE
+        agent.most_health, agent.most_energy = round(count_health(agent.level) * part), round(ENERGY * part)
+        self.place.tell(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
+        self.show_energy(agent)
+
     def appear(self, life=Player):
         self.life = life(self.place, self.place.add(self.agent))
         self.place.lives.append(self.life)
@@ -106,7 +113,7 @@ class Person:
         self.deed.add_done_callback(lambda _: deed.close())     # it may have been cancelled before its first step
 
     def show_energy(self, agent):
-        self.send('AgentEvent', Event.MOST_ENERGY, agent.id, agent.MOST_ENERGY)
+        self.send('AgentEvent', Event.MOST_ENERGY, agent.id, agent.most_energy)
         self.send_together(agent.describe_energy())
 
     def find(self, agent):

@@ -32,6 +32,7 @@ SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemTyp
 FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
 FANGS = 3, 23                   # and those of creatures
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
+ENERGY = 30
 SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
 SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
@@ -69,7 +70,7 @@ def count_health(level):
 
 
 class Agent:
-    MOST_ENERGY, REST = 30, 0.03        # the second is the part of it that comes back each second
+    REST = 0.03                         # the part of the energy that comes back each second
 
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
@@ -83,7 +84,7 @@ class Agent:
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.turns, self.spins = None, False        # where to and how fast, as soon as it stands; on and on
         self.most_health, self.health = most_health, 1.0
-        self.energy, self.energy_at = 1.0, place.clock
+        self.most_energy, self.energy, self.energy_at = ENERGY, 1.0, place.clock
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
@@ -132,9 +133,9 @@ class Agent:
     def spend(self, energy):
         """False when there isn't as much."""
         rested = self.rested_energy
-        if energy > rested * self.MOST_ENERGY:
+        if energy > rested * self.most_energy:
             return False
-        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, self.place.clock
+        self.energy, self.energy_at = rested - energy / self.most_energy, self.place.clock
         return True
 
     def describe_energy(self):

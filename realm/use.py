@@ -45,7 +45,7 @@ class Use:
             return NO_WEAPON
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
             return NO_ADRENALINE
-        return NO_ENERGY if self.energy > agent.rested_energy * agent.MOST_ENERGY else 0
+        return NO_ENERGY if self.energy > agent.rested_energy * agent.most_energy else 0
 
     @property
     def has_lost_target(self):

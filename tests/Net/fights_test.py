@@ -282,7 +282,7 @@ class Fights(PlaceTest):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
         self.use(RETURN)
-        self.assertEqual((fallen.health, fallen.energy), (1, 25 / fallen.MOST_ENERGY))
+        self.assertEqual((fallen.health, fallen.energy), (1, 25 / fallen.most_energy))
         self.assertTrue(self.hero.take("SkillRechargeDisable"))
         with self.assertRaises(Refused):
             self.use(RETURN)

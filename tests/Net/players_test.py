@@ -405,6 +405,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
         self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
 
+    async def test_whoever_leaves_the_party_by_the_map_is_not_taken_along(self):
+        """Though the leader goes before they are gone."""
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        self.hero.shown = self.friend.shown = b""
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
+            self.friend.travel(377)
+            self.hero.travel(2)
+        self.assertEqual([order[3] for person in (self.friend, self.hero) for order in person.take("TransferOrder")], [377, 2])
+
     async def test_members_see_each_other_come_and_go(self):
         hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         friend.send = unittest.mock.Mock()
@@ -1551,6 +1561,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(FOES):
             friend.win()
         self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
+        self.assertEqual((hero.agent.most_health, hero.agent.most_energy), (95, 28))
         self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])

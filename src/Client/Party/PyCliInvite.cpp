@@ -15,12 +15,12 @@ namespace
 {
 constexpr uint32_t ENTER_SAYS_CODE = PARTY_ENTER_RESULTS;     // in place of one of the results about entering
 
-// With a line in the chat.
+// With a line in the chat, unless one sees that it is done.
 template <typename Event>
 void Report(uint32_t code)
 {
     const CodedText text = PyCliGetResultText(code);
-    if (text)
+    if (text && code != PARTY_RESULT_DONE)
         CommCliShowText(CHAT_GAME, text);
     GamePost(Event{code, text});
 }
