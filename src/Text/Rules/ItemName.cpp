@@ -259,6 +259,8 @@ private:
             return TEXT_HINT_OPEN;
         case ITEM_TYPE_KIT:
             return m_kitHint;
+        case ITEM_TYPE_TROPHY:     // such as a key
+            return Is(ITEM_USABLE) ? TextId(TEXT_HINT_USE_THERE) : TEXT_NONE;
         default:
             return TEXT_NONE;
         }

@@ -108,6 +108,7 @@ TEST_F(ItemName, TellWhatModifiersDo)
         {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, {{TEXT_ONLY_FOR, Str1(TEXT_SHIELD)}}},
         {{Word(606, 2)}, {.type = ITEM_TYPE_KIT, .options = ITEM_NAME_USE_HINT}, {TEXT_HINT_USE_ON}},
         {{Word(606, 7)}, {.type = ITEM_TYPE_KIT, .options = ITEM_NAME_USE_HINT}, {TEXT_HINT_OPEN}},
+        {{}, {.type = ITEM_TYPE_TROPHY, .options = ITEM_NAME_USE_HINT, .flags = ITEM_USABLE}, {TEXT_HINT_USE_THERE}},
         {{},
          {.options = ITEM_NAME_VALUE, .flags = ITEM_HAS_VALUE, .value = 1500},
          {{TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_VALUE), Str2({TEXT_PRICE_LONG, Num1(1), Num2(500)})}}},
