@@ -579,6 +579,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world, arena = self.realm.world, self.realm.world.maps[12]
         self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
         self.hero.party.absorb(self.friend.party)
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        await self.hero.add_henchman(ines.id)
         watchers = self.hero, self.friend
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
             for watcher in watchers:
@@ -593,6 +595,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             world.players.remove(watcher)
             ticket = world.take_lost(watcher.ticket.character)
             self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            self.assertFalse(ticket.henchmen, "Ines is still here")
             back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
         self.assertEqual(back[0].party.players, back, "who led does so again")
 
