@@ -69,6 +69,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
+        former = (player for player in self.realm.world.players if player.shown == self.shown and not player.has_left)
+        if stuck := next(former, None):         # it has crashed, and shows its report
+            stuck.give_way()
         self.ticket = self.realm.world.take_ticket(self.shown)
         return 0 if self.ticket else ServerResult.IMPOSSIBLE
 

@@ -20,6 +20,7 @@ class Person:
     heroes = pets = minions = ()
     served_party = None     # in which the client lists the minions
     number = 0              # on this map
+    shown = b''             # by a client, to come in
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
     is_on_mission = False

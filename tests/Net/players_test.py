@@ -544,6 +544,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertNotIn(former, world.players)
         self.assertIsNone(world.take_ticket(former.shown), "it can't come back beside the new one")
 
+    async def test_who_comes_back_after_a_crash_finds_the_place_free(self):
+        """Though the client that has crashed still shows its report, and is connected."""
+        world, shown = self.realm.world, b"shown".ljust(44)
+        former, back = (GameConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), shown, Ticket(Account(), Character("Hero"), world.maps[1])
+        world.players.append(former)
+        self.assertEqual(back.admit(bytes(12) + shown + bytes(8)), 0)
+        self.assertEqual((back.ticket, former in world.players), (former.ticket, False))
+
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
