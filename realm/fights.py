@@ -16,6 +16,7 @@ FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health that comes back,
 RESTS = 4000                    # so often
+SHOWN = 1000                    # until clients have surely shown a blow and its wound
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
@@ -200,6 +201,7 @@ class Fights:
         part = 1 / victim.most_health
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
+        victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             self.stop(victim)
@@ -243,8 +245,14 @@ class Fights:
             return []
         target.health += gain
         if gain * target.most_health < 0.5:     # clients would show a 0
-            return [('AgentValue', Event.HEALTH_FRACTION, target.id, target.health)]
+            return self.describe_health(target)
+        target.changed_at = self.clock
         return [*self.name_cause(target, skill), ('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)]
+
+    def describe_health(self, agent):
+        """Not while a wound or its healing still has to be shown: clients would count that twice."""
+        is_shown = self.clock >= agent.changed_at + SHOWN
+        return [('AgentValue', Event.HEALTH_FRACTION, agent.id, agent.health)] if is_shown else []
 
     def rest(self, agent):
         """Now and then, once nobody has struck for a while."""
@@ -309,7 +317,7 @@ class Fights:
         if 'pace' in changes:
             messages.append(agent.attack_timing)
         if 'rate' in changes and not agent.is_dead:
-            messages += [('AgentValue', Event.HEALTH_FRACTION, agent.id, agent.health),
+            messages += [*self.describe_health(agent),
                          ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
         return messages
 

@@ -90,6 +90,7 @@ class Agent:
         self.winner = None              # the player by whom it fell
         self.spared_until = 0           # on the place's clock: nobody hurts it
         self.struck_at = self.rested_at = self.lived_until = place.clock
+        self.changed_at = 0             # its health, by a wound or by healing
         self.lies_until = 0             # thrown to the ground
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each

@@ -156,6 +156,12 @@ class Fights(PlaceTest):
         *_, (kind, victim, user, part) = self.hero.take("AgentValueWithTarget")
         self.assertEqual((kind, victim, user, round(part, 3)), (Event.WOUND, self.foe.id, self.hero.agent.id, -0.01), "one point was left")
 
+    def test_a_wound_counts_once_when_it_bleeds(self):
+        """Clients show it when the blow lands, and would take it from a health that has it already."""
+        self.use(GASH, self.foe, seconds=3)
+        told = [value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_FRACTION]
+        self.assertEqual(told, [])
+
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""
         life = next(life for life in self.place.lives if life.agent is self.foe)
