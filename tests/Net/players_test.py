@@ -1158,6 +1158,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.show_inventory()
         self.assertEqual((hero.inventory.items, hero.inventory.stored), ([pelt], 30))
 
+    async def test_friends_see_whichever_character_one_plays(self):
+        ada, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
+        ada.send, bo.send, account = unittest.mock.Mock(), unittest.mock.Mock(), Account()
+        account.characters = [Character("Bo"), Character("Other")]
+        ada.enter(Account(), Character("Ada"))
+        ada.account.friends["Bo"] = FriendKind.FRIEND
+        for character in account.characters:
+            bo.enter(account, character)
+            ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", character.name)
+        bo.leave()
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
         account.characters = [ana, ben]
