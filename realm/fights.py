@@ -9,6 +9,7 @@ import math
 import random
 
 from deeds import LASTS, SPELLS, scale
+from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, count_points, less, longer
 from motion import distance
 from words import AgentEventKind as Event, AgentTag, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
 
@@ -70,7 +71,8 @@ class Ground:
         self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
         self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
         self.target, self.spot, self.shows = target, target.spot, place.clock + SHOWS
-        self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
+        seconds = LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)
+        self.ends = place.clock + seconds * 1000 * (longer(user, SWORN_DUTY) if self.whom == 'near' else 1)
         place.lives.append(self)
         if self.whom == 'near':
             user.send('BuffSourceAdd', user.id, user.id, skill.id, rank, self.number)
@@ -182,7 +184,8 @@ class Fights:
             agent.charge(HIT)
             blow = round(agent.blow * max(1 + EACH_LEVEL * (agent.level - victim.level), FEEBLEST))
             points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
-            return [*self.wound(agent, victim, points, skill), *and_then()]
+            is_double = random.random() < longer(agent, QUICK_HANDS) - 1
+            return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + and_then()
 
         done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
@@ -199,7 +202,8 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        part = max(victim.health, part) if points == math.inf else max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) * part
+        armor = min(victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)
+        part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
         victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
@@ -350,6 +354,11 @@ class Fights:
             messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
             messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
             messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
+        if skill.type == SkillType.SONG and (points := count_points(agent, PERFECT_PITCH)):
+            messages += self.energy(agent, agent, points, skill)
+        if skill.type == SkillType.CALL and (most := count_points(agent, BEARING)):
+            listeners = len(self.find_reached(agent, agent, 'allies')) - 1
+            messages += self.energy(agent, agent, min(listeners, most), skill) if listeners else []
         if skill.type in (SkillType.CALL, SkillType.SONG):
             for friend in self.find_reached(agent, agent, 'allies'):
                 for effect in [effect for effect in friend.effects if effect.skill.type == SkillType.REFRAIN]:
@@ -455,7 +464,7 @@ class Fights:
     def spirit(self, agent, target, points, skill):
         """Its level and its time are numbers of the tip, too."""
         rank = agent.rank(skill)
-        level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank)
+        level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank) * longer(agent, SWORN_DUTY)
         spirit = self.summon(agent, SPIRIT, skill.name, level, SPIRIT_HEALTH * level)
         self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
         return []
