@@ -171,6 +171,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
+        self.send('MapWord', self.ticket.character.chapter)
         self.show_quests()
 
     def spawn(self):
