@@ -935,6 +935,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update(dict.fromkeys(QUESTS, True))
         self.assertIn("missions go on", read(hero.find_way_on()))
 
+    async def test_another_quest_is_followed_once_one_has_ended(self):
+        hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
+        hero.quests.update(dict.fromkeys((ended, given_up, left), False))
+        hero.ticket.character.followed = ended
+        hero.complete(QUESTS[ended])
+        await hero.give_up_quest(given_up)
+        self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], [given_up, left])
+        hero.complete(QUESTS[left])
+        self.assertEqual(hero.take("QuestActivate"), [])
+
     async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
         maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
         hero, friend = self.hero, self.friend
