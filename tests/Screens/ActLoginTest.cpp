@@ -66,9 +66,15 @@ TEST_F(ActLoginTest, AFailureIsToldAndThePasswordForgotten)
     EXPECT_EQ(Read(Field(u"EditAccount")), "mira@example.org");
     EXPECT_TRUE(FrHasKeyFocus(Field(u"EditPassword")));
 
-    LogIn(u"mira example.org");     // no address: nobody is asked
-    EXPECT_TRUE(FrIsEnabled(At(u"Login")));
-    EXPECT_NE(Read(m_opened).find("can't contain the marked"), std::string::npos);
+    for (const auto& [address, problem] :     // nobody is asked
+         {std::pair(u"mira@@example.org", "can't contain the marked"), std::pair(u"mira.example", "isn't a valid")})
+    {
+        LogIn(address);
+        EXPECT_TRUE(FrIsEnabled(At(u"Login")));
+        EXPECT_NE(Read(m_opened).find(problem), std::string::npos);
+        Press(KEY_ENTER);
+        Settle();
+    }
 }
 
 TEST_F(ActLoginTest, AfterThePortalTheGamesOwnServerIsAskedOnce)

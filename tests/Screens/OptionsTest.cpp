@@ -260,6 +260,8 @@ TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
                           PrGetNumber(PR_NUMBER_REFRESH)};
     };
     const auto before = read();
+    const auto readFullScreen = [] { return GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_WIDTH); };
+    const uint32_t fullScreen = readFullScreen();     // to which Alt and Enter lead from the window
     for (const DlgMsgButton answer : {DlgMsgButton::NO, DlgMsgButton::YES})
     {
         Open(DlgOptGrProc, 0, {}, ROOM);
@@ -272,6 +274,7 @@ TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
         EXPECT_EQ(read(), before);
         FrNotifyParent(At(0u), DlgMsgAnswered{answer});
         EXPECT_EQ(read(), answer == DlgMsgButton::YES ? (std::array{0u, 1600u, 75u}) : before);
+        EXPECT_EQ(readFullScreen(), answer == DlgMsgButton::YES ? 1600 : fullScreen);
     }
 }
 

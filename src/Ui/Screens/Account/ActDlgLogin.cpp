@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/ServerResult.h"
@@ -280,7 +281,11 @@ constinit const FrClass ActDlgLoginProc = {.rows = ROWS, .base = &CtlDefProc};
 
 FrameId ActTellBadAddress(FrameId parent, uint32_t child, const char16_t* checked)
 {
-    return UiErrorCreateDialog(parent, child, {TEXT_ADDRESS_HAS_BAD_CHARACTERS, Lit1(checked)}, UI_ERROR_WIDE);
+    const bool isMarked = StrFindCharW(checked, u'#');     // else the @ or an end is missing
+    return UiErrorCreateDialog(parent, child,
+                               isMarked ? CodedText(TEXT_ADDRESS_HAS_BAD_CHARACTERS, Lit1(checked))
+                                        : CodedText(TEXT_EMAIL_IS_NOT_VALID),
+                               UI_ERROR_WIDE);
 }
 
 // --- Once more, from within the game ---

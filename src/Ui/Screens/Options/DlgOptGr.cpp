@@ -146,6 +146,8 @@ private:
     Outcome SetDevice() const;
     void Save()
     {
+        for (size_t i = 0; i < std::size(FULL_SCREEN); ++i)
+            m_savedFullScreen[i] = GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, FULL_SCREEN[i]);
         m_saved = {CtlDropListGetChosen(Child(MODE)), CtlDropListGetChosen(Child(REFRESH)),
                    CtlDropListGetChosen(Child(SAMPLES))};
     }
@@ -154,6 +156,8 @@ private:
 
     std::vector<DlgScreenMode> m_modes;
     Choice m_saved;     // the last one that the player has seen
+    static constexpr GrSetting FULL_SCREEN[] = {GR_SET_WIDTH, GR_SET_HEIGHT, GR_SET_REFRESH_RATE};
+    std::array<uint32_t, std::size(FULL_SCREEN)> m_savedFullScreen{};     // which a key chooses while there is a window
     bool m_waitsForList = false;
 };
 
@@ -310,6 +314,8 @@ bool Page::Revert() const
     ShowRefreshRates();
     CtlDropListChoose(Child(REFRESH), m_saved.refresh);
     CtlDropListChoose(Child(SAMPLES), m_saved.samples);
+    for (size_t i = 0; i < std::size(FULL_SCREEN); ++i)
+        GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, FULL_SCREEN[i], m_savedFullScreen[i]);
     const bool isDone = SetDevice() != Outcome::REFUSED;
     UiDeviceEndTrial();
     return isDone;
