@@ -62,8 +62,9 @@ class AuthenticationConnection(MessageConnection):
             return
         name, world = self.character.name, self.realm.world
         for client in world.clients:
-            if name in client.account.friends:
-                client.send('AuthNamesNotice', status, name, name)
+            for friend in client.account.friends:
+                if friend == name or self.account.find(friend):
+                    client.send(*world.describe_friend(friend))
         for member in world.find_members(world.find_guild(name)):
             if member.name != name and member.party:        # whoever still loads a map is told of all members then
                 member.tell_presence(name)
@@ -142,9 +143,8 @@ class AuthenticationConnection(MessageConnection):
         self.send_account(request)
         self.done(request)
         for friend, kind in account.friends.items():
-            other = self.realm.world.find_client(friend)
             self.send('AuthFriend', 0, kind, friend)
-            self.send('AuthNamesNotice', other.status if other else FriendStatus.OFFLINE, friend, friend)
+            self.send(*self.realm.world.describe_friend(friend))
         self.log(f'{name} is logged in')
 
     @answers('AuthLoginTyped')
@@ -302,8 +302,7 @@ class AuthenticationConnection(MessageConnection):
             self.account.friends[character.name] = kind
         self.send('AuthFriend', request, kind, character.name)
         if kind != FriendKind.NONE:
-            other = world.find_client(name)
-            self.send('AuthNamesNotice', other.status if other else FriendStatus.OFFLINE, character.name, character.name)
+            self.send(*world.describe_friend(character.name))
         self.done(request)
 
     @answers('AuthFriendNames')

@@ -9,6 +9,7 @@ import math
 import random
 
 from deeds import LASTS, SPELLS, scale
+from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, count_points, less, longer
 from motion import distance
 from words import AgentEventKind as Event, AgentTag, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
 
@@ -16,6 +17,7 @@ FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health that comes back,
 RESTS = 4000                    # so often
+SHOWN = 1000                    # until clients have surely shown a blow and its wound
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
@@ -69,7 +71,8 @@ class Ground:
         self.place, self.user, self.at, self.skill, self.rank, self.deeds = place, user, target.at, skill, rank, deeds
         self.whom, self.inside, self.next, self.number = deeds[0].whom, {}, place.clock, next(Effect.numbers)
         self.target, self.spot, self.shows = target, target.spot, place.clock + SHOWS
-        self.ends = place.clock + (LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)) * 1000
+        seconds = LIES if self.whom == 'there' else skill.value(deeds[0].seconds, rank)
+        self.ends = place.clock + seconds * 1000 * (longer(user, SWORN_DUTY) if self.whom == 'near' else 1)
         place.lives.append(self)
         if self.whom == 'near':
             user.send('BuffSourceAdd', user.id, user.id, skill.id, rank, self.number)
@@ -181,7 +184,8 @@ class Fights:
             agent.charge(HIT)
             blow = round(agent.blow * max(1 + EACH_LEVEL * (agent.level - victim.level), FEEBLEST))
             points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
-            return [*self.wound(agent, victim, points, skill), *and_then()]
+            is_double = random.random() < longer(agent, QUICK_HANDS) - 1
+            return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + and_then()
 
         done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
@@ -198,8 +202,10 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        part = max(victim.health, part) if points == math.inf else max(round(points * (1 - min(victim.armor, MOST_ARMOR))), 1) * part
+        armor = min(victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)
+        part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
+        victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             self.stop(victim)
@@ -243,8 +249,14 @@ class Fights:
             return []
         target.health += gain
         if gain * target.most_health < 0.5:     # clients would show a 0
-            return [('AgentValue', Event.HEALTH_FRACTION, target.id, target.health)]
+            return self.describe_health(target)
+        target.changed_at = self.clock
         return [*self.name_cause(target, skill), ('AgentValueWithTarget', Event.HEAL, target.id, agent.id, gain)]
+
+    def describe_health(self, agent):
+        """Not while a wound or its healing still has to be shown: clients would count that twice."""
+        is_shown = self.clock >= agent.changed_at + SHOWN
+        return [('AgentValue', Event.HEALTH_FRACTION, agent.id, agent.health)] if is_shown else []
 
     def rest(self, agent):
         """Now and then, once nobody has struck for a while."""
@@ -309,7 +321,7 @@ class Fights:
         if 'pace' in changes:
             messages.append(agent.attack_timing)
         if 'rate' in changes and not agent.is_dead:
-            messages += [('AgentValue', Event.HEALTH_FRACTION, agent.id, agent.health),
+            messages += [*self.describe_health(agent),
                          ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
         return messages
 
@@ -342,6 +354,11 @@ class Fights:
             messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
             messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
             messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
+        if skill.type == SkillType.SONG and (points := count_points(agent, PERFECT_PITCH)):
+            messages += self.energy(agent, agent, points, skill)
+        if skill.type == SkillType.CALL and (most := count_points(agent, BEARING)):
+            listeners = len(self.find_reached(agent, agent, 'allies')) - 1
+            messages += self.energy(agent, agent, min(listeners, most), skill) if listeners else []
         if skill.type in (SkillType.CALL, SkillType.SONG):
             for friend in self.find_reached(agent, agent, 'allies'):
                 for effect in [effect for effect in friend.effects if effect.skill.type == SkillType.REFRAIN]:
@@ -447,7 +464,7 @@ class Fights:
     def spirit(self, agent, target, points, skill):
         """Its level and its time are numbers of the tip, too."""
         rank = agent.rank(skill)
-        level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank)
+        level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank) * longer(agent, SWORN_DUTY)
         spirit = self.summon(agent, SPIRIT, skill.name, level, SPIRIT_HEALTH * level)
         self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
         return []

@@ -69,6 +69,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
+        former = (player for player in self.realm.world.players if player.shown == self.shown and not player.has_left)
+        if stuck := next(former, None):         # it has crashed, and shows its report
+            stuck.give_way()
         self.ticket = self.realm.world.take_ticket(self.shown)
         return 0 if self.ticket else ServerResult.IMPOSSIBLE
 
@@ -168,6 +171,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
+        self.send('MapWord', self.ticket.character.chapter)
         self.show_quests()
 
     def spawn(self):
@@ -275,8 +279,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
-        henchmen = [(henchman.name, *self.place.describe_kind(henchman))
-                    for henchman in company.henchmen] if company and leads and target.kind else ()     # there are others in towns
+        takes = company and leads and target.kind           # there are others in towns
+        henchmen = [(henchman.name, *self.place.describe_kind(henchman)) for henchman in company.henchmen
+                    if not observes or henchman.master is self] if takes else ()        # those of a town stay with the party
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
             bool(company) and company.on_mission, company.leader.name if company else '', district=district))

@@ -94,6 +94,7 @@ class Quests(Person):
             self.send('QuestActivate', quest.id, *self.find_goal(quest))
         self.show_done()
         self.provided = self.find_provided()
+        self.show_task_here()
         character = self.ticket.character
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = self.is_being_greeted = True
@@ -194,6 +195,23 @@ class Quests(Person):
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
 
+    def show_task_here(self):
+        """Of the quest that one follows, or of another."""
+        here = [quest for quest in self.taken if quest in self.quests_here]
+        if here:
+            quest = next((quest for quest in here if quest.id == self.ticket.character.followed), here[0])
+            self.show_task(quest)
+            if quest.id in self.provided:
+                self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
+
+    def follow_another(self, ended):
+        """One that is left, if the player has followed this one."""
+        character = self.ticket.character
+        if character.followed == ended and self.taken:
+            quest = next((quest for quest in self.taken if quest in self.quests_here), self.taken[0])
+            character.followed = quest.id
+            self.send('QuestActivate', quest.id, *self.find_goal(quest))
+
     def can_end(self, quest):
         return self.quests.get(quest.id) is False and (not quest.wants or self.find_wanted(quest))
 
@@ -218,6 +236,7 @@ class Quests(Person):
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
         self.send('ObjectiveTextsClear')
+        self.show_task_here()
         self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
@@ -253,6 +272,7 @@ class Quests(Person):
     def complete(self, quest):
         self.quests[quest.id] = True
         self.send('QuestComplete', quest.id)
+        self.follow_another(quest.id)
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
         if quest.skill_points:
             self.earn_skill_points(quest.skill_points)
@@ -289,6 +309,7 @@ class Quests(Person):
         self.find_taken(quest)
         del self.quests[quest]
         self.send('QuestRemove', quest)
+        self.follow_another(quest)
         self.show_signs()
 
     @answers('QuestSetActive')

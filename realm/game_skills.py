@@ -83,6 +83,11 @@ class Skills(Person):
             ATTRIBUTES[attribute].profession in professions[:1 if ATTRIBUTES[attribute].isPrimary else 2]
             for attribute, rank in ranks.items())
 
+    def show_free_points(self):
+        """After ranks have changed, on which one's energy may depend."""
+        self.send('AttributeFreePoints', self.agent.id, self.free_points)
+        self.show_energy(self.agent)
+
     def change_rank(self, attribute, change, difference):
         character, agent = self.ticket.character, self.agent.id
         ranks = {**character.ranks, attribute: character.ranks.get(attribute, 0) + difference}
@@ -91,7 +96,7 @@ class Skills(Person):
         rank = character.ranks.get(attribute, 0)
         self.send('AttributeChangeDone', agent, change)
         self.send('AttributeRank', agent, attribute, rank, rank)
-        self.send('AttributeFreePoints', agent, self.free_points)
+        self.show_free_points()
 
     @answers('AttributeRaise')
     async def raise_attribute(self, agent, change, attribute):
@@ -107,7 +112,7 @@ class Skills(Person):
         expect(self.may_have(wanted), 'there are no such ranks for this character')
         self.ticket.character.ranks = wanted
         self.show_professions()
-        self.send('AttributeFreePoints', self.agent.id, self.free_points)
+        self.show_free_points()
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
@@ -118,7 +123,7 @@ class Skills(Person):
         character.secondary_profession = profession
         character.ranks = {attribute: rank for attribute, rank in character.ranks.items() if self.may_have({attribute: rank})}
         self.show_professions()
-        self.send('AttributeFreePoints', self.agent.id, self.free_points)
+        self.show_free_points()
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
         fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, profession)
         character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]

@@ -5,7 +5,7 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import ENERGY, OWN_SIDE, PLAYER, Agent, count_health
+from place import OWN_SIDE, PLAYER, Agent, count_health
 from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
@@ -20,6 +20,7 @@ class Person:
     heroes = pets = minions = ()
     served_party = None     # in which the client lists the minions
     number = 0              # on this map
+    shown = b''             # by a client, to come in
     deed = None             # what one is about to do
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
@@ -75,8 +76,8 @@ class Person:
 
     def grow(self):
         """Or shrink: health and energy follow one's level and morale."""
-        agent, part = self.agent, self.morale / USUAL_MORALE
-        agent.most_health, agent.most_energy = round(count_health(agent.level) * part), round(ENERGY * part)
+        agent = self.agent
+        agent.most_health = round(count_health(agent.level) * self.morale / USUAL_MORALE)
         self.place.tell(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
         self.show_energy(agent)
 

@@ -14,6 +14,7 @@ import traceback
 import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
+from mastery import ALCHEMIST, DISTILLATION, INNER_SPRING
 from motion import Motion, distance, single
 from sight import crosses
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
@@ -84,12 +85,13 @@ class Agent:
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.turns, self.spins = None, False        # where to and how fast, as soon as it stands; on and on
         self.most_health, self.health = most_health, 1.0
-        self.most_energy, self.energy, self.energy_at = ENERGY, 1.0, place.clock
+        self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
         self.spared_until = 0           # on the place's clock: nobody hurts it
         self.struck_at = self.rested_at = self.lived_until = place.clock
+        self.changed_at = 0             # its health, by a wound or by healing
         self.lies_until = 0             # thrown to the ground
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
@@ -125,6 +127,11 @@ class Agent:
     @property
     def is_walking(self):
         return bool(self.corners) or self.motion.arrival > self.place.clock
+
+    @property
+    def most_energy(self):
+        """Two for each rank of a magus."""
+        return round((ENERGY + 2 * self.mastery(INNER_SPRING)) * (self.connection.morale if self.connection else 100) / 100)
 
     @property
     def rested_energy(self):
@@ -229,8 +236,18 @@ class Agent:
 
     def rank(self, skill):
         """In the skill's attribute. Creatures have all of them."""
-        ranks = self.connection.ticket.character.ranks if self.connection else self.ranks
-        return self.level // 2 if ranks is None else ranks.get(skill.attribute, 0)
+        if self.known_ranks is None:
+            return self.level // 2
+        stronger = self.mastery(DISTILLATION) // 4 if skill.row.profession == ALCHEMIST else 0
+        return self.known_ranks.get(skill.attribute, 0) + stronger
+
+    @property
+    def known_ranks(self):
+        return self.connection.ticket.character.ranks if self.connection else self.ranks
+
+    def mastery(self, attribute):
+        """The rank in one of mastery.py."""
+        return (self.known_ranks or {}).get(attribute, 0)
 
     def is_kept_from(self, other):
         """What lies there is for somebody else, who is still on the map."""

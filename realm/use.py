@@ -1,8 +1,9 @@
 """How somebody uses a skill: comes near, begins, and it happens; or why not."""
 
 from deeds import FOREVER, SPELLS
+from mastery import DEEP_ROOTS, DEVOTION, DRUID, FORESIGHT, ORACLE, less
 from motion import distance
-from words import SkillTarget, SkillType
+from words import AgentEventKind as Event, SkillTarget, SkillType
 
 FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
@@ -59,8 +60,10 @@ class Use:
 
     @property
     def energy(self):
-        saved = self.agent.total('thrift') if self.skill.type in SPELLS else 0
-        return max(self.skill.energy - saved, 0)
+        skill, agent = self.skill, self.agent
+        part = less(agent, DEEP_ROOTS) if skill.row.profession == DRUID else 1
+        part *= less(agent, DEVOTION) if skill.type == SkillType.BLESSING else 1
+        return max(round(skill.energy * part) - (agent.total('thrift') if skill.type in SPELLS else 0), 0)
 
     def live(self):
         """False while the user does something else first."""
@@ -97,8 +100,12 @@ class Use:
             agent.discharge(used)
         if skill.stops:
             place.stop(agent)
+        seconds = skill.seconds
+        if skill.type in SPELLS and skill.row.profession == ORACLE and agent.mastery(FORESIGHT):
+            seconds *= less(agent, FORESIGHT)
+            place.tell(('AgentValue', Event.SKILL_SECONDS, agent.id, seconds))
         place.begin_skill(agent, self.target, skill)
-        milliseconds = agent.interval / 2 if skill.type == SkillType.ATTACK else skill.seconds * 1000
+        milliseconds = agent.interval / 2 if skill.type == SkillType.ATTACK else seconds * 1000
         self.lands = place.clock + max(milliseconds - TOLD_BEFORE, 0)
         if not milliseconds:
             self.finish()

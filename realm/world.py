@@ -392,6 +392,13 @@ class World:
         return next((client for client in self.clients
                      if client.character and client.character.name.lower() == name.lower()), None)
 
+    def describe_friend(self, name):
+        """Whether they play, perhaps another one of their characters."""
+        others = (client for client in self.clients if client.character and client.account.find(name))
+        other = self.find_client(name) or next(others, None)
+        status = other.status if other else FriendStatus.OFFLINE
+        return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
+
     def ignores(self, name, other):
         client = self.find_client(name)
         return client is not None and client.account.friends.get(other) == FriendKind.IGNORED

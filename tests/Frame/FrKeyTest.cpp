@@ -191,6 +191,11 @@ TEST_F(FrKeyTest, CharactersGoWithTheirKeys)
     FrKeyBind(other, KEY_A, FR_KEY_PRIORITY);
     Down(KEY_A);
     EXPECT_EQ(Type(u'a'), "");     // the key was a command
+    Up(KEY_A);
+    TakeTrace();
+    EXPECT_EQ(Type(u'q'), "f'q") << "an input method has made it";
+    Down(KEY_A);
+    TakeTrace();
     FrKeyBindAny(other);
     EXPECT_EQ(Type(u'a') + Type(u'a', OS_INPUT_REPEATED), "o'a");
 }

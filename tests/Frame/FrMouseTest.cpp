@@ -387,6 +387,16 @@ TEST_F(FrDragTest, TheTargetDecidesWhatIsDropped)
     Up();
 }
 
+TEST_F(FrDragTest, NothingIsDroppedWhenAnotherProgramComesToTheFront)
+{
+    Down();
+    Move(110, 10);
+    TakeTrace();
+    FrHandleEvent({.type = EvtType::FOCUS_LOST, .size = 0, .live = true}, nullptr);
+    Up();
+    EXPECT_EQ(TakeTrace(), "t< sends0");
+}
+
 TEST_F(FrDragTest, ADragMayLastUntilTheNextPress)
 {
     Dock::s_mode = FrDragMode::NEXT_PRESS;

@@ -1,13 +1,16 @@
 """Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
 import asyncio
+import math
 import unittest
 from types import SimpleNamespace
 from unittest import mock
 
 from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 import coded
+import mastery
 from connection import Refused
 from deeds import find_skill
+from fights import Effect
 from game_fights import Combat
 from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
@@ -15,7 +18,7 @@ from life import Creature, populate
 from motion import distance
 from place import ANIMAL, FOE, Agent, Place
 from shared import read_table
-from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON
+from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
 from world import Account, Character, Ticket, World
 
@@ -136,6 +139,37 @@ class Fights(PlaceTest):
                 self.assertEqual(len(self.hero.take("BuffTargetRemove")), len(begun))
                 hero.energy = 1.0
 
+    def test_first_attributes_do_what_their_tips_promise(self):
+        hero, foe = self.hero.agent, self.foe
+        foe.effects.append(Effect(find_skill(MANTLE), 0, foe, {"armor": 50}, math.inf))
+        use = lambda skill: Use(self.hero.life, find_skill(skill), 0, foe)
+
+        def cast(skill):
+            begun = use(skill)
+            begun.begin()
+            return begun.lands - self.place.clock
+
+        def gain(skill):
+            hero.energy, hero.energy_at = 0.5, self.place.clock
+            self.place.meet_effects(hero, find_skill(skill))
+            return round(hero.energy * 30)
+
+        def hit():
+            foe.health = 1.0
+            self.place.wound(hero, foe, 50)
+            return 100 - self.points(foe)
+
+        for attribute, measure, usual, better in (
+                (mastery.INNER_SPRING, lambda: hero.most_energy, 30, 54), (mastery.DEEP_ROOTS, lambda: use(FOCUS).energy, 15, 10),
+                (mastery.DISTILLATION, lambda: hero.rank(find_skill(455)), 0, 3), (mastery.STEADFASTNESS, hit, 25, 34),
+                (mastery.FORESIGHT, lambda: round(cast(ECHO)), 900, 540), (mastery.PERFECT_PITCH, lambda: gain(SONG), 15, 21),
+                (mastery.BEARING, lambda: gain(CALL), 15, 16)):
+            with self.subTest(attribute):
+                found = []
+                for self.hero.ticket.character.ranks in {}, {attribute: 12}:
+                    found.append(measure())
+                self.assertEqual(found, [usual, better])
+
     def lose(self, agent):
         agent.health = 1.0
         self.place.hurt(self.foe, agent, 20)
@@ -155,6 +189,12 @@ class Fights(PlaceTest):
         self.assertIs(self.foe.winner, self.hero)
         *_, (kind, victim, user, part) = self.hero.take("AgentValueWithTarget")
         self.assertEqual((kind, victim, user, round(part, 3)), (Event.WOUND, self.foe.id, self.hero.agent.id, -0.01), "one point was left")
+
+    def test_a_wound_counts_once_when_it_bleeds(self):
+        """Clients show it when the blow lands, and would take it from a health that has it already."""
+        self.use(GASH, self.foe, seconds=3)
+        told = [value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_FRACTION]
+        self.assertEqual(told, [])
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""

@@ -544,6 +544,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertNotIn(former, world.players)
         self.assertIsNone(world.take_ticket(former.shown), "it can't come back beside the new one")
 
+    async def test_who_comes_back_after_a_crash_finds_the_place_free(self):
+        """Though the client that has crashed still shows its report, and is connected."""
+        world, shown = self.realm.world, b"shown".ljust(44)
+        former, back = (GameConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), shown, Ticket(Account(), Character("Hero"), world.maps[1])
+        world.players.append(former)
+        self.assertEqual(back.admit(bytes(12) + shown + bytes(8)), 0)
+        self.assertEqual((back.ticket, former in world.players), (former.ticket, False))
+
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
@@ -579,6 +588,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world, arena = self.realm.world, self.realm.world.maps[12]
         self.realm.game_address, match = ("127.0.0.4", 6112), SimpleNamespace(number=1, place=SimpleNamespace(map=arena))
         self.hero.party.absorb(self.friend.party)
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        await self.hero.add_henchman(ines.id)
         watchers = self.hero, self.friend
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
             for watcher in watchers:
@@ -593,6 +604,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             world.players.remove(watcher)
             ticket = world.take_lost(watcher.ticket.character)
             self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
+            self.assertFalse(ticket.henchmen, "Ines is still here")
             back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
         self.assertEqual(back[0].party.players, back, "who led does so again")
 
@@ -923,6 +935,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update(dict.fromkeys(QUESTS, True))
         self.assertIn("missions go on", read(hero.find_way_on()))
 
+    async def test_another_quest_is_followed_once_one_has_ended(self):
+        hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
+        hero.quests.update(dict.fromkeys((ended, given_up, left), False))
+        hero.ticket.character.followed = ended
+        hero.complete(QUESTS[ended])
+        await hero.give_up_quest(given_up)
+        self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], [given_up, left])
+        hero.complete(QUESTS[left])
+        self.assertEqual(hero.take("QuestActivate"), [])
+
     async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
         maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
         hero, friend = self.hero, self.friend
@@ -1145,6 +1167,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ticket.character = sister
         hero.show_inventory()
         self.assertEqual((hero.inventory.items, hero.inventory.stored), ([pelt], 30))
+
+    async def test_friends_see_whichever_character_one_plays(self):
+        ada, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
+        ada.send, bo.send, account = unittest.mock.Mock(), unittest.mock.Mock(), Account()
+        account.characters = [Character("Bo"), Character("Other")]
+        ada.enter(Account(), Character("Ada"))
+        ada.account.friends["Bo"] = FriendKind.FRIEND
+        for character in account.characters:
+            bo.enter(account, character)
+            ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", character.name)
+        bo.leave()
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")

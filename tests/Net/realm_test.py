@@ -19,7 +19,7 @@ from world import Map, World
 class Viewer(Told):
     """A connection."""
     guild = party = life = None
-    pets = ()
+    pets, morale = (), 100
 
     def __init__(self, number=1):
         super().__init__()

@@ -158,7 +158,8 @@ void ReleaseKeys(const FrFrame& frame)
         }
 }
 
-// The focus gets only characters of keys that no binding has taken.
+// The focus gets only characters of keys that no binding has taken, and those that come without any key: from an input
+// method, or what the system makes of several keys once they are up.
 void Character(const EvtChar& event)
 {
     const FrCharMsg message{event.character, event.repeat != 0, event.modifiers};
@@ -169,7 +170,8 @@ void Character(const EvtChar& event)
         return;
     }
     const FrFrame* focus = FrKeyGetReceiver();
-    if (focus && std::ranges::find(s_keys.held, focus->id, &Held::frame) != std::end(s_keys.held))
+    if (focus && (std::ranges::count(s_keys.held, focus->id, &Held::frame) ||
+                  !std::ranges::count(s_keys.held, true, &Held::isDown)))
         FrSendMessage(focus->id, message);
 }
 

@@ -163,6 +163,14 @@ void OnPlaybackEnd(const EvtInfo&, const void*)
     s_loop.isPlayback = false;
 }
 
+// Another program has come to the front: that is no place to let go of something.
+void OnFocusLost(const EvtInfo&, const void*)
+{
+    const FrHold hold;
+    if (FrDragIsOn())
+        FrDragCancel();
+}
+
 struct Route
 {
     EvtType type;
@@ -186,6 +194,7 @@ constexpr Route ROUTES[] = {
     {EvtType::IME_COMPOSITION, 0, FrImeEvent, true},
     {EvtType::KEY_DOWN, sizeof(EvtKey), FrKeyEvent, true},
     {EvtType::KEY_UP, sizeof(EvtKey), FrKeyEvent, true},
+    {EvtType::FOCUS_LOST, 0, OnFocusLost, true},
     {EvtType::MOUSE_LOOK_MOVE, sizeof(EvtMouse), OnMouse, true},
     {EvtType::MOUSE_DOWN, sizeof(EvtMouse), OnMouse, true},
     {EvtType::MOUSE_LEFT_WINDOW, 0, OnMouse, true},

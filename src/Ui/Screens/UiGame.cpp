@@ -280,12 +280,18 @@ public:
         MsCliDeleteTransferRecord();
         LogOut();
     }
+    void KeepSummary(std::span<const uint8_t> record)
+    {
+        const std::optional<UiChLoaded> summary = UiChSummaryLoad(record);
+        m_character = summary ? CharSummary(*summary) : UiChSummaryReset();
+    }
     void ResumeAtLogin()
     {
         FrDestroy(Child(WAY_BACK_AT_LOGIN));
         const GcCharacterSummary character = GcGetCharacterByName(nullptr);
         MsCliSetCharacterName(character.name);
         MsCliSetCharacterKey(character.block);
+        KeepSummary({character.data, std::min<size_t>(character.size, std::size(character.data))});
         GamePost(PlayingChanged{true, 0});
         FriendSetPlayerStatus(FriendStatus::ONLINE);
         Resume();
@@ -521,8 +527,7 @@ void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
     MsCliSetCharacterKey(character.key);
     GamePost(PlayingChanged{true, 0});
     FriendSetPlayerStatus(status == SHOWN_AS_NEW ? FriendStatus::ONLINE : status);
-    const std::optional<UiChLoaded> summary = UiChSummaryLoad(character.summary);
-    m_character = summary ? CharSummary(*summary) : UiChSummaryReset();
+    KeepSummary(character.summary);
     Travel(UiTravelForCharacter(map, character.summary));
 }
 

@@ -138,10 +138,11 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
         root.Write(leftover);
 
     ChildProcess image({(root / "Ky.tmp").string(), "--gtest_also_run_disabled_tests",
-                        "--gtest_filter=DISABLED_OsPatch.Start", "-email=two words"});
+                        "--gtest_filter=DISABLED_OsPatch.Start", "-uninstall", "-email=two words"});
     EXPECT_EQ(image.Wait(), 0);
     const std::string told = Await(root, "told");
     EXPECT_TRUE(told.find("Ky.exe") != told.npos && told.ends_with("\"-email=two words\"")) << told;
+    EXPECT_EQ(told.find("uninstall"), told.npos) << "it would ask again";
     EXPECT_EQ(std::filesystem::file_size(root / "Ky.exe"), size);
     EXPECT_EQ(std::filesystem::status(root / "Ky.exe").permissions(), std::filesystem::perms{0755});
     for (const char* gone : {"Ky.tmp", "Ky.new", "Ky.000", "Ky.001"})

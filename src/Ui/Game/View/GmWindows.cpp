@@ -62,6 +62,22 @@ void ApplyPlace(FrameId frame, PrWindow place, bool keepsWidth, bool keepsHeight
         FrSetHeight(frame, 0);
 }
 
+// A window that was moved keeps its distance to the left, which isn't where one wants it on a wider screen.
+void KeepNearRight(FrameId frame)
+{
+    const auto [position, size, parent, anchors] = FrGetMetrics(frame);
+    const uint32_t nearest =
+        PrChooseAnchors({position.x, position.y}, {size.width, size.height}, {parent.width, parent.height});
+    constexpr uint32_t BOTH = FR_ANCHOR_LEFT | FR_ANCHOR_RIGHT;
+    if (!(nearest & FR_ANCHOR_RIGHT) || (anchors & BOTH) != FR_ANCHOR_LEFT)
+        return;
+    FrPlacementRecord record = FrGetPlacementRecord(frame);
+    record.anchors ^= BOTH;
+    record.left = parent.width - record.left;
+    record.right = parent.width - record.right;
+    FrSetPlacementRecord(frame, record);
+}
+
 void ApplyHudPlace(FrameId view, const GmHudRow& row)
 {
     const FrameId frame = FrGetChild(view, uint32_t(row.child));
@@ -218,6 +234,7 @@ public:
                                                                     : PR_WINDOW_NONE;
         if (place == PR_WINDOW_NONE)
             return;
+        KeepNearRight(in.frame);
         PrWindowPlacement placement;
         PrWindowPlacementFromFrame(place, FrGetPlacementRecord(in.frame), &placement);
         PrSetWindowPlacement(place, placement);
