@@ -26,7 +26,7 @@ class Keeper:
                 self.load()
 
     def load(self):
-        """What the world's file says anew of an account counts; the characters that players have made stay with it."""
+        """What the world's file says anew of an account or a guild counts; all else is as players have left it."""
         try:
             accounts, guilds, described = pickle.loads(self.path.read_bytes())
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
@@ -35,20 +35,44 @@ class Keeper:
         former = {account.described.get('name', account.name): account for account in accounts}
         for account in self.world.accounts:
             if known := former.pop(account.name, None):
-                if known.described == account.described:
-                    vars(account).update(vars(known))
-                else:
-                    account.characters += [character for character in known.characters if not account.find(character.name)]
-                    account.left = known.left
-                    for character in known.characters:      # the storage is with the one who played last
-                        if account.find(character.name) is not character:
-                            account.left.take_storage(character.inventory)
+                self.recall(account, known)
         self.world.accounts += former.values()
         if described == self.world.described_guilds:
             self.world.guilds = guilds
+        else:
+            self.recall_guilds(guilds, {guild['name'] for guild in described})
         for account in self.world.accounts:
             if account.find(account.played):
                 print(f'{account.name} played {account.played} last', flush=True)
+
+    @staticmethod
+    def recall(account, known):
+        """A character that has been played stays as it is, whatever the file says of it now."""
+        now, before = account.described, known.described
+        changed = {name for name in now.keys() | before.keys() if now.get(name) != before.get(name)} | {'described'}
+        if 'password' in changed:           # which belongs to the name
+            changed |= {'name', 'credential'}
+        described = zip(account.characters, now.get('character', ()))
+        newer = [character for character, values in described if values not in before.get('character', ())]
+        vars(account).update({name: value for name, value in vars(known).items() if name not in changed})
+        for character in newer:
+            former = account.find(character.name)
+            if former and former.seen:
+                print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
+                continue
+            if former:
+                account.delete(former)
+            account.characters.append(character)
+
+    def recall_guilds(self, guilds, described):
+        """Those that players have founded, with their members. The others are as the file says."""
+        founded = [guild for guild in guilds if guild.name not in described]
+        for guild in founded:
+            guild.allies[:] = [ally for ally in guild.allies if ally in founded]
+            guild.asked = [ally for ally in guild.asked if ally in founded]
+            for name in guild.members:
+                self.world.leave_guild(name)
+        self.world.guilds += founded
 
     def find_place_aside(self):
         """Where nothing is yet."""

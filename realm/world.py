@@ -348,12 +348,15 @@ class World:
         account.rename(character, name)
 
     def delete(self, account, character):
-        """Whoever led a guild leaves it to the highest of the others."""
         account.delete(character)
         for other in self.accounts:
             other.friends.pop(character.name, None)
-        for guild in [guild for guild in self.guilds if character.name in guild.members]:
-            rank = guild.members.pop(character.name)
+        self.leave_guild(character.name)
+
+    def leave_guild(self, name):
+        """Whoever led it leaves it to the highest of the others."""
+        for guild in [guild for guild in self.guilds if name in guild.members]:
+            rank = guild.members.pop(name)
             if not guild.members:
                 self.guilds.remove(guild)
                 guild.allies.remove(guild)

@@ -42,7 +42,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -2101,20 +2101,33 @@ class Kept(unittest.TestCase):
         self.assertEqual([item.quantity for item in other.items], [50], "what has no room stays")
 
     def test_the_file_of_the_world_counts_where_it_was_changed(self):
+        """But for characters that somebody has played, and for guilds that players have founded."""
         world, keeper = self.begin()
         account = world.find_account("tester@example.test")
-        account.find("Test Hero").inventory.add_gold(100)
         account.find("Test Hero").inventory.stored = 40
+        second = account.find("Second Hero")
+        second.level, second.seen = 21, {1: {(4, 5)}}
         account.characters += [Character("Newcomer")]
+        account.friends, account.skills, account.settings = {"Old Friend": FriendKind.FRIEND}, {7}, b"settings"
+        world.guilds.append(Guild("New Friends", "New", ["Test Hero"]))
+        world.guilds[0].allies.append(world.guilds[-1])
+        world.guilds[-1].allies = world.guilds[0].allies
         self.end(keeper)
-        changed = self.folder / "world.toml"
-        changed.write_text((PROJECT / "realm/world.toml").read_text().replace("gold = 500", "gold = 70"))
+        changed, described = self.folder / "world.toml", (PROJECT / "realm/world.toml").read_text()
+        for former, new in ("gold = 500", "gold = 70"), ("level = 20", "level = 2"), ("region = 2 ", "region = 3 "), ("The First Light", "Dawn"):
+            self.assertIn(former, described)
+            described = described.replace(former, new)
+        changed.write_text(described)
         (self.folder / "news.txt").touch()
 
-        account = self.begin(changed)[0].find_account("tester@example.test")
-        self.assertEqual(account.find("Test Hero").inventory.gold, 70)
-        self.assertTrue(account.find("Newcomer"))
+        world = self.begin(changed)[0]
+        account = world.find_account("tester@example.test")
+        self.assertEqual((account.region, account.find("Test Hero").inventory.gold, account.find("Second Hero").level), (3, 70, 21))
+        self.assertEqual((account.friends, account.skills, account.settings), ({"Old Friend": FriendKind.FRIEND}, {7}, b"settings"))
+        self.assertEqual(sorted(character.name for character in account.characters), ["Newcomer", "Second Hero", "Test Hero"])
         self.assertEqual(account.left.stored, 40, "the storage was with who played last")
+        self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
+        self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
     def test_what_cannot_be_read_is_put_aside(self):
         self.path.write_bytes(b"damaged")
