@@ -9,7 +9,7 @@ import math
 import random
 
 from deeds import LASTS, SPELLS, scale
-from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, count_points, less, longer
+from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, gained_energy, less, longer
 from motion import distance
 from words import AgentEventKind as Event, AgentTag, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
 
@@ -202,7 +202,8 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        armor = min(victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)
+        armor = victim.armor
+        armor = min(armor * less(agent, STEADFASTNESS), MOST_ARMOR) if armor > 0 else armor
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
         victim.changed_at = self.clock
@@ -354,9 +355,9 @@ class Fights:
             messages += self.wound(effect.user, agent, changes['echo'], effect.skill) if 'echo' in changes else []
             messages += self.heal(effect.user, agent, changes['hymn'], effect.skill) if 'hymn' in changes else []
             messages += self.end_effect(agent, effect) if changes.keys() & {'hymn', 'thrift'} else []
-        if skill.type == SkillType.SONG and (points := count_points(agent, PERFECT_PITCH)):
+        if skill.type == SkillType.SONG and (points := gained_energy(agent, PERFECT_PITCH)):
             messages += self.energy(agent, agent, points, skill)
-        if skill.type == SkillType.CALL and (most := count_points(agent, BEARING)):
+        if skill.type == SkillType.CALL and (most := gained_energy(agent, BEARING)):
             listeners = len(self.find_reached(agent, agent, 'allies')) - 1
             messages += self.energy(agent, agent, min(listeners, most), skill) if listeners else []
         if skill.type in (SkillType.CALL, SkillType.SONG):

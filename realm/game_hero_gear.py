@@ -4,6 +4,7 @@ from connection import answers, expect
 from game_heroes import Heroes
 from game_skills import PROFESSIONS, Skills, leave_fitting, make_ranks
 from inventory import NOWHERE
+from mastery import list_ranks
 from words import ItCliContainerKind
 
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
@@ -23,7 +24,8 @@ class HeroGear(Heroes, Skills):
 
     def show_hero_ranks(self, ally):
         ranks = ally.agent.ranks = make_ranks(ally.hero.level, *ally.agent.professions)
-        self.send('AttributeRanks', ally.agent.id, [*ranks, *[0] * len(ranks), *ranks.values()])        # they cost no points
+        self.send('AttributeRanks', ally.agent.id, list_ranks(ranks, has_points=False))
+        self.show_energy(ally.agent)        # which they may raise
 
     def dismiss(self, ally):
         super().dismiss(ally)

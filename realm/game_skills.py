@@ -7,6 +7,7 @@ import random
 from types import SimpleNamespace
 
 from connection import answers, command, expect
+from mastery import DISTILLATION, POTIONS, list_ranks, strengthen
 from person import Person
 from shared import read_table
 from words import PointCounter
@@ -64,9 +65,8 @@ class Skills(Person):
 
     def show_professions(self):
         character = self.ticket.character
-        ranks = character.ranks.values()
         self.send('ProfessionSet', self.agent.id, character.profession, character.secondary_profession, 0)
-        self.send('AttributeRanks', self.agent.id, [*character.ranks, *ranks, *ranks])
+        self.send('AttributeRanks', self.agent.id, list_ranks(character.ranks))
 
     def show_bar(self, is_new=0):
         skills, copies = zip(*self.ticket.character.bar)
@@ -93,9 +93,10 @@ class Skills(Person):
         ranks = {**character.ranks, attribute: character.ranks.get(attribute, 0) + difference}
         if self.may_have(ranks):
             character.ranks = {attribute: rank for attribute, rank in ranks.items() if rank}
-        rank = character.ranks.get(attribute, 0)
         self.send('AttributeChangeDone', agent, change)
-        self.send('AttributeRank', agent, attribute, rank, rank)
+        stronger = strengthen(character.ranks)
+        for each in POTIONS if attribute == DISTILLATION else [attribute]:
+            self.send('AttributeRank', agent, each, character.ranks.get(each, 0), stronger.get(each, 0))
         self.show_free_points()
 
     @answers('AttributeRaise')

@@ -14,7 +14,7 @@ import traceback
 import coded
 from deeds import find_skill
 from fights import HIT, INTERVAL, Fights
-from mastery import ALCHEMIST, DISTILLATION, INNER_SPRING
+from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
 from sight import crosses
 from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
@@ -236,10 +236,7 @@ class Agent:
 
     def rank(self, skill):
         """In the skill's attribute. Creatures have all of them."""
-        if self.known_ranks is None:
-            return self.level // 2
-        stronger = self.mastery(DISTILLATION) // 4 if skill.row.profession == ALCHEMIST else 0
-        return self.known_ranks.get(skill.attribute, 0) + stronger
+        return self.level // 2 if self.known_ranks is None else strengthen(self.known_ranks).get(skill.attribute, 0)
 
     @property
     def known_ranks(self):

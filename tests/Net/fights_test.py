@@ -169,6 +169,8 @@ class Fights(PlaceTest):
                 for self.hero.ticket.character.ranks in {}, {attribute: 12}:
                     found.append(measure())
                 self.assertEqual(found, [usual, better])
+        self.hero.ticket.character.ranks, foe.effects[0].changes = {mastery.STEADFASTNESS: 12}, {"armor": -50}
+        self.assertEqual(hit(), 75, "whoever has less than none is hit as hard")
 
     def lose(self, agent):
         agent.health = 1.0

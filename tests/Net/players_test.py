@@ -15,6 +15,7 @@ from types import SimpleNamespace
 
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
+import mastery
 import wire
 from authentication import AuthenticationConnection
 from companion import ECHO, Companion
@@ -1833,13 +1834,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.choose_profession(hero.agent.id, BARD)
         self.assertEqual(character.bar, [(0, 0), (150, 0), (3, 0)])
 
-    async def test_skills_of_heroes_count_by_the_ranks_that_are_told(self):
-        YSOLDE, BURST = 6, find_skill(902)
-        self.hero.add(YSOLDE)
-        ysolde, (agent, lists) = self.hero.heroes[0].agent, self.hero.take("AttributeRanks")[-1]
-        count = len(lists) // 3
-        ranks = dict(zip(lists[:count], lists[2 * count:]))
-        self.assertEqual((agent, ranks[BURST.attribute], ysolde.rank(BURST)), (ysolde.id, 5, 5))
+    async def test_skills_count_by_the_ranks_that_are_told(self):
+        """Which also raise energy, and potions by Distillation."""
+        hero, (YSOLDE, TOBIAS), (BURST, BALM), REMEDIES = self.hero, (6, 3), map(find_skill, (902, 452)), 13
+        hero.ticket.character.quests = dict.fromkeys(QUESTS, True)      # he joins after one
+
+        def told():
+            agent, lists = hero.take("AttributeRanks")[-1]
+            return agent, dict(zip(lists, lists[2 * len(lists) // 3:]))
+
+        for number, skill, rank, energy in (YSOLDE, BURST, 5, 40), (TOBIAS, BALM, 6, 30):
+            with self.subTest(number):
+                hero.add(number)
+                ally, (agent, ranks) = hero.heroes[-1].agent, told()
+                self.assertEqual((agent, ranks[skill.attribute], ally.rank(skill)), (ally.id, rank, rank))
+                self.assertEqual([most for event, whose, most in hero.take("AgentEvent")
+                                  if (event, whose) == (AgentEventKind.MOST_ENERGY, ally.id)][-1], energy)
+
+        character = hero.ticket.character
+        character.profession, character.level, character.ranks = 3, 20, {mastery.DISTILLATION: 3, REMEDIES: 6}
+        for change, expected in (1, 7), (-1, 6):
+            hero.change_rank(mastery.DISTILLATION, 1, change)
+            ranks = {attribute: (rank, effective) for _, attribute, rank, effective in hero.take("AttributeRank")}
+            self.assertEqual((ranks[REMEDIES], hero.agent.rank(BALM)), ((6, expected), expected))
+        hero.change_rank(mastery.DISTILLATION, 1, 1)
+        hero.show_professions()
+        self.assertEqual(told(), (hero.agent.id, {13: 7, 14: 1, 15: 1, 16: 5}))
 
     async def test_stylists_count_their_changes(self):
         hero, hair = self.hero, 1 << 15
