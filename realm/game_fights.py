@@ -80,6 +80,9 @@ class Combat(Person):
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use and (self.agent.use.skill.stops or not walks):
             self.agent.use.cancel()
+        following = self.agent.use and self.agent.use.next
+        if following and following.skill.stops:
+            following.cancel()
         if self.deed:
             self.deed.cancel()
 

@@ -132,8 +132,11 @@ class Use:
 
     def leave(self):
         """Another one may wait."""
-        if self.agent.use is self:
+        used = self.agent.use
+        if used is self:
             self.agent.use = self.next
+        elif used and used.next is self:
+            used.next = None
         if self.player and self.player.agent is self.agent:
             self.agent.send('SkillPendingRemove', self.agent.id, self.skill.id, self.copy)
         elif self.player:

@@ -280,6 +280,14 @@ class Fights(PlaceTest):
                 hero.stop_acting(walks=True)
                 self.live(3)
                 self.assertEqual(bool(hero.agent.resting), goes_on)
+        hero.agent.energy, hero.agent.resting, hero.ticket.character.bar[:2] = 1.0, {}, [(FOCUS, 0), (LANCE, 0)]
+        for skill in FOCUS, LANCE:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+        hero.take("SkillPendingRemove")
+        hero.stop_acting(walks=True)
+        self.assertEqual(hero.take("SkillPendingRemove"), [(hero.agent.id, LANCE, 0)])
+        self.live(5)
+        self.assertEqual(list(hero.agent.resting), [(FOCUS, 0)], "nor does a spell that waits for it stop whoever walks")
 
     def test_blows_are_broken_off(self):
         life = next(life for life in self.place.lives if life.agent is self.foe)
