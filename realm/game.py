@@ -279,12 +279,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
-        takes = company and leads and target.kind           # there are others in towns
-        henchmen = [(henchman.name, *self.place.describe_kind(henchman)) for henchman in company.henchmen
-                    if not observes or henchman.master is self] if takes else ()        # those of a town stay with the party
+        henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
-            bool(company) and company.on_mission, company.leader.name if company else '', district=district))
+            bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting))
 
     def send_away(self, ticket):
         self.has_left, ticket.former = True, self.shown

@@ -232,6 +232,22 @@ class Heroes(Combat, Looks):
             ally = self.bring(name, model, level, profession)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
+        for henchman in self.ticket.waiting:
+            if self.find(henchman.id) is henchman and henchman not in self.party.henchmen and self.party.size < MOST:
+                self.party.add_henchman(henchman)
+        self.ticket.waiting = ()
+
+    def find_henchmen(self, led, target, observes):
+        """Those who come along, as tickets have them; and those of a town who wait there until one has watched a match, unless
+        others of the party stay with them."""
+        if self.ticket.observes:
+            return self.ticket.henchmen if target.kind else (), self.ticket.waiting
+        coming, waiting = led.henchmen if led and target.kind else (), ()           # there are others in towns
+        if observes:
+            coming = [henchman for henchman in self.party.henchmen if henchman.master is self]
+            stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]
+            waiting = () if stay else [henchman for henchman in self.party.henchmen if not henchman.master]
+        return [(henchman.name, *self.place.describe_kind(henchman)) for henchman in coming], waiting
 
     def dismiss_henchman(self, henchman):
         ally = next(ally for ally in self.hired if ally.agent is henchman)

@@ -237,6 +237,7 @@ class Ticket:
     lost_at: float = 0               # when the connection was lost, in the same way
     former: bytes = b''              # what the client showed on the map before
     district: District = None        # that of the account's region, unless one has chosen another
+    waiting: tuple = ()              # henchmen in the town to which one comes back
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -291,7 +292,7 @@ class World:
     def find_away(self, party, own):
         """The tickets of others who may come back to a party: they watch a match, or were cut off not long ago."""
         away = [player.ticket for player in self.players if player.ticket.observes]
-        away += [ticket for ticket in self.tickets.values() if ticket.observes or ticket.lost_at and ticket.can_come_back]
+        away += [ticket for ticket in self.tickets.values() if (ticket.can_come_back if ticket.lost_at else ticket.observes)]
         return [ticket for ticket in away if party and ticket.party == party and ticket is not own]
 
     def lead_back(self, ticket):

@@ -605,9 +605,29 @@ class Players(unittest.IsolatedAsyncioTestCase):
             world.players.remove(watcher)
             ticket = world.take_lost(watcher.ticket.character)
             self.assertEqual((ticket.map.id, ticket.observes), (self.place.map.id, False))
-            self.assertFalse(ticket.henchmen, "Ines is still here")
             back.append(Client(self.realm, self.place, watcher.name, ticket.party, ticket.leads))
+            back[-1].ticket = ticket
+            back[-1].bring_company()
+            self.assertEqual(back[0].party.henchmen, [ines] if watcher is self.friend else [], "she waits for who was here last")
         self.assertEqual(back[0].party.players, back, "who led does so again")
+
+        alone = Client(self.realm, self.place, "Alone")
+        alone.shown = b"Alone"
+        await alone.add_henchman(ines.id)
+        with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
+            await alone.observe_match(1)
+        again = Client(self.realm, self.place, "Alone")
+        again.ticket = [*world.tickets.values()][-1]
+        again.bring_company()
+        self.assertEqual((again.party.henchmen, again.hired), ([ines], []))
+
+    async def test_whoever_watches_too_long_leads_nobody(self):
+        world = self.realm.world
+        world.tickets = {b"shown": Ticket(Account(), Character("Away"), world.maps[12], 7, True, True, lost_at=time.monotonic() - 3600)}
+        self.hero.ticket.party = 7
+        self.hero.party.absorb(self.friend.party)
+        self.friend.keep_party()
+        self.assertTrue(self.hero.ticket.leads)
 
     async def test_those_who_watch_a_match_hear_each_other(self):
         third = Client(self.realm, self.place, "Third")
