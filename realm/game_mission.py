@@ -49,7 +49,10 @@ class Missions(Person):
         self.end_mission()
 
     def end_mission(self):
+        """Whoever fell is as strong as ever again; who wins may be stronger, as long as they are there."""
         if self.is_on_mission:
+            if self.morale < USUAL_MORALE:
+                self.change_morale(USUAL_MORALE - self.morale)
             self.is_on_mission = self.ticket.on_mission = False
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)

@@ -1615,8 +1615,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         for _ in range(FOES):
             friend.win()
-        self.assertEqual(friend.take("Morale"), [(hero.agent.id, 85), (hero.agent.id, 95)])
-        self.assertEqual((hero.agent.most_health, hero.agent.most_energy), (95, 28))
+        self.assertEqual(friend.take("Morale"), [(hero.agent.id, morale) for morale in (85, 95, 100)])
+        self.assertEqual((hero.agent.most_health, hero.agent.most_energy), (100, 30))
         self.assertEqual([round(done, 1) for _, _, _, done, *_ in hero.take("ProgressSet")], [0.2, 0.4, 0.6, 0.8])
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
