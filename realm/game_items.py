@@ -4,7 +4,7 @@ import random
 
 import coded
 from connection import Refused, answers, command, expect
-from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, Item, Kind
+from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
@@ -276,7 +276,10 @@ class Items(Person):
             self.inventory.check_fit(page, *place)
         there = place and place[0].slots[place[1]]
         expect(not there or page.stacks_with(there), 'something else lies there')
-        self.inventory.receive(page, None if there else place)
+        if there and there.quantity < STACK:
+            self.inventory.change_quantity(there, there.quantity + 1)
+        else:
+            self.inventory.receive(page, None if there else place)
         self.change_pages(book, book.pages & ~(1 << number))
 
     # ---------------------------------------------------------------------------------------------- on the ground

@@ -1025,6 +1025,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((book.pages, aside.quantity), (whole, 1))
         with self.assertRaises(Refused):
             await hero.remove_page(book.id, pages[1], aside.container.id, aside.slot)
+        stored = hero.inventory.storage[1]
+        hero.inventory.move_to(aside, stored, 3)
+        await hero.remove_page(book.id, pages[0], stored.id, 3)
+        self.assertEqual((aside.quantity, aside.container), (2, stored))
 
     async def test_crafters_collectors_and_trainers(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
