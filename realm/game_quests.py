@@ -92,6 +92,8 @@ class Quests(Person):
         if self.quests.get(self.ticket.character.followed) is False:
             quest = QUESTS[self.ticket.character.followed]
             self.send('QuestActivate', quest.id, *self.find_goal(quest))
+        elif self.ticket.character.followed:        # kept from when nobody followed another one by themselves
+            self.follow_another(self.ticket.character.followed)
         self.show_done()
         self.provided = self.find_provided()
         self.show_task_here()
@@ -310,7 +312,10 @@ class Quests(Person):
         del self.quests[quest]
         self.send('QuestRemove', quest)
         self.follow_another(quest)
+        self.send('ObjectiveTextsClear')
+        self.show_task_here()
         self.show_signs()
+        self.show_way_on()
 
     @answers('QuestSetActive')
     async def follow_quest(self, quest, has_no_marker):

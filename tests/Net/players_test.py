@@ -963,8 +963,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.complete(QUESTS[ended])
         await hero.give_up_quest(given_up)
         self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], [given_up, left])
+        for followed, expected in (ended, [left]), (left, [left]), (0, []):       # none by the player's wish
+            hero.ticket.character.followed = followed
+            hero.show_quests()
+            self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], expected)
+        hero.ticket.character.followed = left
         hero.complete(QUESTS[left])
         self.assertEqual(hero.take("QuestActivate"), [])
+
+    async def test_what_was_given_up_is_no_task_any_more(self):
+        hero = self.hero
+        for quest in 1, 2:
+            hero.take_quest(QUESTS[quest])
+        hero.told.clear()
+        await hero.give_up_quest(2)
+        told = [message for message, *_ in hero.told if message.startswith("Objective")]
+        self.assertEqual(told, ["ObjectiveTextsClear", "ObjectiveTextAdd", "ObjectiveTextAdd"])
+        self.assertEqual(read(hero.take("ObjectiveTextAdd")[0][0]), TEXTS[QUESTS[1].name])
 
     async def test_what_a_quest_wants_may_come_and_go_in_any_way(self):
         maren = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
