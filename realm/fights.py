@@ -202,8 +202,7 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        armor = victim.armor
-        armor = min(armor * less(agent, STEADFASTNESS), MOST_ARMOR) if armor > 0 else armor
+        armor = min(victim.armor, victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         victim.health, victim.struck_at = victim.health - part, self.clock
         victim.changed_at = self.clock

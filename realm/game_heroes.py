@@ -240,7 +240,7 @@ class Heroes(Combat, Looks):
     def find_henchmen(self, led, target, observes):
         """Those who come along, as tickets have them; and those of a town who wait there until one has watched a match, unless
         others of the party stay with them."""
-        if self.ticket.observes:
+        if not self.party:              # one has only watched, or still loads the map
             return self.ticket.henchmen if target.kind else (), self.ticket.waiting
         coming, waiting = led.henchmen if led and target.kind else (), ()           # there are others in towns
         if observes:
