@@ -1,4 +1,5 @@
 #include "Frame/FrameFixture.h"
+#include "Platform/Evt/EvtOs.h"
 
 #include <limits>
 
@@ -124,6 +125,17 @@ TEST_F(FrMouseTest, AFrameKeepsTheMouseFromPressToRelease)
     Up();
     NextFrame();
     EXPECT_EQ(TakeTrace(), "");
+}
+
+TEST_F(FrMouseTest, NothingIsClickedWhenTheMouseIsTakenAway)
+{
+    Create('a', {0, 0, 100, 100});
+    Move(10, 20);
+    Down();
+    TakeTrace();
+    m_mouse.second = EVT_MOUSE_TAKEN_AWAY;
+    Up();
+    EXPECT_EQ(TakeTrace(), "arelease-out@10,20");
 }
 
 TEST_F(FrMouseTest, TheHoverFollowsWhatHappensUnderAStillMouse)
@@ -394,6 +406,18 @@ TEST_F(FrDragTest, NothingIsDroppedWhenAnotherProgramComesToTheFront)
     TakeTrace();
     FrHandleEvent({.type = EvtType::FOCUS_LOST, .size = 0, .live = true}, nullptr);
     Up();
+    EXPECT_EQ(TakeTrace(), "t< sends0");
+}
+
+// Systems differ in whether they first tell that the focus has gone, or the mouse.
+TEST_F(FrDragTest, NothingIsDroppedWhenTheMouseIsTakenAway)
+{
+    Down();
+    Move(110, 10);
+    TakeTrace();
+    m_mouse.second = EVT_MOUSE_TAKEN_AWAY;
+    Up();
+    FrHandleEvent({.type = EvtType::FOCUS_LOST, .size = 0, .live = true}, nullptr);
     EXPECT_EQ(TakeTrace(), "t< sends0");
 }
 

@@ -159,7 +159,7 @@ void CaptureLost()
     s_posted.buttons = 0;
     for (uint32_t button = 0; button < BUTTONS; ++button)
         if (held & 1u << button)
-            PostMouse(EvtType::MOUSE_UP, button, 0, s_posted.place);
+            PostMouse(EvtType::MOUSE_UP, button, EVT_MOUSE_TAKEN_AWAY, s_posted.place);
 }
 
 void MouseMove(const OsInputRecord& record)

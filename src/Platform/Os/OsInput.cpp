@@ -396,6 +396,9 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case WM_SYSKEYUP:
         return TranslateKey(entry, record);
     case WM_CAPTURECHANGED:
+        // The system also tells of a capture that ended with a release, and the next press may have come before that.
+        if (GetCapture() == entry.window)
+            return false;
         return std::exchange(s_mouse.held, 0) != 0 && plain(OsInputKind::CAPTURE_LOST);
     case WM_MOUSEMOVE:
         return TranslateMove(entry, record);

@@ -122,12 +122,11 @@ void RemoveLeftovers(const char16_t* program)
 // the next program gets it too. Whoever was asked about removing the game and goes on has chosen otherwise.
 std::u16string GetArguments()
 {
-    constexpr std::u16string_view UNINSTALL = u" -uninstall";
     const std::u16string_view line = GetCommandLineW();
     const size_t end = line.starts_with('"') ? line.find('"', 1) + 1 : line.find(' ');
     std::u16string arguments(line.substr(std::min(end, line.size())));
-    if (const size_t at = arguments.find(UNINSTALL); at != arguments.npos)
-        arguments.erase(at, UNINSTALL.size());
+    if (ParamGetSwitch(ParamSlot::UNINSTALL))
+        arguments += u" -uninstall-";     // the last word on a switch holds
     if (const std::u16string password = ParamGetString(ParamSlot::PASSWORD); !password.empty())
         arguments += u' ' + WinQuoteWord(u"-password=" + password);
     return arguments;

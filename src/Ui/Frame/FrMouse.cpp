@@ -165,7 +165,8 @@ void Down(const EvtMouse& event)
 
 void Up(const EvtMouse& event)
 {
-    const FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
+    const bool isTakenAway = event.second & EVT_MOUSE_TAKEN_AWAY;     // which clicks nothing
+    const FrMouseHit hit = isTakenAway ? FrMouseHit{} : FrMouseMeet(event, 1u << event.button);
     FrNcRelease(event, ZoneOfBorders(hit));
     Release(event, event.button, hit.frame);
     s_mouse.isDirty = true;     // the hover has waited for this
@@ -198,6 +199,8 @@ void FrMouseEvent(EvtType type, const EvtMouse& event)
             SendKey(type == EvtType::MOUSE_DOWN ? EvtType::KEY_DOWN : EvtType::KEY_UP, event);
         else if (type == EvtType::MOUSE_UP)
         {
+            if (event.second & EVT_MOUSE_TAKEN_AWAY)
+                FrDragCancel();
             FrDragDrop(type, event);
             Up(event);
         }

@@ -166,6 +166,7 @@ TEST_F(EvtOs, CaptureLostReleasesTheButtons)
     const auto events = Pump();
     ASSERT_EQ(Types(events), (std::vector{EvtType::MOUSE_UP, EvtType::MOUSE_UP}));
     EXPECT_EQ(events[0].As<EvtMouse>().held, 0u);
+    EXPECT_EQ(events[0].As<EvtMouse>().second, EVT_MOUSE_TAKEN_AWAY);
     EXPECT_FALSE(EvtOsIsButtonDown(OsMouseButton::LEFT));
 }
 

@@ -126,6 +126,10 @@ TEST_F(OsInput, CapturesTheMouseUntilTheLastButtonIsUp)
     EXPECT_EQ(records[1].second, 1u);     // a double click
     EXPECT_EQ(GetCapture(), window);
 
+    // What some systems tell of that release comes after the press, and doesn't end it.
+    PostMessage(window, WM_CAPTURECHANGED, 0, 0);
+    EXPECT_TRUE(Records().empty());
+
     SetCapture(0);
     records = Records();
     ASSERT_EQ(records.size(), 1u);

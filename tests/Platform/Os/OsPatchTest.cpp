@@ -107,14 +107,14 @@ TEST(OsPatch, StartsTheNewProgramWithTheSameArguments)
         CptSignedFile::Check(FileId{1}, FileId{2}, TestSign(FileId{1}, FileId{2}, script));
     ASSERT_TRUE(image);
     root.Write("Ky.exe", "old");
-    ParamParseLine(u"-password \"a secret\\\"");
+    ParamParseLine(u"/uninstall -password \"a secret\\\"");
 
     for (const std::string name : {"Ky.tmp", "Ky.000"})
     {
         EXPECT_TRUE(OsPatchApply(&*image, PROGRAM, true));
         const std::string told = Await(root, "told");
         EXPECT_TRUE(told.starts_with(name + "\n")) << told;
-        EXPECT_TRUE(told.ends_with("\n-password=a secret\\\n-image\n")) << told;
+        EXPECT_TRUE(told.ends_with("\n-uninstall-\n-password=a secret\\\n-image\n")) << told;
         std::filesystem::remove(root / "told");
         OsPatchUnlock();
 
@@ -124,6 +124,8 @@ TEST(OsPatch, StartsTheNewProgramWithTheSameArguments)
     }
     EXPECT_EQ(root.Read("Ky.exe"), "old");
     EXPECT_FALSE(OsPatchApply(nullptr, PROGRAM, false)) << "it can't be run";
+    ParamParseLine(u"/uninstall -uninstall-");
+    EXPECT_FALSE(ParamGetSwitch(ParamSlot::UNINSTALL)) << "it would ask again";
     ParamParseLine(u"");
 }
 
@@ -138,11 +140,10 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
         root.Write(leftover);
 
     ChildProcess image({(root / "Ky.tmp").string(), "--gtest_also_run_disabled_tests",
-                        "--gtest_filter=DISABLED_OsPatch.Start", "-uninstall", "-email=two words"});
+                        "--gtest_filter=DISABLED_OsPatch.Start", "-email=two words"});
     EXPECT_EQ(image.Wait(), 0);
     const std::string told = Await(root, "told");
     EXPECT_TRUE(told.find("Ky.exe") != told.npos && told.ends_with("\"-email=two words\"")) << told;
-    EXPECT_EQ(told.find("uninstall"), told.npos) << "it would ask again";
     EXPECT_EQ(std::filesystem::file_size(root / "Ky.exe"), size);
     EXPECT_EQ(std::filesystem::status(root / "Ky.exe").permissions(), std::filesystem::perms{0755});
     for (const char* gone : {"Ky.tmp", "Ky.new", "Ky.000", "Ky.001"})
