@@ -269,12 +269,12 @@ class AuthenticationConnection(MessageConnection):
     async def whisper(self, text):
         """To whoever stands before the first comma, behind the channel's character."""
         name, _, words = text[1:].partition(',')
-        other = self.realm.world.find_client(name)
+        other = self.realm.world.find_friend(name)
         if not self.realm.world.find_character(name):     # a mistyped name: the client would offer one that it heard of
             self.send('AuthTextsNotice', Result.NO_SUCH_CHARACTER, 0, name, '')
         elif not self.character or not other or other.status == FriendStatus.OFFLINE:
             self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
-        elif self.realm.world.ignores(name, self.character.name):
+        elif self.realm.world.ignores(other.character.name, self.character.name):
             self.send('AuthTextsNotice', Result.IGNORES_YOU, 0, name, '')
         else:
             other.hear(self.character.name, words)

@@ -204,7 +204,9 @@ class Fights:
         part = 1 / victim.most_health
         armor = min(victim.armor, victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
-        victim.health, victim.struck_at = victim.health - part, self.clock
+        left = victim.health - part
+        victim.health = left if left * victim.most_health >= 0.5 else min(left, 0.0)        # clients show whole points
+        victim.struck_at = self.clock
         victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:

@@ -182,6 +182,8 @@ class Heroes(Combat, Looks):
         hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
                       f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
+        if not self.party:          # one only watches, or still loads the map
+            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
         if self.party.size >= MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)

@@ -396,10 +396,13 @@ class World:
         return next((client for client in self.clients
                      if client.character and client.character.name.lower() == name.lower()), None)
 
-    def describe_friend(self, name):
-        """Whether they play, perhaps another one of their characters."""
+    def find_friend(self, name):
+        """Likewise, of whoever has a character of that name and perhaps plays another one."""
         others = (client for client in self.clients if client.character and client.account.find(name))
-        other = self.find_client(name) or next(others, None)
+        return self.find_client(name) or next(others, None)
+
+    def describe_friend(self, name):
+        other = self.find_friend(name)
         status = other.status if other else FriendStatus.OFFLINE
         return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
 

@@ -43,7 +43,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
 
 
@@ -225,6 +225,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("SearchEntryValues45"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
         here = read_table("Mission")[self.place.map.id]
         self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
+
+    async def test_who_only_watches_a_match_has_no_heroes(self):
+        self.hero.party = None
+        with self.assertRaises(Refused):
+            await self.hero.add_hero(1)
+        self.assertEqual(self.hero.take("PartyResult"), [(PartyResult.CANNOT_NOW,)])
 
     async def test_a_henchman_whom_two_have_hired_comes_once(self):
         hero, friend = self.hero, self.friend
@@ -1217,6 +1223,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for character in account.characters:
             bo.enter(account, character)
             ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", character.name)
+            await ada.whisper('"Bo,Hello')
+            bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
 
