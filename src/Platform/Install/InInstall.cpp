@@ -5,6 +5,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Install/InSteps.h"
+#include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsReg.h"
@@ -73,6 +74,23 @@ public:
 private:
     const bool m_imageSwitch;
 };
+
+// False while the game runs: it keeps its archive open. What else can't be deleted is told when all is done.
+bool RemoveArchive(const char16_t* program)
+{
+    char16_t archive[PATH_SIZE];
+    PathSetExt(archive, program, u".dat", PATH_SIZE);
+    return PathDeleteFile(archive) || GetLastError() != ERROR_SHARING_VIOLATION;
+}
+
+void TellRunning()
+{
+    constexpr uint32_t RUNNING = 61;     // of the embedded texts
+    char16_t text[PATH_SIZE] = u"";
+    if (g_mainServices.embeddedText)
+        OsStrToWide(text, g_mainServices.embeddedText(RUNNING), PATH_SIZE);
+    MessageBoxW(0, text, s_state.displayName, MB_OK | MB_ICONWARNING);
+}
 }     // namespace
 
 void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUID& gameId)
@@ -191,6 +209,8 @@ void InUninstall()
     const InWhere where = InReadInstallPath(PATH_SIZE, program);
     if (where == InWhere::NOWHERE)
         return;
+    if (!RemoveArchive(program))
+        return TellRunning();
     const InSteps steps = InMakeSteps({program, program, nullptr, s_state.productKey, s_state.gameId});
     const std::u16string left = InRemoveSteps(steps, where);
     InDeleteProductKey();

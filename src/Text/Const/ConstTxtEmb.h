@@ -4,7 +4,7 @@
 
 #include "Base/rtl/Types.h"
 
-constexpr uint32_t EMBEDDED_TEXTS = 61;
+constexpr uint32_t EMBEDDED_TEXTS = 62;
 
 // In the user's language and its ANSI code page, or in English where the system's code page can't show the language.
 const char* ConstTxtEmbGet(uint32_t text);

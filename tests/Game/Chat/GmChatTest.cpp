@@ -225,6 +225,14 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
 }
 
+TEST_F(GmChatWindowTest, EnterSendsWhatAnotherWindowPutsThere)
+{
+    FrSetKeyFocus({});
+    GamePost(ChatTextWanted{u"[Mine;OQ]"});
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"![Mine;OQ]");
+}
+
 // What was typed survives the next map; texts of others never push it out.
 TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
 {

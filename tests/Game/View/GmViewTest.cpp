@@ -723,6 +723,29 @@ TEST_F(GmViewTest, APartnerIsAskedAgainAfterTheTrade)
     EXPECT_TRUE(FrIsShown(button));
 }
 
+// Also when windows open again there, which have fields of their own.
+TEST_F(GmViewTest, WhoeverWritesGoesOnWritingOnTheNextMap)
+{
+    PrSetWindowVisible(PR_WINDOW_INVENTORY, true);
+    PrSetWindowVisible(PR_WINDOW_FRIENDS, true);
+    FrameId view = OpenView();
+    ShowFrame(0.1f);
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+    FrSendMessage(GmViewFind(GmChild::CHAT), GmChatQuickMsg{});
+    FrSendMessage(GmViewFind(GmChild::CHAT), GmChatFocusMsg{});
+    FrDestroy(view);
+    view = OpenView();
+    ShowFrame(0.1f);
+    const FrameId focus = FrGetKeyFocus();
+    EXPECT_TRUE(FrIsAncestor(GmViewFind(GmChild::CHAT), focus));
+    m_user.Type(u"wait");
+    EXPECT_EQ(std::u16string(CtlEditGetText(focus)), u"wait");
+    m_user.Key(KEY_ESCAPE);
+    FrDestroy(view);
+    OpenView();
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+}
+
 TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
 {
     PrSetWindowVisible(PR_WINDOW_CHAT, false);

@@ -5,6 +5,7 @@
 #include "Platform/Os/OsReg.h"
 #include "Support/ChildProcess.h"
 #include "Support/TestKey.h"
+#include "Win/File.h"
 #include "Win/Shell.h"
 #include "Win/System.h"
 
@@ -182,6 +183,12 @@ void InstallAndUninstall()
     InSetTerritory(3);
     root.Write("Games/Kyrovan/Ky.dat");
     root.Write("Games/Kyrovan/Crash.log");
+    const Disk installed = ReadDisk(root);
+    const HANDLE playing = CreateFileW(u"C:\\Games\\Kyrovan\\Ky.dat", GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ,
+                                       nullptr, OPEN_EXISTING, 0, nullptr);
+    InUninstall();
+    EXPECT_EQ(ReadDisk(root), installed) << "nothing goes while the game runs";
+    CloseHandle(playing);
     InUninstall();
     EXPECT_EQ(InstallPath(), u"");
     EXPECT_EQ(FilesOf(ReadDisk(root)), FilesOf(before));

@@ -189,6 +189,7 @@ public:
     void OpenRemembered()
     {
         s_isHeard = false;
+        const FrameId focus = FrGetKeyFocus();
         if (MsCliIsObserving())
             Remember(GmWindow::OBSERVE_SELECT, false);     // the match is found
         for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
@@ -197,7 +198,8 @@ public:
                 if (const GmWindowRow& row = GmWindowGetRow(window);
                     row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
                     GmWindowOpen(window);
-        FrSetKeyFocus({});     // keys are the game's until the player chooses a field
+        // Keys are the game's until the player chooses a field, unless he was writing when the last map went.
+        FrSetKeyFocus(FrIsAncestor(Child(uint32_t(GmChild::CHAT)), focus) ? focus : FrameId{});
         s_isHeard = true;
     }
     void Place()
