@@ -51,6 +51,18 @@ TEST_F(DistrictTest, TellsWhatThePlayerPicks)
     EXPECT_EQ(TakeHeard(), "0UiCtlDistrictChosen");
 }
 
+TEST_F(DistrictTest, ShowsThePlaceAgainWhenTheDialogChangesNothing)
+{
+    constexpr uint32_t DIALOG = 1, ACCEPT = 0;
+    const FrameId list = OpenList();
+    const int32_t current = CtlDropListGetChosen(list), more = int32_t(CtlDropListGetCount(list)) - 1;
+    CtlDropListChoose(list, more);
+    FrNotifyParent(list, CtlChanged{more});
+    Settle();
+    Click(At(DIALOG, ACCEPT));
+    EXPECT_EQ(CtlDropListGetChosen(list), current);
+}
+
 TEST_F(DistrictTest, KeysPassDistrictsThatNobodyMeans)
 {
     const FrameId list = OpenList();

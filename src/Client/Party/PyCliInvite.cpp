@@ -15,12 +15,12 @@ namespace
 {
 constexpr uint32_t ENTER_SAYS_CODE = PARTY_ENTER_RESULTS;     // in place of one of the results about entering
 
-// With a line in the chat, unless one sees that it is done.
+// With a line in the chat. Nobody has to read that it is done: one sees that.
 template <typename Event>
 void Report(uint32_t code)
 {
-    const CodedText text = PyCliGetResultText(code);
-    if (text && code != PARTY_RESULT_DONE)
+    const CodedText text = code == PARTY_RESULT_DONE ? CodedText() : PyCliGetResultText(code);
+    if (text)
         CommCliShowText(CHAT_GAME, text);
     GamePost(Event{code, text});
 }

@@ -156,6 +156,7 @@ public:
     void Accept(const UiCtlDistrictAccepted& in)
     {
         Wait(FOR_DIALOG, false);
+        Choose(in);     // the list still shows the entry that opened the dialog, where the player changed nothing there
         if (!Travels())
             Tell(in);
         else if (PyCliTravelLeavesParty())

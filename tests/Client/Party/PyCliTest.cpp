@@ -2,6 +2,7 @@
 #include "Client/ClientRun.h"
 #include "Events/PartyEvents.h"
 #include "Messages/PartyMsg.h"
+#include "Messages/PartyResult.h"
 #include "Text/Const/ConstMission.h"
 
 namespace
@@ -126,6 +127,8 @@ TEST_F(PyCli, OneRequestAtATimeAndOnlyWhatIsPossible)
     EXPECT_EQ(Sent<Out::BattleChoose>().index, 2u);
     PyCliStatusRequest();
     EXPECT_EQ(Events<PartyAnswered>().back().code, 42u);
+    Receive(In::PartyResult{.code = PARTY_RESULT_DONE});
+    EXPECT_FALSE(Events<PartyAnswered>().back().text) << "one sees it";
     Receive(In::PartyEnterResult{.value = 1});
     Receive(In::PartyEnterResult{.value = 8});
     EXPECT_EQ(Events<PartyEnterAnswered>().size(), 1u);

@@ -147,6 +147,26 @@ TEST(GmCam, WhoHasAWallAtTheirBackIsSeen)
     }
 }
 
+// One sees both sides of a fence, so that the eye doesn't look at it from behind.
+TEST(GmCam, AFenceAtTheirBackIsCutAway)
+{
+    constexpr float NEAR_PLANE = 48000.0f / 1024, UNSEEN = 65;
+    Hills hills(0);
+    const Rect map = MapGetRect();
+    const Vec3 fence = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2, -270};
+    hills.Build({.position = fence});
+    for (const float behind : {20.0f, 30.0f, 50.0f})
+    {
+        GmCamState camera;
+        const Vec2 facing = {0, 1};
+        camera.SetYaw(facing);
+        for (int frame = 0; frame < 120; ++frame)
+            camera.Solve(1 / 60.0f, GM_CAM_RATE, fence + Vec3{0, HALF_BOX.y + behind, 0}, facing);
+        EXPECT_LT(fence.y + HALF_BOX.y - camera.eye.now.y, NEAR_PLANE) << behind;
+        EXPECT_GE(std::sqrt(Vec3LengthSquared(camera.Direction())), UNSEEN) << behind;
+    }
+}
+
 TEST(GmCam, TheEyeTakesTheSameWayAtAnyFrameRate)
 {
     const Hills hills(300);

@@ -23,6 +23,7 @@ constexpr float BELOW_TARGET = 60;
 constexpr float HIGH_CLEARANCE = 100, CLEARANCE = 50;
 constexpr float NO_TESTS_WITHIN = 55;     // of the target
 constexpr float ROOM = 85;                // of the target, which walls don't take
+constexpr float CUT_AWAY = 46;            // before the eye: a little less than the near plane's distance
 
 // The way that is left to go, so that it never leads the long way round.
 float WrapOnce(float angle)
@@ -40,8 +41,9 @@ float YawOf(const Vec2& direction)
     return std::atan2(direction.y, direction.x);
 }
 
-// Whoever has a wall at their back is seen all the same: the eye goes into it so far that the near plane cuts away what
-// is between. Answers how much of their room is in the wall.
+// Whoever has a wall at their back is seen all the same: the eye goes into it, and looks out through its back, which
+// isn't drawn. Behind a wall that is too thin for that, it stays so near that the near plane cuts the wall away. Answers
+// how much of their room is in the wall.
 float KeepBeforeWalls(const Vec3& from, Vec3& eye)
 {
     const MapSight sight = MapQueryLineOfSight(from, eye, ST_BLOCKS_A);
@@ -49,7 +51,10 @@ float KeepBeforeWalls(const Vec3& from, Vec3& eye)
         return 0;
     const Vec3 way = eye - from;
     const float length = std::sqrt(Vec3LengthSquared(way));
-    const float part = std::max(sight.fraction, std::min(ROOM / length, 1.0f));
+    float part = std::max(sight.fraction, std::min(ROOM / length, 1.0f));
+    // Nothing blocks the view out of a wall.
+    if (const MapSight back = MapQueryLineOfSight(from + way * part, from, ST_BLOCKS_A); back.isBlocked)
+        part = std::min(part, std::max(part * (1 - back.fraction), sight.fraction + CUT_AWAY / length));
     eye = from + way * part;
     return (part - sight.fraction) * length;
 }
