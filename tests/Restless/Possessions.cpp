@@ -86,7 +86,7 @@ void ListCharacter(std::ostream& list)
 void ListQuests(std::ostream& list)
 {
     for (const QuestId quest : CharCliQuestLogEnum())
-        list << "quest " << IdNumber(quest) << ": " << CharCliQuestGetText(quest).flags << '\n';
+        list << "quest " << IdNumber(quest) << '\n';
     list << "quest that is followed " << IdNumber(CharCliQuestGetActive().quest) << '\n';
     ListBits(list, "quests done", CharCliQuestGetCompletedBits().Words());
     constexpr uint32_t FLAG_SETS = 6;     // missions, and how far they were played
@@ -139,7 +139,6 @@ void ListAccount(std::ostream& list)
     while (const FriendEntry* other = FriendListEnum(cursor))
         if (other->kind == FriendKind::FRIEND || other->kind == FriendKind::IGNORED)
             list << (other->kind == FriendKind::FRIEND ? "friend " : "ignored ") << Utf8(other->name) << '\n';
-    list << "status " << uint32_t(FriendGetPlayerStatus()) << '\n';
     for (const GcCharacterSummary& character : GcGetAccount().characters)
         list << "on the account: " << Utf8(character.name) << '\n';
     for (const GcFeature& feature : GcGetAccount().features)
