@@ -2,6 +2,7 @@
 
 #include "Measured/Keys.h"
 
+#include "Platform/Evt/EvtApi.h"
 #include "Ui/Game/Party/GmSelectMission.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Game/View/GmWindowTable.h"
@@ -14,6 +15,7 @@
 #include <sys/un.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace
 {
@@ -300,10 +302,17 @@ void Hands::GoOnUntil(const std::string& name, Clock::time_point end, Clock::tim
 void Hands::GoTowardGame(UiScreen screen)
 {
     constexpr uint32_t ESCAPES = 10;     // from what Enter doesn't end
+    constexpr uint32_t MOST_MADE = 10;
+    const bool isMaking = screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION;
+    if (!std::exchange(m_isMaking, isMaking) && isMaking && ++m_made == MOST_MADE)
+    {
+        std::fprintf(stderr, "He has deleted his hero\n");
+        return EvtRequestQuit();
+    }
     ++m_tries;
     if (screen == UiScreen::LOGIN && m_tries % 2)
         ::Type(PASSWORD);
-    if ((screen == UiScreen::NEW_KIND || screen == UiScreen::CREATION) && m_tries % 2)
+    if (isMaking && m_tries % 2)
         return ::Press(VK_F1 + 11);     // out of it, after a question
     ::Press(m_tries % ESCAPES ? VK_RETURN : VK_ESCAPE);
 }

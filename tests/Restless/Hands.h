@@ -89,6 +89,8 @@ private:
     std::deque<std::function<void()>> m_steps;     // one a frame
     Pixel m_mouse;
     uint32_t m_tries = 0;     // to get into the game
+    bool m_isMaking = false;
+    uint32_t m_made = 0;     // so often he came to where characters are made, on his way into the game
 };
 
 // Names for "see", and for those who read a list.
