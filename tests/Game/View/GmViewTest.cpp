@@ -728,22 +728,29 @@ TEST_F(GmViewTest, WhoeverWritesGoesOnWritingOnTheNextMap)
 {
     PrSetWindowVisible(PR_WINDOW_INVENTORY, true);
     PrSetWindowVisible(PR_WINDOW_FRIENDS, true);
-    FrameId view = OpenView();
-    ShowFrame(0.1f);
-    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
-    FrSendMessage(GmViewFind(GmChild::CHAT), GmChatQuickMsg{});
-    FrSendMessage(GmViewFind(GmChild::CHAT), GmChatFocusMsg{});
-    FrDestroy(view);
-    view = OpenView();
-    ShowFrame(0.1f);
-    const FrameId focus = FrGetKeyFocus();
-    EXPECT_TRUE(FrIsAncestor(GmViewFind(GmChild::CHAT), focus));
-    m_user.Type(u"wait");
-    EXPECT_EQ(std::u16string(CtlEditGetText(focus)), u"wait");
-    m_user.Key(KEY_ESCAPE);
-    FrDestroy(view);
-    OpenView();
-    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+    for (const bool isChatShown : {true, false})     // where it is hidden, it is seen while one writes
+    {
+        PrSetWindowVisible(PR_WINDOW_CHAT, isChatShown);
+        FrameId view = OpenView();
+        ShowFrame(0.1f);
+        EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+        FrSendMessage(GmViewFind(GmChild::CHAT), GmChatQuickMsg{});
+        FrSendMessage(GmViewFind(GmChild::CHAT), GmChatFocusMsg{});
+        FrDestroy(view);
+        view = OpenView();
+        ShowFrame(0.1f);
+        const FrameId focus = FrGetKeyFocus();
+        EXPECT_TRUE(FrIsAncestor(GmViewFind(GmChild::CHAT), focus)) << isChatShown;
+        m_user.Type(u"wait");
+        EXPECT_EQ(std::u16string(CtlEditGetText(focus)), u"wait");
+        m_user.Key(KEY_ESCAPE);
+        ShowFrame(0.1f);
+        EXPECT_EQ(FrIsVisible(GmViewFind(GmChild::CHAT)), isChatShown);
+        FrDestroy(view);
+        view = OpenView();
+        EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+        FrDestroy(view);
+    }
 }
 
 TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)

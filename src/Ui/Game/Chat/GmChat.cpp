@@ -529,11 +529,11 @@ void Chat::Insert(const ChatTextWanted& in)
 {
     Reveal(true);
     OpenAs(GmChatMode::OPEN);
+    Focus();     // Enter sends it
     const std::u16string text = GetText(MESSAGE) + in.text;
     if (text.size() > GmChatLineGetLimit(m_tab, GetText(NAME)))
         return CommCliShowText(CHAT_ERROR, TEXT_MESSAGE_IS_TOO_LONG);
     Write(text);
-    Focus();     // Enter sends it
 }
 
 // Marks what players here couldn't read, or what can't be sent at all.

@@ -85,7 +85,9 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
     if (!FrIsValid(frame) || place == PR_WINDOW_NONE)
         return;
     ApplyPlace(frame, place, true, true);     // by default that of the form
-    GmViewShow(row.child, row.isAlwaysShown || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
+    // Whoever writes in a chat that is hidden else sees it until the end.
+    const bool isWriting = row.child == GmChild::CHAT && FrIsAncestor(frame, FrGetKeyFocus());
+    GmViewShow(row.child, row.isAlwaysShown || isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
 }
 
 // Its title, and the key that opens it.
