@@ -240,8 +240,8 @@ class Heroes(Combat, Looks):
         self.ticket.waiting = ()
 
     def find_henchmen(self, led, target, observes):
-        """Those who come along, as tickets have them; and those of a town who wait there until one has watched a match, unless
-        others of the party stay with them."""
+        """Of the party that one leads, if any: those who come along, as tickets have them; and those of a town who wait there until
+        one has watched a match, unless others of the party stay with them."""
         if not self.party:              # one has only watched, or still loads the map
             return self.ticket.henchmen if target.kind else (), self.ticket.waiting
         coming, waiting = led.henchmen if led and target.kind else (), ()           # there are others in towns
@@ -254,6 +254,7 @@ class Heroes(Combat, Looks):
     def dismiss_henchman(self, henchman):
         ally = next(ally for ally in self.hired if ally.agent is henchman)
         self.hired.remove(ally)
+        self.ticket.henchmen = [other for other in self.ticket.henchmen if other[0] != henchman.name]
         ally.leave()
 
     def send_followers_away(self):

@@ -37,10 +37,7 @@ class Keeper:
             if known := former.pop(account.name, None):
                 self.recall(account, known)
         self.world.accounts += former.values()
-        if described == self.world.described_guilds:
-            self.world.guilds = guilds
-        else:
-            self.recall_guilds(guilds, {guild['name'] for guild in described})
+        self.recall_guilds(guilds, described)
         for account in self.world.accounts:
             if account.find(account.played):
                 print(f'{account.name} played {account.played} last', flush=True)
@@ -57,6 +54,8 @@ class Keeper:
         vars(account).update({name: value for name, value in vars(known).items() if name not in changed})
         for character in newer:
             former = account.find(character.name)
+            if not former and any(values['name'] == character.name for values in before.get('character', ())):
+                continue            # whom the player has renamed or deleted since
             if former and former.seen:
                 print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
                 continue
@@ -65,14 +64,19 @@ class Keeper:
             account.characters.append(character)
 
     def recall_guilds(self, guilds, described):
-        """Those that players have founded, with their members. The others are as the file says."""
-        founded = [guild for guild in guilds if guild.name not in described]
-        for guild in founded:
-            guild.allies[:] = [ally for ally in guild.allies if ally in founded]
-            guild.asked = [ally for ally in guild.asked if ally in founded]
+        """With their members, but for those of which the file says something else now."""
+        now = self.world.described_guilds
+        changed = [values['name'] for values in described if values not in now]
+        kept = [guild for guild in guilds if guild.name not in changed]
+        names = {guild.name for guild in kept}
+        self.world.guilds = [guild for guild, values in zip(self.world.guilds, now)
+                             if values not in described and guild.name not in names]
+        for guild in kept:
+            guild.allies[:] = [ally for ally in guild.allies if ally in kept]
+            guild.asked = [ally for ally in guild.asked if ally in kept]
             for name in guild.members:
                 self.world.leave_guild(name)
-        self.world.guilds += founded
+        self.world.guilds += kept
 
     def find_place_aside(self):
         """Where nothing is yet."""

@@ -308,6 +308,7 @@ class World:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
             ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
+            ticket.henchmen = ticket.henchmen if ticket.map.kind else ()    # there are others in towns
         return bool(mate)
 
     def read_news(self, name):

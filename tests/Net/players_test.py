@@ -2196,6 +2196,23 @@ class Kept(unittest.TestCase):
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
+    def test_what_the_file_says_of_one_changes_no_other(self):
+        """Nor brings back whom the player has renamed."""
+        described = (PROJECT / "realm/world.toml").read_text() + '\n[[guild]]\nname = "The Fourth Light"\ntag = "Four"\nmembers = []\n'
+        changed = self.folder / "world.toml"
+        changed.write_text(described)
+        (self.folder / "news.txt").touch()
+        world, keeper = self.begin(changed)
+        account, guild = world.find_account("tester@example.test"), world.find_guild("Mira")
+        guild.members["Second Hero"] = GuildRank.OFFICER
+        world.rename(account, account.find("Test Hero"), "Renamed")
+        self.end(keeper)
+        changed.write_text(described.replace('"Four"', '"Five"').replace("gold = 500", "gold = 70"))
+        world = self.begin(changed)[0]
+        self.assertEqual(world.find_guild("Mira").members, guild.members)
+        self.assertEqual([found.tag for found in world.guilds if found.name == "The Fourth Light"], ["Five"])
+        self.assertEqual(sorted(character.name for character in world.find_account("tester@example.test").characters), ["Renamed", "Second Hero"])
+
     def test_what_cannot_be_read_is_put_aside(self):
         self.path.write_bytes(b"damaged")
         world, keeper = self.begin()
