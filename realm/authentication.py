@@ -323,15 +323,13 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, number, region, language):
-        character, maps = self.character, self.realm.world.maps
+        character = self.character
         if self not in self.realm.world.clients:
             return self.deny(request)
         if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
-            place = maps.get(map_id) or maps.get(character.map)
-            if not place or not self.realm.world.is_at_home(character.name, place):
-                place = self.realm.world.find_home(character.chapter)
+            place = self.realm.world.find_place(character, map_id)
         else:
             return self.deny(request)
         self.send_others_away()

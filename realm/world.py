@@ -122,6 +122,8 @@ class Guild(Kept):
 
 
 class Account(Kept):
+    FRESH = ('has_come',)
+
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -141,6 +143,7 @@ class Account(Kept):
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
+        self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
 
     def find(self, name):
@@ -326,7 +329,7 @@ class World:
         """What the client shows to the game server."""
         token, connect_value = secrets.randbits(32), secrets.randbits(32)
         shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
-        self.tickets[shown] = ticket
+        self.tickets[shown], ticket.account.has_come = ticket, True
         return token, connect_value
 
     def forget_tickets(self, account):
@@ -335,7 +338,24 @@ class World:
     def take_ticket(self, shown):
         """Clients that were killed as they travelled show what they had before."""
         travelled = next((newer for newer, ticket in self.tickets.items() if ticket.former == shown), None)
-        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None)
+        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None) or self.renew_ticket(shown[-32:])
+
+    def renew_ticket(self, blocks):
+        """For whoever played when the last realm ended, and shows what that one gave them: to where the character is."""
+        played = ((account, character) for account in self.accounts if not account.has_come
+                  for character in account.characters if account.block + character.block == blocks)
+        account, character = next(played, (None, None))
+        if not character:
+            return None
+        place, account.has_come = self.find_place(character), True
+        character.map = place.id
+        return Ticket(account, character, place)
+
+    def find_place(self, character, map=0):
+        """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match."""
+        place = self.maps.get(map) or self.maps.get(character.map)
+        is_open = place and not place.arena and self.is_at_home(character.name, place)
+        return place if is_open else self.find_home(character.chapter)
 
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]
