@@ -86,7 +86,7 @@ class Ally(Player):
 
     def send_to(self, flag):
         self.flag, self.post = flag, flag and self.place.find_room(flag, who=self.agent)
-        if flag:
+        if flag and not self.agent.is_down:         # else it goes there once it stands
             self.place.walk(self.agent, self.post)
 
     def wander(self):

@@ -112,6 +112,11 @@ class Agent:
         return bool(self.most_health) and self.health <= 0
 
     @property
+    def is_down(self):
+        """Dead, or thrown to the ground."""
+        return self.is_dead or self.place.clock < self.lies_until
+
+    @property
     def at(self):
         return self.motion.at(self.place.clock)
 
