@@ -53,9 +53,9 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             self.party.tell_neighbours(*self.party.describe_search())
 
     def transfer(self, target, party, district=None):
-        """Comes along, but not to matches."""
+        """Comes along, but neither to matches nor from one."""
         place = self.realm.place(target, district)
-        if not place.match:
+        if not (place.match or self.place.match):
             x, y = place.map.start
             self.move(place, (x + ARRIVES[0], y + ARRIVES[1]), party)
 

@@ -168,14 +168,17 @@ class Party:
 
     def absorb(self, other, leads=False):
         """The others may bring who leads from now on."""
-        if leads:
+        players = other.players + self.players if leads else self.players + other.players
+        players.sort(key=lambda player: player.only_follows)
+        changes = players[0] is not self.leader
+        if changes:
             self.end_invitations()
         self.end_choice()
         other.end_choice()
         other.end_invitations()
         other.end_start()
         other.end_search()
-        self.players = other.players + self.players if leads else self.players + other.players
+        self.players = players
         self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
@@ -184,6 +187,8 @@ class Party:
                 player.send('SearchOwnEntry', self.id)
         self.gather()
         self.update_search()
+        if changes and self.search is not None:
+            self.tell_neighbours(*self.describe_search())       # it names who leads
         if self.start:
             self.show_start(other.players)
 

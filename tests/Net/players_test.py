@@ -643,6 +643,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
                          [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
+    async def test_players_lead_those_whom_the_realm_plays(self):
+        """Whoever asked whom. But fighters stay in their match."""
+        ines = Companion(self.realm, self.place, (50.0, 0.0), name="Ines", looks_for="Company")
+        await self.hero.ask_to_join(ines.party.id)
+        await ines.ask_to_join(self.hero.party.id)
+        self.assertEqual((self.hero.party.players, self.hero.leads), ([self.hero, ines], True))
+        self.assertEqual(self.friend.take("SearchEntry")[-1][8], "Hero")
+
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        arena.match = Match(arena)
+        self.realm.place = lambda map, district: self.place
+        runa = Companion(self.realm, arena, (-9.0, 0.0), team=1, name="Runa")
+        runa.transfer(self.place.map, 7)
+        self.assertIs(runa.place, arena)
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -1654,6 +1669,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_a_mission_whose_time_runs_out_says_so(self):
+        hero = self.hero
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        hero.win()
+        await hero.run_out(0)
+        hero.timers[0].cancel()
+        (_, told), = hero.take("ObjectiveReplace")[1:]
+        self.assertEqual(read(told), "The time is over. Enemies beaten: 1.")
+        (_, _, _, _, counter), = hero.take("BuffTargetAdd")
+        self.assertEqual(hero.take("BuffTargetRemove"), [(hero.agent.id, counter)])
+        hero.win()
+        self.assertEqual(hero.take("ObjectiveReplace"), [])
+
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
         hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
@@ -1764,6 +1793,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.agent.motion.place = wolf.motion.place = (0.0, 0.0)
         await hero.set_target(ysolde.agent.id, wolf.id)
         self.assertIs(ysolde.choose(), wolf)
+
+    async def test_heroes_who_lie_on_the_ground_go_to_their_flag_later(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, lance = ysolde.agent, ysolde.agent.skills[0]
+        for how in dict(health=0.0, lies_until=0), dict(health=1.0, lies_until=place.clock + 1000):
+            with self.subTest(**how):
+                vars(agent).update(how)
+                await hero.place_flag(agent.id, (900.0, 0.0, 0))
+                self.assertFalse(agent.is_walking)
+                if agent.is_dead:
+                    with self.assertRaises(Refused):
+                        await hero.use_hero_skill(agent.id, lance, 0, 0)
+        agent.lies_until = 0
+        ysolde.wander()
+        self.assertEqual(agent.end, (900.0, 0.0))
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
