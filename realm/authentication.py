@@ -61,10 +61,7 @@ class AuthenticationConnection(MessageConnection):
         if not self.character:
             return
         name, world = self.character.name, self.realm.world
-        for client in world.clients:
-            for friend in client.account.friends:
-                if friend == name or self.account.find(friend):
-                    client.send(*world.describe_friend(friend))
+        world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):
             if member.name != name and member.party:        # whoever still loads a map is told of all members then
                 member.tell_presence(name)

@@ -39,6 +39,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
+        realm.world.tell_friends(self.name)
         realm.world.players.append(self)
         self.begin_party()
         if mates := next((person.party for person in place.people
@@ -71,6 +72,12 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.life.leaves = place.clock + WAITS
         self.begin_party()
         place.wake()                            # the others may never arrive
+
+    def offer_skills(self, fallen):
+        """Those of whom a companion has beaten, to a player of the party."""
+        players = (player for player in self.party.players if player.place is self.place and not player.only_follows)
+        if player := next(players, None):
+            player.offer_skills(fallen)
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)

@@ -271,8 +271,8 @@ class World:
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        companions = (companion['name'] for map in self.maps.values() for companion in map.companion)
-        self.reserved = {name.lower() for name in (*values.get('reserved', []), *companions)}
+        self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *(character.name for character in self.companions))}
         self.described_guilds = values.get('guild', [])
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
@@ -360,6 +360,7 @@ class World:
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]
         characters += [client.character for client in self.clients if client.character]
+        characters += self.companions           # who may not be there yet
         return next((character for character in characters if character.name.lower() == name.lower()), None)
 
     def rename(self, account, character, name):
@@ -426,6 +427,12 @@ class World:
         other = self.find_friend(name)
         status = other.status if other else FriendStatus.OFFLINE
         return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
+
+    def tell_friends(self, *names):
+        """To whoever has one of them as a friend: whether they are there now."""
+        for client in self.clients:
+            for friend in client.account.friends.keys() & names:
+                client.send(*self.describe_friend(friend))
 
     def ignores(self, name, other):
         client = self.find_client(name)
