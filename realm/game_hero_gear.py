@@ -50,7 +50,7 @@ class HeroGear(Heroes, Skills):
         """What was worn there lies where the item was."""
         ally, item = self.find_hero_ally(agent), self.inventory.find(item)
         gear, place, slot = ally.agent.inventory, (item.container, item.slot), item.kind.body_slot
-        expect(slot != NOWHERE and item.container.kind == ItCliContainerKind.BAG, f'no hero can wear {item.kind.name}')
+        expect(slot != NOWHERE and item.container is not self.inventory.equipment, f'no hero can wear {item.kind.name} now')
         former = gear.equipment.slots[slot]
         self.inventory.give(item)
         if former:

@@ -459,7 +459,7 @@ class Inventory(Kept):
     def equip(self, item):
         slot = item.kind.body_slot
         expect(slot != NOWHERE, f'nobody wears {item.kind.name}')
-        expect(item.container.kind == ItCliContainerKind.BAG, f'{item.kind.name} is not in a bag')
+        expect(item.container is not self.equipment, f'{item.kind.name} is worn already')
         self.move_to(item, self.equipment, slot)
 
     def wear_or_carry(self, item):
