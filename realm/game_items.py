@@ -6,12 +6,13 @@ import coded
 from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
+from place import CAPE
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
-RESERVED_FOR, NO_MORE_BAGS = 2502, 45472        # texts, the first with a name
+RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -40,6 +41,18 @@ class Items(Person):
         self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)
         self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
+    def find_thing(self, id):
+        """What one owns, or one of the heroes wears."""
+        worn = (item for ally in self.heroes for item in ally.agent.inventory.equipment.items)
+        return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
+
+    def show_thing(self, thing):
+        """To all who see somebody wear it."""
+        self.send(*thing.description)
+        for agent in self.agent, *(ally.agent for ally in self.heroes):
+            if thing in agent.worn and agent.id in self.place.agents:
+                self.place.tell(*self.place.clothes(agent))
+
     def show_equipment(self):
         if self.agent.id in self.place.agents:
             self.place.tell(*self.place.clothes(self.agent))
@@ -61,14 +74,13 @@ class Items(Person):
     @answers('ItemDye')
     async def dye_item(self, item, dyes):
         """With one or more, which are used up."""
-        item, dyes = self.inventory.find(item), [self.inventory.find(dye) for dye in dyes]
+        item, dyes = self.find_thing(item), [self.inventory.find(dye) for dye in dyes]
         expect(dyes and all(dye.kind.type == ItemType.DYE for dye in dyes), 'these are no dyes')
         expect(all(dyes.count(dye) <= dye.quantity for dye in dyes), 'there are not enough dyes')
         item.color = sum(dye.kind.dye << 4 * index for index, dye in enumerate(dyes))
         for dye in dyes:
             self.inventory.change_quantity(dye, dye.quantity - 1)
-        self.send(*item.description)
-        self.inventory.show(item.container)
+        self.show_thing(item)
 
     @answers('BagEquip')
     async def wear_bag(self, bag, position_plus_one):
@@ -113,6 +125,8 @@ class Items(Person):
         character = self.ticket.character
         character.visibility = character.visibility & ~mask | bits & mask
         self.send('VisibilityFlags', character.visibility & mask, mask)
+        if self.agent.id in self.place.agents:
+            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CAPE)), *self.place.clothes(self.agent))
 
     # ---------------------------------------------------------------------------------------------- used
 
@@ -133,11 +147,11 @@ class Items(Person):
 
     @answers('ItemUseOn')
     async def use_item_on(self, item, other):
-        item, other = self.inventory.find(item), self.inventory.find(other)
+        item, other = self.inventory.find(item), self.find_thing(other)
         expect(item.kind.kit == KitKind.IDENTIFIES, f'{item.kind.name} is used on nothing')
         self.identify(other)
         self.inventory.change_quantity(item, item.quantity - 1)
-        self.send(*other.description)
+        self.show_thing(other)
 
     def identify(self, item):
         """What one learns from it."""
@@ -158,7 +172,10 @@ class Items(Person):
 
     @answers('SalvageStart')
     async def begin_salvage(self, agent, kit, item):
-        kit, item = self.inventory.find(kit), self.inventory.find(item)
+        kit, item = self.inventory.find(kit), self.find_thing(item)
+        if item not in self.inventory.items:
+            self.tell_why_not(TAKE_IT_OFF)
+            raise Refused('a hero wears it')
         expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
                f'{kit.kind.name} is no salvage kit')
         expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')
@@ -220,7 +237,7 @@ class Items(Person):
 
     @answers('Item131')
     async def choose_upgraded(self, owner, item):
-        self.upgraded = self.inventory.find(item)
+        self.upgraded = self.find_thing(item)
         self.send('UpgradeChoice', 0, item, [])
 
     @answers('Item130')
@@ -233,9 +250,9 @@ class Items(Person):
     @answers('UpgradeAccept')
     async def accept_upgrade(self):
         expect(self.upgraded and self.upgrade, 'nothing is improved')
-        item, upgrade = (self.inventory.find(thing.id) for thing in (self.upgraded, self.upgrade))      # they may have gone
+        item, upgrade = self.find_thing(self.upgraded.id), self.inventory.find(self.upgrade.id)      # they may have gone
         item.upgrades = [other for other in item.upgrades if other.flags != upgrade.kind.flags] + [upgrade.kind]
-        self.send(*item.description)
+        self.show_thing(item)
         self.inventory.destroy(upgrade)
         self.upgraded = self.upgrade = None
         self.send('UpgradeClose')

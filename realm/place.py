@@ -44,6 +44,9 @@ FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1)
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
+HEAD = 4                        # its slot
+CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
+
 GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 
@@ -198,7 +201,17 @@ class Agent:
     @property
     def worn(self):
         """What others see of it, by slots."""
-        return [self.bundle, None, *self.inventory.seen[2:]] if self.bundle else self.inventory.seen
+        worn = list(self.inventory.seen)
+        if self.bundle:
+            worn[:2] = self.bundle, None
+        if not self.shows(HEADGEAR):
+            worn[HEAD] = None
+        return worn
+
+    def shows(self, piece):
+        """On this map, as the player has chosen."""
+        is_town = not self.place.map.kind
+        return not self.connection or bool(self.connection.ticket.character.visibility >> piece + is_town & 1)
 
     @property
     def weapon(self):
@@ -418,7 +431,7 @@ class Place(Fights):
         if player:
             messages.append(('AgentEvent', Event.LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
-                messages += player.cape()
+                messages += [*player.cape(), ('AgentEmblemShown', agent.id, agent.shows(CAPE))]
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
         if team := self.match and self.match.find_team(agent):
             messages.append(('AgentEvent', Event.TEAM_COLOR, agent.id, team))

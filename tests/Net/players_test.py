@@ -1164,6 +1164,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
 
+        mira, ogre = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), SimpleNamespace(skills=[6], name="Ogre", id=900)
+        hero.party.absorb(mira.party)
+        mira.offer_skills(ogre)                     # whom she has beaten
+        self.assertEqual((hero.take("SkillCaptureListA"), self.friend.take("SkillCaptureListA")), ([([6],)], []))
+
         character.bar = [(8, 0)] * 8                # is full
         beast.skills = [7]
         hero.offer_skills(beast)
@@ -1242,6 +1247,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+
+    async def test_companions_are_known_before_they_are_there(self):
+        ada = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        ada.send = unittest.mock.Mock()
+        ada.enter(Account(), Character("Ada"))
+        await ada.change_friend(1, FriendKind.FRIEND, "Ines")
+        await ada.whisper('"Ines,Hello')
+        ada.send.assert_called_with("AuthTextsNotice", ServerResult.NOT_ONLINE, 0, "Ines", "")
+        Companion(self.realm, self.place, (50.0, 0.0), name="Ines")
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Ines", "Ines")
+
+    async def test_others_see_what_players_show(self):
+        """Bits for the cape and the headgear: outside of towns, and there."""
+        hero, cap, emblem = self.hero, Item(armour(4015)), lambda: [shown for _, shown in self.friend.take("AgentEmblemShown")]
+        hero.inventory.put(cap, hero.inventory.equipment, cap.kind.body_slot)
+        for kind, bits, expected in (1, 0b0101, True), (1, 0b1010, False), (0, 0b1010, True), (0, 0b0101, False):
+            with self.subTest(kind=kind, bits=bits):
+                self.place.map = Map(1, 410000, kind=kind)
+                await hero.choose_visible(bits, 0b1111)
+                self.assertEqual((emblem(), cap.id in self.friend.take("EquipmentSetAll")[-1]), ([expected], expected))
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
@@ -1832,6 +1857,37 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 if is_left:
                     self.assertEqual(hero.agent.blow, blow)
                     hero.inventory.destroy(blade)
+
+    async def test_what_heroes_wear_is_improved_too(self):
+        """But taken off before it is salvaged."""
+        hero = self.hero
+        hero.add(1)
+        edric, = hero.heroes
+        blade, blow = edric.agent.weapon, edric.agent.blow
+        await hero.choose_upgraded(edric.agent.id, blade.id)
+        await hero.choose_upgrade(0, hero.own("sharp edge").id)
+        await hero.accept_upgrade()
+        self.assertGreater(edric.agent.blow, blow)
+        await hero.dye_item(blade.id, [hero.own("red dye").id])
+        self.assertEqual((blade.color, hero.inventory.items), (KINDS["red dye"].dye, []))
+        with self.assertRaises(Refused):
+            await hero.begin_salvage(edric.agent.id, hero.own("salvage kit").id, blade.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Take it off first."])
+
+    async def test_what_lies_in_the_storage_is_put_on_at_once(self):
+        hero, (blade, club) = self.hero, map(self.hero.own, ("blade", "club"))
+        pane = hero.inventory.storage[1]
+        hero.inventory.equip(blade)
+        hero.inventory.move(club, pane, 3)
+        await hero.equip(club.id)
+        self.assertEqual((hero.agent.weapon, pane.slots[3]), (club, blade))
+        hero.add(1)
+        edric, = hero.heroes
+        former = edric.agent.weapon
+        await hero.equip_hero(edric.agent.id, blade.id)
+        self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
+        with self.assertRaises(Refused):
+            await hero.equip_hero(edric.agent.id, club.id)
 
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
