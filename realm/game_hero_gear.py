@@ -2,13 +2,12 @@
 
 from connection import answers, expect
 from game_heroes import Heroes
-from game_skills import PROFESSIONS, Skills, leave_fitting, make_ranks
+from game_skills import PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
 from inventory import NOWHERE
 from mastery import list_ranks
 from words import ItCliContainerKind
 
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
-SLOTS = 8
 
 
 class HeroGear(Heroes, Skills):
@@ -78,22 +77,28 @@ class HeroGear(Heroes, Skills):
 
     # ---------------------------------------------------------------------------------------------- their bars
 
-    def change_hero_bar(self, agent, skills):
-        """The client shows a change at once, and sees the bar as it is when that can't be."""
+    def change_hero_bar(self, agent, skills, unused):
+        """The client shows a change at once, and sees the bar as it is when that can't be. What the hero may not use by itself has
+        a bit for each slot."""
         ally = self.find_hero_ally(agent)
         chosen = [skill for skill in skills if skill]
         if (len(set(chosen)) == len(chosen) and self.unlocked.issuperset(chosen)
                 and chosen == leave_fitting(chosen, *ally.agent.professions)):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
+            self.ticket.character.unused[ally.hero.id] = unused
         else:
             self.show_hero_bar(ally)
 
     def exchange_hero_skills(self, agent, skill, slot):
-        bar = list(self.find_hero_ally(agent).agent.skills)
+        """With what the hero was told of them."""
+        ally = self.find_hero_ally(agent)
+        bar, unused = list(ally.agent.skills), self.find_unused(ally)
         if skill in bar and slot < SLOTS:
             other = bar.index(skill)
             bar[slot], bar[other] = bar[other], bar[slot]
-        self.change_hero_bar(agent, bar)
+            if (unused >> slot ^ unused >> other) & 1:
+                unused ^= 1 << slot | 1 << other
+        self.change_hero_bar(agent, bar, unused)
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
@@ -112,15 +117,19 @@ class HeroGear(Heroes, Skills):
     async def put_skill(self, agent, slot, skill, copy):
         if agent == self.agent.id:
             return await super().put_skill(agent, slot, skill, copy)
-        bar = self.find_hero_ally(agent).agent.skills
+        ally = self.find_hero_ally(agent)
+        bar = ally.agent.skills
         expect(slot < SLOTS, f'there is no slot {slot}')
-        return self.change_hero_bar(agent, [*bar[:slot], skill, *bar[slot + 1:]])
+        return self.change_hero_bar(agent, [*bar[:slot], skill, *bar[slot + 1:]], self.find_unused(ally) & ~(1 << slot))
 
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
-        return self.change_hero_bar(agent, [*skills, *[0] * SLOTS][:SLOTS])
+        ally = self.find_hero_ally(agent)
+        skills, all_known = self.leave_known(skills, self.unlocked)
+        self.change_hero_bar(agent, skills, 0)
+        return all_known or self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

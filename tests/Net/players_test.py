@@ -1960,6 +1960,29 @@ class Players(unittest.IsolatedAsyncioTestCase):
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
+        hero = self.hero
+        hero.add(1)
+        edric, = hero.heroes
+        agent, (first, second, third, *_) = edric.agent.id, edric.agent.skills
+        await hero.toggle_slot(agent, 0)
+        for change, expected in ((lambda: hero.swap_skills(agent, first, 0, third, 0), 0b100), (lambda: hero.move_skill(agent, first, 0, 7), 0x80),
+                                 (lambda: hero.put_skill(agent, 7, 1, 0), 0), (lambda: hero.toggle_slot(agent, 1), 0b10),
+                                 (lambda: hero.put_skills(agent, [first, second]), 0)):
+            await change()
+            self.assertEqual(hero.find_unused(edric), expected)
+
+    async def test_builds_of_others_are_loaded_as_far_as_one_has_learnt_them(self):
+        hero, character, POWDER, UNKNOWN = self.hero, self.hero.ticket.character, 452, 1
+        character.profession, character.level, character.skills = 3, 5, (3, POWDER)
+        await hero.put_skills(hero.agent.id, [UNKNOWN, POWDER, 3])
+        self.assertEqual([skill for skill, _ in character.bar], [0, POWDER, 3, 0, 0, 0, 0, 0])
+        self.assertEqual(hero.take("SkillBarLoad")[-1][1][:3], (0, POWDER, 3))
+        REMEDIES, TONICS = mastery.POTIONS[:2]
+        await hero.set_attributes(hero.agent.id, [REMEDIES, TONICS], [12, 3])
+        self.assertEqual((character.ranks, hero.free_points >= 0), ({REMEDIES: 4, TONICS: 3}, True))
+        self.assertEqual(len(hero.take("ChatPiece")), 2)
+
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
         hero.ticket.character.quests = dict.fromkeys(QUESTS, True)      # some join after one
