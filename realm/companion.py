@@ -47,9 +47,12 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             mates.absorb(self.party)
 
     def begin_party(self):
-        """Alone, and looking for company."""
         super().begin_party()
-        if self.looks_for and len(self.party.players) == 1:
+        if len(self.party.players) == 1:
+            self.look_for_company()
+
+    def look_for_company(self):
+        if self.looks_for:
             self.party.search = self.looks_for
             self.party.tell_neighbours(*self.party.describe_search())
 

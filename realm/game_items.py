@@ -61,14 +61,19 @@ class Items(Person):
 
     @answers('ItemMove')
     async def move_item(self, item, container, slot):
-        self.inventory.move(self.inventory.find(item), *self.inventory.find_place(container, slot))
+        item = self.inventory.find(item)
+        self.inventory.move(item, *self.inventory.find_place(container, slot, item))
 
     @answers('ItemSplit')
     async def split_item(self, item, count, container, slot):
-        self.inventory.move(self.inventory.find(item), *self.inventory.find_place(container, slot), count)
+        item = self.inventory.find(item)
+        self.inventory.move(item, *self.inventory.find_place(container, slot, item), count)
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
+        """Or a bag, which is taken off first."""
+        if bag := self.inventory.find_bag(item):
+            self.inventory.take_off_bag(item, *self.inventory.find_room(without=bag))
         self.inventory.destroy(self.inventory.find(item))
 
     @answers('ItemDye')

@@ -167,6 +167,9 @@ class Looks(Person):
         mercenaries = self.ticket.account.mercenaries
         expect(not voice_plus_one or self.name not in mercenaries.values(), f'{self.name} is a mercenary already')
         mercenaries.pop(hero, None)
+        for character in self.ticket.account.characters:        # what they told the former one was not for others
+            for kept in character.hero_bars, character.hero_professions, character.unused:
+                kept.pop(hero, None)
         if voice_plus_one:
             mercenaries[hero] = self.name
             self.send('HeroDisable', hero)      # nobody comes along with themselves

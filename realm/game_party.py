@@ -224,6 +224,8 @@ class Party:
                 self.choose_leader()
             if self.search is not None:
                 self.tell_neighbours(*self.describe_search())       # it names who leads
+        if len(self.players) == 1:
+            self.leader.look_for_company()
 
     def choose_leader(self):
         """Whoever can lead the others comes first."""

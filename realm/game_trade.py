@@ -216,6 +216,8 @@ class Merchants(Quests):
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
+        expect(not self.agent.is_dead, 'the dead say nothing')
+        self.life.give_up()
         self.place.approach(self.agent, other, fights=False)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)

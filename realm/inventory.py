@@ -23,7 +23,7 @@ STACK = 250
 PAGES = 18                  # of the thickest books
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
-BAGS_ARE_FULL = 45343       # of data/texts
+BAGS_ARE_FULL, IS_FULL = 45343, 45908       # of data/texts
 PURSE_IS_FULL, REST_IS_STORED = 45640, 45831       # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
@@ -278,13 +278,16 @@ class Inventory(Kept):
         item = next((item for item in self.items if item.id == id), None)
         return expect(item, f'item {id} lies nowhere')
 
-    def find_place(self, container, slot):
-        """Without a container it is any one of what the character carries."""
+    def find_place(self, container, slot, item=None):
+        """Without a container it is any one of what the character carries. Where any slot will do, an item joins others like it."""
         if not container:
             return self.find_room()
         target = expect(self.containers.get(container), f'there is no container {container}')
-        if slot == ANY_SLOT and None in target.slots:
-            slot = target.slots.index(None)
+        if slot == ANY_SLOT:
+            like = [other.slot for other in target.items if item and item.stacks_with(other) and other.quantity < STACK]
+            free = [number for number, there in enumerate(target.slots) if not there]
+            self.need_room(like or free, IS_FULL)
+            slot = (like or free)[0]
         expect(slot < len(target.slots), f'container {container} has no slot {slot}')
         return target, slot
 
@@ -292,10 +295,10 @@ class Inventory(Kept):
     def room(self):
         return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ItCliContainerKind.BAG)
 
-    def find_room(self):
-        """The first free slot of what the character carries."""
-        bags = sorted((container for container in self.containers.values() if container.kind == ItCliContainerKind.BAG),
-                      key=lambda bag: bag.position)
+    def find_room(self, without=None):
+        """The first free slot of what the character carries, perhaps without one of the bags."""
+        bags = sorted((container for container in self.containers.values()
+                       if container.kind == ItCliContainerKind.BAG and container is not without), key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         self.need_room(room)
         return room
@@ -319,10 +322,10 @@ class Inventory(Kept):
     def check_room(self, *items):
         self.need_room(self.has_room(*items))
 
-    def need_room(self, is_there):
+    def need_room(self, is_there, text=BAGS_ARE_FULL):
         if not is_there:
             if self.player:
-                self.player.tell_why_not(BAGS_ARE_FULL)
+                self.player.tell_why_not(text)
             raise Refused('the bags are full', is_told=True)
 
     @staticmethod
@@ -503,9 +506,12 @@ class Inventory(Kept):
         bag = self.add(ItCliContainerKind.BAG, position, item.kind.slots, item)
         self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)
 
+    def find_bag(self, id):
+        """What is worn as one, or None."""
+        return next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
+
     def take_off_bag(self, id, container, slot):
-        bag = next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
-        expect(bag, f'item {id} is not worn as a bag')
+        bag = expect(self.find_bag(id), f'item {id} is not worn as a bag')
         expect(not bag.items, 'the bag is not empty')
         expect(bag.position, 'the backpack stays where it is')
         expect(container is not bag and not container.slots[slot], 'there is no room for the bag')

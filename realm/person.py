@@ -66,6 +66,9 @@ class Person:
     def show_lessons(self):
         """Once more: the trainer before the player teaches others now."""
 
+    def look_for_company(self):
+        """One is alone in the party."""
+
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 

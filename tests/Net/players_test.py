@@ -650,6 +650,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await ines.ask_to_join(self.hero.party.id)
         self.assertEqual((self.hero.party.players, self.hero.leads), ([self.hero, ines], True))
         self.assertEqual(self.friend.take("SearchEntry")[-1][8], "Hero")
+        await self.hero.end_search()
+        await self.hero.go_alone()
+        self.assertEqual(self.friend.take("SearchEntry")[-1][7:9], ("Company", "Ines"), "she looks for others again")
 
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         arena.match = Match(arena)
@@ -1210,7 +1213,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
+        sister = Character("Sister")
+        hero.ticket.account.characters = [hero.ticket.character, sister]
+        sister.hero_bars, sister.hero_professions, sister.unused = {first: [1]}, {first: 3}, {first: 1}     # of a former one there
         await hero.set_mercenary(first, 1)
+        self.assertEqual((sister.hero_bars, sister.hero_professions, sister.unused), ({}, {}, {}))
         with self.assertRaises(Refused):
             await hero.set_mercenary(first + 1, 1)
         await hero.set_mercenary(first, 0)
@@ -1888,6 +1895,31 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
         with self.assertRaises(Refused):
             await hero.equip_hero(edric.agent.id, club.id)
+
+    async def test_what_is_dropped_on_a_bag_joins_what_is_like_it(self):
+        hero, ANY = self.hero, 255
+        pane = hero.inventory.storage[1]
+        for count in 3, 4:
+            await hero.move_item(hero.own("pelt", count).id, pane.id, ANY)
+        self.assertEqual([item.quantity for item in pane.items], [7])
+        for slot in range(1, len(pane.slots)):
+            hero.inventory.put(Item(KINDS["shield"]), pane, slot)
+        blade = hero.own("blade")
+        with self.assertRaises(Refused):
+            await hero.move_item(blade.id, pane.id, ANY)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+
+    async def test_a_worn_bag_is_destroyed_while_it_is_empty(self):
+        hero, pouch = self.hero, self.hero.own("pouch")
+        await hero.wear_bag(pouch.id, 0)
+        blade = hero.own("blade")
+        bag = hero.inventory.find_bag(pouch.id)
+        hero.inventory.move(blade, bag, 0)
+        with self.assertRaises(Refused):
+            await hero.destroy_item(pouch.id)
+        hero.inventory.move(blade, *hero.inventory.find_room(without=bag))
+        await hero.destroy_item(pouch.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.find_bag(pouch.id)), ([blade], None))
 
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
