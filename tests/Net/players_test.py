@@ -124,6 +124,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.chat('"Old Friend,Psst', 0)
         self.assertEqual(self.hero.take("ChatForward"), [(number % 16,) for number in range(1, 17)])
 
+    async def test_whole_lines_are_heard_whatever_is_typed(self):
+        """Some characters take the room of two, and the field may have cut one in half."""
+        for words in "x" * 118 + "\N{GRINNING FACE}", "\N{GRINNING FACE}" * 59 + "\uD83D", "x" * 119 + "\uD83D":
+            await self.hero.chat("!" + words, 0)
+            heard = "".join(piece for piece, in self.friend.take("ChatPiece"))
+            units = lambda text: text.encode("utf-16-le", "surrogatepass")
+            self.assertIn(units(words), units(heard))
+
     async def test_what_one_drops_another_takes(self):
         blade = self.hero.own("blade")
         await self.hero.drop_item(blade.id, 1)
