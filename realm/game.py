@@ -188,6 +188,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_holders()
         self.show_searches()
         self.show_tournaments()
+        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)

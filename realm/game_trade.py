@@ -7,7 +7,7 @@ import time
 import coded
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import Quests
+from game_quests import ARENA_ISLAND, Quests
 from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
@@ -195,7 +195,7 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-NO_SKILL_POINTS = 45300     # a text
+NO_SKILL_POINTS, HOW_TO_TAKE_PART = 45300, 45909        # texts; the second with a place
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
@@ -236,6 +236,8 @@ class Merchants(Quests):
             self.send('ServiceOpen', 0, ServiceKind.STORAGE, StorageFlags.HAS_MATERIALS | StorageFlags.HAS_EXTRA_PANE)
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
+        if other.trade == 'herald':
+            self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND)))
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)

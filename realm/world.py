@@ -16,6 +16,7 @@ from shared import read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
+TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
 
 
@@ -98,8 +99,13 @@ class Hero:
         return gear
 
 
+def count_tournaments():
+    """The number of the one that goes on."""
+    return int(time.time()) // TOURNAMENT
+
+
 class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number',)
+    NEW, FRESH = ('name', 'tag'), ('number', 'victories')
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 
@@ -115,6 +121,11 @@ class Guild(Kept):
         self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
+        self.victories = {}              # in matches, by tournaments
+
+    def count_victory(self):
+        now = count_tournaments()
+        self.victories = {now - 1: self.victories.get(now - 1, 0), now: self.victories.get(now, 0) + 1}
 
     def rename(self, old, new):
         self.members = {new if name == old else name: rank for name, rank in self.members.items()}
@@ -375,6 +386,10 @@ class World:
         for other in self.accounts:
             other.friends.pop(character.name, None)
         self.leave_guild(character.name)
+
+    def rank_guilds(self, tournament):
+        """Those with the most victories first, and how many each has."""
+        return sorted(((guild, guild.victories.get(tournament, 0)) for guild in self.guilds), key=lambda ranked: -ranked[1])
 
     def leave_guild(self, name):
         """Whoever led it leaves it to the highest of the others."""

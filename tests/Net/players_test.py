@@ -44,7 +44,7 @@ from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
 class Realm:
@@ -668,6 +668,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
         runa = Companion(self.realm, arena, (-9.0, 0.0), team=1, name="Runa")
         runa.transfer(self.place.map, 7)
         self.assertIs(runa.place, arena)
+
+    async def test_who_wins_matches_wins_the_tournament_for_the_guild(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        match, world = Match(arena), self.realm.world
+        ropes, knots = world.guilds = [Guild("Ropes", "Rope", ["First"]), Guild("Knots", "Knot", ["Second"])]
+        for name, team in ("First", TEAMS[0]), ("Second", TEAMS[1]):
+            Client(self.realm, arena, name).agent.tag = team
+        for match.points in [10, 3], [2, 5], [4, 4], [1, 10]:
+            match.tell_end()
+        now = count_tournaments()
+        self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
+        with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
+            await self.hero.begin_tournament()
+        self.assertEqual(read("".join(text for text, in self.hero.take("TextPiece"))), "Knots has won the tournament.")
+        self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
