@@ -7,6 +7,7 @@ from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
 from place import CAPE
+from shared import read_table
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
@@ -391,6 +392,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some of those that it lacks"""
         number = int(number)
+        expect(number in read_table('Book'), f'there is no book {number}')
         book = Item(Kind(f'half of book {number}', 420595, ItemType.BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in [kind for kind in LOOSE_PAGES if not book.pages >> kind.page & 1][:5]:
