@@ -47,6 +47,17 @@ class Items(Person):
         worn = (item for ally in self.heroes for item in ally.agent.inventory.equipment.items)
         return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
 
+    def take_thing(self, id, count=None):
+        """The same, out of the bags or hands where it is."""
+        thing = self.find_thing(id)
+        wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
+        if not wearer:
+            return self.inventory.give(thing, count)
+        wearer.inventory.give(thing)
+        self.send('ItemTake', wearer.id, thing.id)
+        self.place.tell(*self.place.clothes(wearer))
+        return thing
+
     def show_thing(self, thing):
         """To all who see somebody wear it."""
         self.send(*thing.description)
@@ -75,7 +86,8 @@ class Items(Person):
         """Or a bag, which is taken off first."""
         if bag := self.inventory.find_bag(item):
             self.inventory.take_off_bag(item, *self.inventory.find_room(without=bag))
-        self.inventory.destroy(self.inventory.find(item))
+        self.take_thing(item)
+        self.send('ItemReplace', 0, item)
 
     @answers('ItemDye')
     async def dye_item(self, item, dyes):
@@ -112,7 +124,11 @@ class Items(Person):
 
     @answers('ItemEquip')
     async def equip(self, item):
-        self.inventory.equip(self.inventory.find(item))
+        item = self.find_thing(item)
+        if item in self.inventory.items:
+            self.inventory.equip(item)
+        else:
+            self.hand_over(item, self.agent)
 
     @answers('ItemUnequip')
     async def unequip(self, equipment_slot, container, slot):
@@ -309,7 +325,7 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.spot, self.inventory.give(self.inventory.find(item), count), self.agent)
+        self.place.lay(self.agent.spot, self.take_thing(item, count), self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):

@@ -1917,8 +1917,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         former = edric.agent.weapon
         await hero.equip_hero(edric.agent.id, blade.id)
         self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
+
+    async def test_weapons_go_from_hand_to_hand(self):
+        hero = self.hero
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = (ally.agent for ally in hero.heroes)
+        mine, blade, staff = hero.own("club"), edric.weapon, ysolde.weapon
+        hero.inventory.equip(mine)
+        for deed, expected in ((lambda: hero.equip_hero(edric.id, mine.id), (blade, mine, staff)), (lambda: hero.equip_hero(ysolde.id, mine.id), (blade, staff, mine)),
+                               (lambda: hero.equip(mine.id), (mine, staff, blade)), (lambda: hero.destroy_item(staff.id), (mine, None, blade)),
+                               (lambda: hero.drop_item(blade.id, 1), (mine, None, None))):
+            await deed()
+            self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
+
+    async def test_heroes_keep_their_own_armour(self):
+        """What they were given in former times comes back."""
+        hero, coat = self.hero, Item(armour(4011))
+        hero.inventory.receive(coat)
+        hero.add(1)
         with self.assertRaises(Refused):
-            await hero.equip_hero(edric.agent.id, club.id)
+            await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        gear = hero.heroes[0].agent.inventory
+        gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
+        hero.dismiss(hero.heroes[0])
+        hero.add(1)
+        self.assertEqual((hero.inventory.items, gear.equipment.slots[coat.kind.body_slot]), ([coat], None))
 
     async def test_what_is_dropped_on_a_bag_joins_what_is_like_it(self):
         hero, ANY = self.hero, 255
