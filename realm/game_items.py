@@ -13,6 +13,8 @@ from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKi
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
+BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
+PAGES_ARE_MISSING = 45916       # a text
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
@@ -295,8 +297,18 @@ class Items(Person):
         self.send(*book.description)
 
     @answers('BookOpen')
-    async def act_on_book(self, book):
+    async def hand_in(self, book):
+        """Whoever has put all pages in is rewarded for it."""
         self.send('BookClose', BOOK_SOUND)
+        book = self.inventory.find(book)
+        missing = len(read_table('Book')[book.kind.book].pages) - book.pages.bit_count()
+        if missing > 0:
+            self.tell_why_not(PAGES_ARE_MISSING, missing)
+            raise Refused('pages are missing')
+        self.inventory.destroy(book)
+        self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
+        self.inventory.earn_gold(BOOK_GOLD)
+        self.gain(BOOK_EXPERIENCE)
 
     @answers('BookInsertPage')
     async def insert_page(self, book, page, number):

@@ -1931,6 +1931,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await deed()
             self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
 
+    async def test_whole_books_are_rewarded(self):
+        hero, book = self.hero, self.hero.own("book 0")
+        with self.assertRaises(Refused):
+            await hero.hand_in(book.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Pages that are still missing: 10."])
+        for page in [page for page in range(PAGES) if not book.pages >> page & 1]:
+            await hero.insert_page(book.id, hero.own(f"loose page {page + 1}").id, page)
+        await hero.hand_in(book.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
+
     async def test_heroes_keep_their_own_armour(self):
         """What they were given in former times comes back."""
         hero, coat = self.hero, Item(armour(4011))
