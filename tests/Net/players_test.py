@@ -1859,6 +1859,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.set_target(ysolde.agent.id, wolf.id)
         self.assertIs(ysolde.choose(), wolf)
 
+    async def test_each_hero_has_a_flag_and_all_have_one(self):
+        hero, A, B, NOWHERE = self.hero, (900.0, 0.0), (0.0, 900.0), (math.inf, math.inf)
+        for number in 1, 6:
+            hero.add(number)
+        first, second = hero.heroes
+        flags = lambda: [ally.flag and ally.flag[:2] for ally in hero.heroes]
+        await hero.place_flag(first.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*B, 0))
+        self.assertEqual(flags(), [A, B])
+        await hero.place_flag(first.agent.id, (*NOWHERE, 0))
+        self.assertEqual(flags(), [B, B])
+        await hero.place_flag(second.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*NOWHERE, 0))
+        self.assertEqual(flags(), [None, A])
+
+    async def test_one_order_to_attack_does_not_make_a_pet_wild(self):
+        hero, place = self.hero, self.place
+        hero.call_pet()
+        pet, = hero.pets
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        await hero.set_target(pet.agent.id, wolf.id)
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual((pet.choose(), pet.mode), (wolf, GUARDS))
+        wolf.health = 0
+        self.assertIsNone(pet.choose())
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual(pet.mode, FIGHTS)
+
     async def test_heroes_who_lie_on_the_ground_go_to_their_flag_later(self):
         hero, place = self.hero, self.place
         hero.add(6)
