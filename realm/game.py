@@ -391,7 +391,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                 values = [' '.join(values)] if values else []
         try:
             return function(self, *values)
-        except (Refused, TypeError, ValueError) as reason:      # those of Python: too many words, or no number
+        except (Refused, TypeError, ValueError, LookupError, OverflowError) as reason:
+            # Those of Python: too many words, no number, or none that there is.
             return f'{word}: {reason}'
 
     @command('help')

@@ -163,7 +163,7 @@ class Guilds(Person):
         if not guild.members:
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)
-            self.realm.world.guilds.remove(guild)
+            self.realm.world.remove_guild(guild)
 
     @answers('TravelToGuild')
     async def travel_to_hall(self, guid, from_event):

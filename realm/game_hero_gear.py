@@ -1,12 +1,13 @@
 """What heroes have: weapons and armour from their player's bags, and a bar of skills that the account has unlocked."""
 
-from connection import answers, expect
+from connection import Refused, answers, expect
 from game_heroes import Heroes
 from game_skills import PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
-from inventory import NOWHERE
+from inventory import HANDS, NOWHERE
 from mastery import list_ranks
 from words import ItCliContainerKind
 
+OWN_ARMOUR = 45915          # of data/texts
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
 
 
@@ -17,7 +18,10 @@ class HeroGear(Heroes, Skills):
         self.send('InventoryCreate', agent, belongs_to_other)
         self.send('ContainerAdd', agent, ItCliContainerKind.EQUIPMENT, 0, self.find_container(ally), len(worn.slots), 0)
         for item in worn.items:
-            self.show_hero_item(ally, item)
+            if item.slot >= HANDS and not ally.hero.character and self.inventory.room:      # the player's, from former times
+                self.inventory.receive(ally.agent.inventory.give(item))
+            else:
+                self.show_hero_item(ally, item)
         super().bring_hero(ally)
         self.show_hero_ranks(ally)
 
@@ -46,17 +50,30 @@ class HeroGear(Heroes, Skills):
 
     @answers('HeroItemEquip')
     async def equip_hero(self, agent, item):
-        """What was worn there lies where the item was."""
-        ally, item = self.find_hero_ally(agent), self.inventory.find(item)
-        gear, place, slot = ally.agent.inventory, (item.container, item.slot), item.kind.body_slot
-        expect(slot != NOWHERE and item.container is not self.inventory.equipment, f'no hero can wear {item.kind.name} now')
-        former = gear.equipment.slots[slot]
-        self.inventory.give(item)
+        """Also what somebody else holds."""
+        ally, item = self.find_hero_ally(agent), self.find_thing(item)
+        if HANDS <= item.kind.body_slot < NOWHERE:
+            self.tell_why_not(OWN_ARMOUR)
+            raise Refused('heroes keep their own armour')
+        self.hand_over(item, ally.agent)
+
+    def hand_over(self, item, wearer):
+        """To a hero, or from one. What was worn there lies where the item was."""
+        gears = {agent.inventory: agent for agent in (self.agent, *(ally.agent for ally in self.heroes))}
+        source = next(gear for gear in gears if item in gear.items)
+        target, place, slot = wearer.inventory, (item.container, item.slot), item.kind.body_slot
+        expect(slot < HANDS and source is not target, f'{wearer.name} can not wear {item.kind.name} now')
+        former = target.equipment.slots[slot]
+        source.give(item)
         if former:
-            self.inventory.receive(gear.give(former), place)
-        gear.receive(item, (gear.equipment, slot))
-        self.show_hero_item(ally, item)
-        self.place.tell(*self.place.clothes(ally.agent))
+            source.receive(target.give(former), place)
+        target.receive(item, (target.equipment, slot))
+        for ally in self.heroes:
+            for thing in former, item:
+                if thing in ally.agent.inventory.equipment.items:
+                    self.show_hero_item(ally, thing)
+        for gear in source, target:
+            self.place.tell(*self.place.clothes(gears[gear]))
 
     @answers('HeroItemUnequip')
     async def unequip_hero(self, agent, equipment_slot, container, slot):

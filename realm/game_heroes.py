@@ -232,7 +232,7 @@ class Heroes(Combat, Looks):
         self.ticket.character.company = set(company)
         for number in company:
             self.add(number)
-        if self.ticket.character.pet:
+        if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
         for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession)
@@ -376,6 +376,7 @@ class Heroes(Combat, Looks):
     @command('pet')
     def call_pet(self, kind='wolf'):
         """wolf, bear or stormling; the one that there is goes"""
+        expect(kind in PETS, f'there is no pet {kind}; there are: {", ".join(PETS)}')
         had = self.send_pet_away(self.agent)
         self.ticket.character.pet = '' if had else kind
         if had:
@@ -396,7 +397,7 @@ class Heroes(Combat, Looks):
 
     def bring_pet(self, kind, keeper):
         """It belongs to the player or to one of the heroes, and is worth something beside strong ones, too."""
-        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), max(PET_LEVEL, keeper.level))
+        pet = self.bring(kind.capitalize(), PETS[kind], max(PET_LEVEL, keeper.level))
         pet.keeper = keeper
         self.pets.append(pet)
         self.recall_mode(pet)

@@ -7,11 +7,14 @@ from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
 from place import CAPE
+from shared import read_table
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
+BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
+PAGES_ARE_MISSING = 45916       # a text
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
@@ -46,6 +49,17 @@ class Items(Person):
         worn = (item for ally in self.heroes for item in ally.agent.inventory.equipment.items)
         return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
 
+    def take_thing(self, id, count=None):
+        """The same, out of the bags or hands where it is."""
+        thing = self.find_thing(id)
+        wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
+        if not wearer:
+            return self.inventory.give(thing, count)
+        wearer.inventory.give(thing)
+        self.send('ItemTake', wearer.id, thing.id)
+        self.place.tell(*self.place.clothes(wearer))
+        return thing
+
     def show_thing(self, thing):
         """To all who see somebody wear it."""
         self.send(*thing.description)
@@ -74,7 +88,8 @@ class Items(Person):
         """Or a bag, which is taken off first."""
         if bag := self.inventory.find_bag(item):
             self.inventory.take_off_bag(item, *self.inventory.find_room(without=bag))
-        self.inventory.destroy(self.inventory.find(item))
+        self.take_thing(item)
+        self.send('ItemReplace', 0, item)
 
     @answers('ItemDye')
     async def dye_item(self, item, dyes):
@@ -111,7 +126,11 @@ class Items(Person):
 
     @answers('ItemEquip')
     async def equip(self, item):
-        self.inventory.equip(self.inventory.find(item))
+        item = self.find_thing(item)
+        if item in self.inventory.items:
+            self.inventory.equip(item)
+        else:
+            self.hand_over(item, self.agent)
 
     @answers('ItemUnequip')
     async def unequip(self, equipment_slot, container, slot):
@@ -278,8 +297,18 @@ class Items(Person):
         self.send(*book.description)
 
     @answers('BookOpen')
-    async def act_on_book(self, book):
+    async def hand_in(self, book):
+        """Whoever has put all pages in is rewarded for it."""
         self.send('BookClose', BOOK_SOUND)
+        book = self.inventory.find(book)
+        missing = len(read_table('Book')[book.kind.book].pages) - book.pages.bit_count()
+        if missing > 0:
+            self.tell_why_not(PAGES_ARE_MISSING, missing)
+            raise Refused('pages are missing')
+        self.inventory.destroy(book)
+        self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
+        self.inventory.earn_gold(BOOK_GOLD)
+        self.gain(BOOK_EXPERIENCE)
 
     @answers('BookInsertPage')
     async def insert_page(self, book, page, number):
@@ -308,7 +337,7 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.spot, self.inventory.give(self.inventory.find(item), count), self.agent)
+        self.place.lay(self.agent.spot, self.take_thing(item, count), self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):
@@ -391,6 +420,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some of those that it lacks"""
         number = int(number)
+        expect(number in read_table('Book'), f'there is no book {number}')
         book = Item(Kind(f'half of book {number}', 420595, ItemType.BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in [kind for kind in LOOSE_PAGES if not book.pages >> kind.page & 1][:5]:

@@ -7,8 +7,7 @@ import math
 import coded
 from connection import Refused, answers, command, expect
 from person import Person
-from place import OWN_SIDE
-from words import AgentType, ChatChannel, PartyResult
+from words import ChatChannel, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
@@ -421,8 +420,7 @@ class Parties(Person):
     async def add_henchman(self, agent):
         self.check_leads()
         henchman = expect(self.find(agent), f'there is no agent {agent}')
-        follows = henchman.connection or henchman.master or henchman in self.party.henchmen
-        if (henchman.kind, henchman.tag) != (AgentType.CHARACTER, OWN_SIDE) or follows:
+        if not henchman.can_be_hired or henchman in self.party.henchmen:
             self.refuse_party(PartyResult.CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')

@@ -195,7 +195,7 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-NO_SKILL_POINTS, HOW_TO_TAKE_PART = 45300, 45909        # texts; the second with a place
+NO_SKILL_POINTS, COMES_ALONG, HOW_TO_TAKE_PART = 45300, 45914, 45909        # texts; the last with a place
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
@@ -227,7 +227,11 @@ class Merchants(Quests):
 
     def has_business_with(self, other):
         return (other.goods or other.teaches or other.keeps_storage or other.trade in (*SERVICES, *OFFICES)
-                or self.has_something_to_say(other))
+                or self.has_something_to_say(other) or self.is_henchman(other))
+
+    def is_henchman(self, other):
+        """Of a town, where one hires them."""
+        return not self.place.map.kind and other.can_be_hired
 
     def speak_to(self, other):
         if self.talk_about_quests(other):
@@ -250,6 +254,8 @@ class Merchants(Quests):
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
                 self.tell_why_not(NO_SKILL_POINTS)
+        if self.is_henchman(other):
+            self.converse(other, coded.text(COMES_ALONG))
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]

@@ -84,7 +84,7 @@ class Kind:
 
     @property
     def title(self):
-        called = read_table('Book')[self.book].description if self.book >= 0 else self.called
+        called = read_table('Book')[self.book].description if self.book in read_table('Book') else self.called
         return coded.text(called) if called else coded.say(self.name.capitalize())
 
     @property
@@ -523,6 +523,7 @@ class Inventory(Kept):
     def swap_bags(self, first, second):
         bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ItCliContainerKind.BAG}
         expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
+        expect(first and second, 'the backpack stays where it is')
         bags[first].position = second
         if second in bags:
             bags[second].position = first

@@ -99,6 +99,7 @@ class Agent:
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
         self.more = 0                   # points that the next blow takes
+        self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
         self.item = None                # that is lying there,
         self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
@@ -176,6 +177,10 @@ class Agent:
     @property
     def level(self):
         return self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
+
+    @property
+    def can_be_hired(self):
+        return (self.kind, self.tag) == (AgentType.CHARACTER, OWN_SIDE) and not self.player
 
     def helps(self, other):
         return other.most_health and not other.is_dead and other.tag == self.tag

@@ -13,7 +13,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature, FriendKind, FriendStatus, GuildRank
+from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
@@ -391,12 +391,18 @@ class World:
         """Those with the most victories first, and how many each has."""
         return sorted(((guild, guild.victories.get(tournament, 0)) for guild in self.guilds), key=lambda ranked: -ranked[1])
 
+    def remove_guild(self, guild):
+        """Whoever was invited can't join it any more."""
+        self.guilds.remove(guild)
+        for guest in filter(None, map(self.find_player, guild.invited)):
+            guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
     def leave_guild(self, name):
         """Whoever led it leaves it to the highest of the others."""
         for guild in [guild for guild in self.guilds if name in guild.members]:
             rank = guild.members.pop(name)
             if not guild.members:
-                self.guilds.remove(guild)
+                self.remove_guild(guild)
                 guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
                 guild.members[max(guild.members, key=guild.members.get)] = rank

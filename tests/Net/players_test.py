@@ -35,7 +35,7 @@ from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, armour
+from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, Kind, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -43,7 +43,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -1917,8 +1917,42 @@ class Players(unittest.IsolatedAsyncioTestCase):
         former = edric.agent.weapon
         await hero.equip_hero(edric.agent.id, blade.id)
         self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
+
+    async def test_weapons_go_from_hand_to_hand(self):
+        hero = self.hero
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = (ally.agent for ally in hero.heroes)
+        mine, blade, staff = hero.own("club"), edric.weapon, ysolde.weapon
+        hero.inventory.equip(mine)
+        for deed, expected in ((lambda: hero.equip_hero(edric.id, mine.id), (blade, mine, staff)), (lambda: hero.equip_hero(ysolde.id, mine.id), (blade, staff, mine)),
+                               (lambda: hero.equip(mine.id), (mine, staff, blade)), (lambda: hero.destroy_item(staff.id), (mine, None, blade)),
+                               (lambda: hero.drop_item(blade.id, 1), (mine, None, None))):
+            await deed()
+            self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
+
+    async def test_whole_books_are_rewarded(self):
+        hero, book = self.hero, self.hero.own("book 0")
         with self.assertRaises(Refused):
-            await hero.equip_hero(edric.agent.id, club.id)
+            await hero.hand_in(book.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Pages that are still missing: 10."])
+        for page in [page for page in range(PAGES) if not book.pages >> page & 1]:
+            await hero.insert_page(book.id, hero.own(f"loose page {page + 1}").id, page)
+        await hero.hand_in(book.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
+
+    async def test_heroes_keep_their_own_armour(self):
+        """What they were given in former times comes back."""
+        hero, coat = self.hero, Item(armour(4011))
+        hero.inventory.receive(coat)
+        hero.add(1)
+        with self.assertRaises(Refused):
+            await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        gear = hero.heroes[0].agent.inventory
+        gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
+        hero.dismiss(hero.heroes[0])
+        hero.add(1)
+        self.assertEqual((hero.inventory.items, gear.equipment.slots[coat.kind.body_slot]), ([coat], None))
 
     async def test_what_is_dropped_on_a_bag_joins_what_is_like_it(self):
         hero, ANY = self.hero, 255
@@ -2015,6 +2049,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.heroes[0].mode, AVOIDS)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
+
+    async def test_commands_that_make_no_sense_do_no_harm(self):
+        """Nor what such a command has left in a character that is kept."""
+        hero = self.hero
+        hero.commands = GameConnection.commands
+        for line in "pet Wolf", "book 99", "effect 99999", "item 4 4 4", "gold x":
+            self.assertIn(": ", GameConnection.obey(hero, line))
+        hero.ticket.character.pet = "Wolf"
+        hero.inventory.receive(Item(Kind("half of book 99", 420595, ItemType.BOOK, book=99)))
+        hero.inventory.enter(hero)
+        hero.bring_company()
+        self.assertEqual((hero.pets, hero.ticket.character.pet), ([], "Wolf"))
+
+    async def test_who_can_be_hired_says_so(self):
+        for kind, has_business in (0, True), (1, False):
+            self.place.map = Map(1, 410000, kind=kind, walker=[{"name": "Hob", "model": 420030, "points": [(0.0, 0.0)]}])
+            populate(self.place)
+            *_, hob = (agent for agent in self.place.agents.values() if agent.name == "Hob")
+            self.assertEqual(self.hero.has_business_with(hob), has_business)
+        self.place.map.kind = 0
+        self.hero.speak_to(hob)
+        self.assertEqual(len(self.hero.take("DialogText")), 1)
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
