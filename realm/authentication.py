@@ -5,6 +5,7 @@ One request of the client waits for the next, so everything that carries a reque
 
 import secrets
 import struct
+import time
 import zlib
 
 import ciphers
@@ -51,6 +52,8 @@ class AuthenticationConnection(MessageConnection):
 
     def leave(self):
         if self in self.realm.world.clients:
+            if self.character:
+                self.character.left_at = int(time.time())
             self.tell_status(FriendStatus.OFFLINE)
             self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None

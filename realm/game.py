@@ -17,7 +17,7 @@ from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
 from game_hero_gear import HeroGear
-from game_looks import Looks
+from game_looks import TREASURE_SEEKER, Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
@@ -361,6 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if gold := self.place.open(chest):
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
+            self.do_deed(TREASURE_SEEKER)
         elif not self.place.stands_open(chest):     # else it was a double click
             self.tell_why_not(IS_EMPTY)
 

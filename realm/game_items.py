@@ -14,7 +14,7 @@ MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
-PAGES_ARE_MISSING = 45916       # a text
+PAGES_ARE_MISSING, HAS_IT = 45916, 45917        # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
@@ -50,7 +50,9 @@ class Items(Person):
         return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
 
     def take_thing(self, id, count=None):
-        """The same, out of the bags or hands where it is."""
+        """The same, out of the bags or hands where it is. It may be a bag that one wears."""
+        if bag := self.inventory.find_bag(id):
+            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag))
         thing = self.find_thing(id)
         wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
         if not wearer:
@@ -85,9 +87,6 @@ class Items(Person):
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
-        """Or a bag, which is taken off first."""
-        if bag := self.inventory.find_bag(item):
-            self.inventory.take_off_bag(item, *self.inventory.find_room(without=bag))
         self.take_thing(item)
         self.send('ItemReplace', 0, item)
 
@@ -268,6 +267,9 @@ class Items(Person):
     async def choose_upgrade(self, kind, upgrade):
         upgrade = self.inventory.find(upgrade)
         expect(self.upgraded and upgrade.kind.upgrades == self.upgraded.kind.type, 'that improves nothing')
+        if upgrade.kind in self.upgraded.upgrades:
+            self.tell_why_not(HAS_IT)
+            raise Refused(f'{self.upgraded.kind.name} has that already')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
 

@@ -329,11 +329,12 @@ class Inventory(Kept):
             raise Refused('the bags are full', is_told=True)
 
     @staticmethod
-    def check_fit(item, container, slot):
-        if container.kind == ItCliContainerKind.MATERIALS:
-            expect(item.kind.material == slot, f'{item.kind.name} does not belong there')
-        if container.kind == ItCliContainerKind.EQUIPMENT:
-            expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
+    def fits(item, container, slot):
+        needed = {ItCliContainerKind.MATERIALS: item.kind.material, ItCliContainerKind.EQUIPMENT: item.kind.body_slot}
+        return needed.get(container.kind, slot) == slot
+
+    def check_fit(self, item, container, slot):
+        expect(self.fits(item, container, slot), f'{item.kind.name} does not belong there')
 
     # ---------------------------------------------------------------------------------------------- where items lie
 
@@ -380,15 +381,19 @@ class Inventory(Kept):
         self.show(source, container)
 
     def move(self, item, container, slot, count=None):
-        """Some of it or all, also onto others of its kind."""
+        """Some of it or all, also onto others of its kind. Where something else lies, that changes places with it, or else any slot
+        there will do."""
         other, count = container.slots[slot], count or item.quantity
         expect(count <= item.quantity, f'there are only {item.quantity}')
-        if other and item.stacks_with(other):
+        stacks = other and item.stacks_with(other)
+        if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
+            return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
+        if stacks:
             count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)
         elif count < item.quantity:
-            expect(not other, 'something else lies there')
+            expect(not other, 'it lies there already')
             self.check_fit(item, container, slot)
             self.change_quantity(item, item.quantity - count)
             self.receive(Item(item.kind, count, item.color), (container, slot))
@@ -474,7 +479,10 @@ class Inventory(Kept):
     def choose_set(self, number):
         """Takes its weapons in hand. What was there goes where they lay, or else to the first free slot."""
         expect(number < WEAPON_SETS, f'there is no weapon set {number}')
-        former, wanted, held = self.active, self.sets[number], self.equipment.slots[:HANDS]
+        former, (main, off), held = self.active, self.sets[number], self.equipment.slots[:HANDS]
+        if not self.room and not off and main and main.kind.type_flags & ItemFlags.TWO_HANDED:
+            off = held[1]           # nobody sees it behind that weapon
+        wanted = main, off
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)

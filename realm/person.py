@@ -48,6 +48,9 @@ class Person:
     def count_foe(self):
         """The party has beaten one."""
 
+    def end_match(self, has_won):
+        """In which one has taken part."""
+
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
 

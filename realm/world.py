@@ -68,6 +68,8 @@ class Character(Kept):
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
+        self.left_at = 0             # by time.time()
+        self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
         self.inventory = Inventory()
@@ -458,6 +460,11 @@ class World:
     def ignores(self, name, other):
         client = self.find_client(name)
         return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
+
+    def count_away(self, name):
+        """For how many seconds; 0 for those who are here, and who never were."""
+        character = self.find_character(name)
+        return int(time.time()) - character.left_at if character and character.left_at and not self.is_online(name) else 0
 
     def is_online(self, name):
         """As far as others know."""

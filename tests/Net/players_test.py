@@ -30,7 +30,7 @@ from game_hero_gear import HeroGear
 from game_heroes import FIGHTS, GUARDS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
@@ -678,6 +678,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             Client(self.realm, arena, name).agent.tag = team
         for match.points in [10, 3], [2, 5], [4, 4], [1, 10]:
             match.tell_end()
+        self.assertEqual([person.ticket.character.wins for person in arena.people], [0, 1], "one after the other")
         now = count_tournaments()
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
@@ -1549,15 +1550,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertEqual(kind.type, armour(kind.file).type, kind.name)
 
     async def test_titles_are_shown_by_their_tiers(self):
+        deeds = self.hero.ticket.character.deeds
+        deeds |= {OLD_SOLDIER: TITLES[OLD_SOLDIER][1] - 1, CHAMPION: 1}
+        self.hero.count_foe()               # the second rank
+        self.hero.take("Title")
+        self.hero.ticket.character.title = 99
         self.hero.show_titles()
-        for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
+        self.assertEqual(self.hero.ticket.character.title, 0)
+        told = self.hero.take("Title")
+        self.assertEqual([title for title, _, _, _, needed, *_ in told if needed], [OLD_SOLDIER, CHAMPION])
+        for title, flags, points, tier, needed, *rest in told:
             if needed:
                 await self.hero.select_title(title)
                 self.assertEqual(self.friend.take("PlayerTitle")[-1], (self.hero.number, tier))
             else:
                 with self.assertRaises(Refused):
                     await self.hero.select_title(title)
-        self.assertEqual(len(self.hero.take("TitleTier")), sum(len(ranks) for points, ranks in TITLES.values()))
+        self.assertEqual(len(self.hero.take("TitleTier")), sum(map(len, TITLES.values())))
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
@@ -1899,6 +1908,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.choose_upgrade(0, hero.own("sharp edge").id)
         await hero.accept_upgrade()
         self.assertGreater(edric.agent.blow, blow)
+        await hero.choose_upgraded(edric.agent.id, blade.id)
+        edge = hero.own("sharp edge")
+        with self.assertRaises(Refused):
+            await hero.choose_upgrade(0, edge.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["It has that already."])
+        hero.inventory.destroy(edge)
         await hero.dye_item(blade.id, [hero.own("red dye").id])
         self.assertEqual((blade.color, hero.inventory.items), (KINDS["red dye"].dye, []))
         with self.assertRaises(Refused):
@@ -1966,6 +1981,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
         with self.assertRaises(Refused):
             await hero.move_item(blade.id, pane.id, ANY)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+
+    async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
+        hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
+        await hero.split_item(pelts.id, 4, blade.container.id, blade.slot)
+        self.assertEqual([item.quantity for item in hero.inventory.items if item.kind is pelts.kind], [5, 4])
+        shelf, bag = hero.inventory.storage[0], blade.container
+        hero.inventory.move(iron, shelf, iron.kind.material)
+        await hero.move_item(iron.id, bag.id, blade.slot)
+        self.assertEqual((iron.container, blade.slot), (bag, 1))
+
+    async def test_weapon_sets_are_changed_with_full_bags(self):
+        """A bow hides the shield."""
+        hero, (blade, shield, bow) = self.hero, map(self.hero.own, ("blade", "shield", "longbow"))
+        for item in blade, shield:
+            hero.inventory.equip(item)
+        hero.inventory.sets[1] = [bow, None]
+        while hero.inventory.room:
+            hero.own("stone", 250)
+        for number, expected in (1, bow), (0, blade):
+            hero.inventory.choose_set(number)
+            self.assertEqual((hero.agent.weapon, hero.inventory.equipment.slots[1]), (expected, shield))
 
     async def test_a_worn_bag_is_destroyed_while_it_is_empty(self):
         hero, pouch = self.hero, self.hero.own("pouch")
@@ -2378,7 +2414,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
