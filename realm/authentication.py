@@ -5,6 +5,7 @@ One request of the client waits for the next, so everything that carries a reque
 
 import secrets
 import struct
+import time
 import zlib
 
 import ciphers
@@ -51,6 +52,8 @@ class AuthenticationConnection(MessageConnection):
 
     def leave(self):
         if self in self.realm.world.clients:
+            if self.character:
+                self.character.left_at = int(time.time())
             self.tell_status(FriendStatus.OFFLINE)
             self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None
@@ -61,10 +64,7 @@ class AuthenticationConnection(MessageConnection):
         if not self.character:
             return
         name, world = self.character.name, self.realm.world
-        for client in world.clients:
-            for friend in client.account.friends:
-                if friend == name or self.account.find(friend):
-                    client.send(*world.describe_friend(friend))
+        world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):
             if member.name != name and member.party:        # whoever still loads a map is told of all members then
                 member.tell_presence(name)
@@ -323,15 +323,13 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, number, region, language):
-        character, maps = self.character, self.realm.world.maps
+        character = self.character
         if self not in self.realm.world.clients:
             return self.deny(request)
         if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
-            place = maps.get(map_id) or maps.get(character.map)
-            if not place or not self.realm.world.is_at_home(character.name, place):
-                place = self.realm.world.find_home(character.chapter)
+            place = self.realm.world.find_place(character, map_id)
         else:
             return self.deny(request)
         self.send_others_away()

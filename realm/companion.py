@@ -39,6 +39,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
+        realm.world.tell_friends(self.name)
         realm.world.players.append(self)
         self.begin_party()
         if mates := next((person.party for person in place.people
@@ -46,16 +47,19 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             mates.absorb(self.party)
 
     def begin_party(self):
-        """Alone, and looking for company."""
         super().begin_party()
-        if self.looks_for and len(self.party.players) == 1:
+        if len(self.party.players) == 1:
+            self.look_for_company()
+
+    def look_for_company(self):
+        if self.looks_for:
             self.party.search = self.looks_for
             self.party.tell_neighbours(*self.party.describe_search())
 
     def transfer(self, target, party, district=None):
-        """Comes along, but not to matches."""
+        """Comes along, but neither to matches nor from one."""
         place = self.realm.place(target, district)
-        if not place.match:
+        if not (place.match or self.place.match):
             x, y = place.map.start
             self.move(place, (x + ARRIVES[0], y + ARRIVES[1]), party)
 
@@ -71,6 +75,12 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.life.leaves = place.clock + WAITS
         self.begin_party()
         place.wake()                            # the others may never arrive
+
+    def offer_skills(self, fallen):
+        """Those of whom a companion has beaten, to a player of the party."""
+        players = (player for player in self.party.players if player.place is self.place and not player.only_follows)
+        if player := next(players, None):
+            player.offer_skills(fallen)
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)

@@ -17,7 +17,7 @@ from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
 from game_hero_gear import HeroGear
-from game_looks import Looks
+from game_looks import TREASURE_SEEKER, Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
@@ -188,6 +188,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_holders()
         self.show_searches()
         self.show_tournaments()
+        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -360,6 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if gold := self.place.open(chest):
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
+            self.do_deed(TREASURE_SEEKER)
         elif not self.place.stands_open(chest):     # else it was a double click
             self.tell_why_not(IS_EMPTY)
 
@@ -390,7 +392,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                 values = [' '.join(values)] if values else []
         try:
             return function(self, *values)
-        except (Refused, TypeError, ValueError) as reason:      # those of Python: too many words, or no number
+        except (Refused, TypeError, ValueError, LookupError, OverflowError) as reason:
+            # Those of Python: too many words, no number, or none that there is.
             return f'{word}: {reason}'
 
     @command('help')

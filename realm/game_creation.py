@@ -73,10 +73,10 @@ class Creation(Person):
     async def create_character(self, name, block):
         expect(self.profession, 'the character has no profession')
         world = self.realm.world
-        if world.find_character(name):
-            return self.send('CreationRefused', ServerResult.CHARACTER_NAME_IN_USE)
         if name.lower() in world.reserved:
             return self.send('CreationRefused', ServerResult.NAME_IS_RESERVED)
+        if world.find_character(name):
+            return self.send('CreationRefused', ServerResult.CHARACTER_NAME_IN_USE)
         if not re.fullmatch(r"\w[\w ']+\w", name):
             return self.send('CreationRefused', ServerResult.NAME_IS_FORBIDDEN)
         first = PROFESSION_SKILLS * self.profession

@@ -97,12 +97,15 @@ class Equipment(Items):
     @answers('PvpItemCreate')
     async def make_for_matches(self, agent, row, improved, color, slot, c):
         """What was worn there before is gone, when it was made so, too."""
-        expect(agent == self.agent.id and self.ticket.character.chapter == 0, f'{self.name} is not for matches only')
+        expect(self.ticket.character.chapter == 0, f'{self.name} is not for matches only')
         expect(row in ITEMS and all(unlock in UNLOCKS for unlock in improved), f'nobody makes item {row} so')
         item = Item(ITEMS[row].improve(improved), color=color)
-        former = self.inventory.equipment.slots[slot] if slot < NOWHERE else None
+        wearer = self.agent if agent == self.agent.id else self.find_hero_ally(agent).agent
+        former = wearer.inventory.equipment.slots[slot] if slot < NOWHERE else None
         self.inventory.receive(item)
-        if slot < NOWHERE:
+        if slot < NOWHERE and wearer is self.agent:
             self.inventory.equip(item)
+        elif slot < NOWHERE:
+            await self.equip_hero(agent, item.id)
         if former and isinstance(former.kind, MatchKind):
             self.inventory.destroy(former)

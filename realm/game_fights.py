@@ -30,13 +30,14 @@ class Combat(Person):
             self.list_minion(agent)
 
     def can_act(self):
-        return self.is_alive() and self.place.clock >= self.agent.lies_until
+        return self.life and not self.agent.is_down
 
     def is_alive(self):
         return self.life and not self.agent.is_dead
 
     def try_skill(self, life, skill, copy, target):
         """As a player asks, also for a hero."""
+        expect(life and not life.agent.is_dead, 'the dead use no skills')
         expect((skill, copy) in life.agent.bar and (skill, copy) != NO_SKILL and (skill, copy) not in life.agent.resting,
                f'{life.agent.name} can not use skill {skill} now')
         foe = self.find(target)
@@ -60,7 +61,6 @@ class Combat(Person):
         if tells_party:
             self.call_use(skill, target)
         try:
-            expect(self.is_alive(), 'the dead use no skills')
             self.try_skill(self.life, skill, copy, target)
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)

@@ -35,13 +35,13 @@ class Guilds(Person):
 
     def introduce(self, guild, name):
         """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
-        second, text, values = '', '', (0, 0, 0, int(self.realm.world.is_online(name)))
+        world, second, text = self.realm.world, '', ''
+        values = 0, world.count_away(name), 0, int(world.is_online(name))
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
 
     def tell_presence(self, name):
         """Another member comes or goes."""
-        gone = 0
-        self.send('GuildMemberValues', gone, int(self.realm.world.is_online(name)))
+        self.send('GuildMemberValues', self.realm.world.count_away(name), int(self.realm.world.is_online(name)))
         self.send('GuildMemberCommit', name)
 
     def show_guild(self):
@@ -163,7 +163,7 @@ class Guilds(Person):
         if not guild.members:
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)
-            self.realm.world.guilds.remove(guild)
+            self.realm.world.remove_guild(guild)
 
     @answers('TravelToGuild')
     async def travel_to_hall(self, guid, from_event):

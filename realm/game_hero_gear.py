@@ -1,14 +1,14 @@
 """What heroes have: weapons and armour from their player's bags, and a bar of skills that the account has unlocked."""
 
-from connection import answers, expect
+from connection import Refused, answers, expect
 from game_heroes import Heroes
-from game_skills import PROFESSIONS, Skills, leave_fitting, make_ranks
-from inventory import NOWHERE
+from game_skills import PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
+from inventory import HANDS, NOWHERE
 from mastery import list_ranks
 from words import ItCliContainerKind
 
+OWN_ARMOUR = 45915          # of data/texts
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
-SLOTS = 8
 
 
 class HeroGear(Heroes, Skills):
@@ -18,7 +18,10 @@ class HeroGear(Heroes, Skills):
         self.send('InventoryCreate', agent, belongs_to_other)
         self.send('ContainerAdd', agent, ItCliContainerKind.EQUIPMENT, 0, self.find_container(ally), len(worn.slots), 0)
         for item in worn.items:
-            self.show_hero_item(ally, item)
+            if item.slot >= HANDS and not ally.hero.character and self.inventory.room:      # the player's, from former times
+                self.inventory.receive(ally.agent.inventory.give(item))
+            else:
+                self.show_hero_item(ally, item)
         super().bring_hero(ally)
         self.show_hero_ranks(ally)
 
@@ -47,17 +50,30 @@ class HeroGear(Heroes, Skills):
 
     @answers('HeroItemEquip')
     async def equip_hero(self, agent, item):
-        """What was worn there lies where the item was."""
-        ally, item = self.find_hero_ally(agent), self.inventory.find(item)
-        gear, place, slot = ally.agent.inventory, (item.container, item.slot), item.kind.body_slot
-        expect(slot != NOWHERE and item.container.kind == ItCliContainerKind.BAG, f'no hero can wear {item.kind.name}')
-        former = gear.equipment.slots[slot]
-        self.inventory.give(item)
+        """Also what somebody else holds."""
+        ally, item = self.find_hero_ally(agent), self.find_thing(item)
+        if HANDS <= item.kind.body_slot < NOWHERE:
+            self.tell_why_not(OWN_ARMOUR)
+            raise Refused('heroes keep their own armour')
+        self.hand_over(item, ally.agent)
+
+    def hand_over(self, item, wearer):
+        """To a hero, or from one. What was worn there lies where the item was."""
+        gears = {agent.inventory: agent for agent in (self.agent, *(ally.agent for ally in self.heroes))}
+        source = next(gear for gear in gears if item in gear.items)
+        target, place, slot = wearer.inventory, (item.container, item.slot), item.kind.body_slot
+        expect(slot < HANDS and source is not target, f'{wearer.name} can not wear {item.kind.name} now')
+        former = target.equipment.slots[slot]
+        source.give(item)
         if former:
-            self.inventory.receive(gear.give(former), place)
-        gear.receive(item, (gear.equipment, slot))
-        self.show_hero_item(ally, item)
-        self.place.tell(*self.place.clothes(ally.agent))
+            source.receive(target.give(former), place)
+        target.receive(item, (target.equipment, slot))
+        for ally in self.heroes:
+            for thing in former, item:
+                if thing in ally.agent.inventory.equipment.items:
+                    self.show_hero_item(ally, thing)
+        for gear in source, target:
+            self.place.tell(*self.place.clothes(gears[gear]))
 
     @answers('HeroItemUnequip')
     async def unequip_hero(self, agent, equipment_slot, container, slot):
@@ -78,22 +94,28 @@ class HeroGear(Heroes, Skills):
 
     # ---------------------------------------------------------------------------------------------- their bars
 
-    def change_hero_bar(self, agent, skills):
-        """The client shows a change at once, and sees the bar as it is when that can't be."""
+    def change_hero_bar(self, agent, skills, unused):
+        """The client shows a change at once, and sees the bar as it is when that can't be. What the hero may not use by itself has
+        a bit for each slot."""
         ally = self.find_hero_ally(agent)
         chosen = [skill for skill in skills if skill]
         if (len(set(chosen)) == len(chosen) and self.unlocked.issuperset(chosen)
                 and chosen == leave_fitting(chosen, *ally.agent.professions)):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
+            self.ticket.character.unused[ally.hero.id] = unused
         else:
             self.show_hero_bar(ally)
 
     def exchange_hero_skills(self, agent, skill, slot):
-        bar = list(self.find_hero_ally(agent).agent.skills)
+        """With what the hero was told of them."""
+        ally = self.find_hero_ally(agent)
+        bar, unused = list(ally.agent.skills), self.find_unused(ally)
         if skill in bar and slot < SLOTS:
             other = bar.index(skill)
             bar[slot], bar[other] = bar[other], bar[slot]
-        self.change_hero_bar(agent, bar)
+            if (unused >> slot ^ unused >> other) & 1:
+                unused ^= 1 << slot | 1 << other
+        self.change_hero_bar(agent, bar, unused)
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
@@ -112,15 +134,19 @@ class HeroGear(Heroes, Skills):
     async def put_skill(self, agent, slot, skill, copy):
         if agent == self.agent.id:
             return await super().put_skill(agent, slot, skill, copy)
-        bar = self.find_hero_ally(agent).agent.skills
+        ally = self.find_hero_ally(agent)
+        bar = ally.agent.skills
         expect(slot < SLOTS, f'there is no slot {slot}')
-        return self.change_hero_bar(agent, [*bar[:slot], skill, *bar[slot + 1:]])
+        return self.change_hero_bar(agent, [*bar[:slot], skill, *bar[slot + 1:]], self.find_unused(ally) & ~(1 << slot))
 
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
-        return self.change_hero_bar(agent, [*skills, *[0] * SLOTS][:SLOTS])
+        ally = self.find_hero_ally(agent)
+        skills, all_known = self.leave_known(skills, self.unlocked)
+        self.change_hero_bar(agent, skills, 0)
+        return all_known or self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

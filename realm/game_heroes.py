@@ -67,7 +67,7 @@ class Ally(Player):
 
     def find_ready(self):
         """Without those that the player has forbidden."""
-        unused = self.owner.ticket.character.unused.get(self.hero.id, 0) if self.hero else 0
+        unused = self.owner.find_unused(self) if self.hero else 0
         forbidden = [used for slot, used in enumerate(self.agent.bar) if unused >> slot & 1]
         return [(skill, copy) for skill, copy in super().find_ready() if (skill.id, copy) not in forbidden]
 
@@ -86,7 +86,7 @@ class Ally(Player):
 
     def send_to(self, flag):
         self.flag, self.post = flag, flag and self.place.find_room(flag, who=self.agent)
-        if flag:
+        if flag and not self.agent.is_down:         # else it goes there once it stands
             self.place.walk(self.agent, self.post)
 
     def wander(self):
@@ -202,7 +202,6 @@ class Heroes(Combat, Looks):
         self.send('AttributePoints', agent, 0, 0)
         self.show_hero_professions(ally)
         self.show_hero_bar(ally, is_new=1)
-        self.send('SkillSlotToggleAll', agent, self.ticket.character.unused.get(hero.id, 0))
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
 
     def show_hero_professions(self, ally):
@@ -213,6 +212,11 @@ class Heroes(Combat, Looks):
     def show_hero_bar(self, ally, is_new=0):
         copies = [0] * len(ally.agent.skills)
         self.send('SkillBarLoad', ally.agent.id, ally.agent.skills, copies, is_new)
+        self.send('SkillSlotToggleAll', ally.agent.id, self.find_unused(ally))
+
+    def find_unused(self, ally):
+        """Slots of what the hero uses only when the player says so: a bit for each."""
+        return self.ticket.character.unused.get(ally.hero.id, 0)
 
     def dismiss(self, ally):
         self.ticket.character.company.discard(ally.hero.id)
@@ -228,7 +232,7 @@ class Heroes(Combat, Looks):
         self.ticket.character.company = set(company)
         for number in company:
             self.add(number)
-        if self.ticket.character.pet:
+        if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
         for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession)
@@ -345,9 +349,8 @@ class Heroes(Combat, Looks):
         """Whether the hero uses it by itself."""
         ally = self.find_ally(agent)
         expect(ally.hero and slot < 8, f'agent {agent} has no slot {slot}')
-        unused = self.ticket.character.unused
-        unused[ally.hero.id] = unused.get(ally.hero.id, 0) ^ 1 << slot
-        self.send('SkillSlotToggle', agent, slot, unused[ally.hero.id] >> slot & 1)
+        unused = self.ticket.character.unused[ally.hero.id] = self.find_unused(ally) ^ 1 << slot
+        self.send('SkillSlotToggle', agent, slot, unused >> slot & 1)
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -373,6 +376,7 @@ class Heroes(Combat, Looks):
     @command('pet')
     def call_pet(self, kind='wolf'):
         """wolf, bear or stormling; the one that there is goes"""
+        expect(kind in PETS, f'there is no pet {kind}; there are: {", ".join(PETS)}')
         had = self.send_pet_away(self.agent)
         self.ticket.character.pet = '' if had else kind
         if had:
@@ -393,7 +397,7 @@ class Heroes(Combat, Looks):
 
     def bring_pet(self, kind, keeper):
         """It belongs to the player or to one of the heroes, and is worth something beside strong ones, too."""
-        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), max(PET_LEVEL, keeper.level))
+        pet = self.bring(kind.capitalize(), PETS[kind], max(PET_LEVEL, keeper.level))
         pet.keeper = keeper
         self.pets.append(pet)
         self.recall_mode(pet)

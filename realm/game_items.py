@@ -6,12 +6,16 @@ import coded
 from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
+from place import CAPE
+from shared import read_table
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
-RESERVED_FOR, NO_MORE_BAGS = 2502, 45472        # texts, the first with a name
+BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
+PAGES_ARE_MISSING, HAS_IT = 45916, 45917        # texts
+RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -40,6 +44,31 @@ class Items(Person):
         self.send('AccountFeature', AccountFeature.STORAGE_PANES, panes, 0)
         self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
+    def find_thing(self, id):
+        """What one owns, or one of the heroes wears."""
+        worn = (item for ally in self.heroes for item in ally.agent.inventory.equipment.items)
+        return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
+
+    def take_thing(self, id, count=None):
+        """The same, out of the bags or hands where it is. It may be a bag that one wears."""
+        if bag := self.inventory.find_bag(id):
+            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag))
+        thing = self.find_thing(id)
+        wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
+        if not wearer:
+            return self.inventory.give(thing, count)
+        wearer.inventory.give(thing)
+        self.send('ItemTake', wearer.id, thing.id)
+        self.place.tell(*self.place.clothes(wearer))
+        return thing
+
+    def show_thing(self, thing):
+        """To all who see somebody wear it."""
+        self.send(*thing.description)
+        for agent in self.agent, *(ally.agent for ally in self.heroes):
+            if thing in agent.worn and agent.id in self.place.agents:
+                self.place.tell(*self.place.clothes(agent))
+
     def show_equipment(self):
         if self.agent.id in self.place.agents:
             self.place.tell(*self.place.clothes(self.agent))
@@ -48,27 +77,29 @@ class Items(Person):
 
     @answers('ItemMove')
     async def move_item(self, item, container, slot):
-        self.inventory.move(self.inventory.find(item), *self.inventory.find_place(container, slot))
+        item = self.inventory.find(item)
+        self.inventory.move(item, *self.inventory.find_place(container, slot, item))
 
     @answers('ItemSplit')
     async def split_item(self, item, count, container, slot):
-        self.inventory.move(self.inventory.find(item), *self.inventory.find_place(container, slot), count)
+        item = self.inventory.find(item)
+        self.inventory.move(item, *self.inventory.find_place(container, slot, item), count)
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
-        self.inventory.destroy(self.inventory.find(item))
+        self.take_thing(item)
+        self.send('ItemReplace', 0, item)
 
     @answers('ItemDye')
     async def dye_item(self, item, dyes):
         """With one or more, which are used up."""
-        item, dyes = self.inventory.find(item), [self.inventory.find(dye) for dye in dyes]
+        item, dyes = self.find_thing(item), [self.inventory.find(dye) for dye in dyes]
         expect(dyes and all(dye.kind.type == ItemType.DYE for dye in dyes), 'these are no dyes')
         expect(all(dyes.count(dye) <= dye.quantity for dye in dyes), 'there are not enough dyes')
         item.color = sum(dye.kind.dye << 4 * index for index, dye in enumerate(dyes))
         for dye in dyes:
             self.inventory.change_quantity(dye, dye.quantity - 1)
-        self.send(*item.description)
-        self.inventory.show(item.container)
+        self.show_thing(item)
 
     @answers('BagEquip')
     async def wear_bag(self, bag, position_plus_one):
@@ -94,7 +125,11 @@ class Items(Person):
 
     @answers('ItemEquip')
     async def equip(self, item):
-        self.inventory.equip(self.inventory.find(item))
+        item = self.find_thing(item)
+        if item in self.inventory.items:
+            self.inventory.equip(item)
+        else:
+            self.hand_over(item, self.agent)
 
     @answers('ItemUnequip')
     async def unequip(self, equipment_slot, container, slot):
@@ -113,6 +148,8 @@ class Items(Person):
         character = self.ticket.character
         character.visibility = character.visibility & ~mask | bits & mask
         self.send('VisibilityFlags', character.visibility & mask, mask)
+        if self.agent.id in self.place.agents:
+            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CAPE)), *self.place.clothes(self.agent))
 
     # ---------------------------------------------------------------------------------------------- used
 
@@ -133,11 +170,11 @@ class Items(Person):
 
     @answers('ItemUseOn')
     async def use_item_on(self, item, other):
-        item, other = self.inventory.find(item), self.inventory.find(other)
+        item, other = self.inventory.find(item), self.find_thing(other)
         expect(item.kind.kit == KitKind.IDENTIFIES, f'{item.kind.name} is used on nothing')
         self.identify(other)
         self.inventory.change_quantity(item, item.quantity - 1)
-        self.send(*other.description)
+        self.show_thing(other)
 
     def identify(self, item):
         """What one learns from it."""
@@ -158,7 +195,10 @@ class Items(Person):
 
     @answers('SalvageStart')
     async def begin_salvage(self, agent, kit, item):
-        kit, item = self.inventory.find(kit), self.inventory.find(item)
+        kit, item = self.inventory.find(kit), self.find_thing(item)
+        if item not in self.inventory.items:
+            self.tell_why_not(TAKE_IT_OFF)
+            raise Refused('a hero wears it')
         expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
                f'{kit.kind.name} is no salvage kit')
         expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')
@@ -220,22 +260,25 @@ class Items(Person):
 
     @answers('Item131')
     async def choose_upgraded(self, owner, item):
-        self.upgraded = self.inventory.find(item)
+        self.upgraded = self.find_thing(item)
         self.send('UpgradeChoice', 0, item, [])
 
     @answers('Item130')
     async def choose_upgrade(self, kind, upgrade):
         upgrade = self.inventory.find(upgrade)
         expect(self.upgraded and upgrade.kind.upgrades == self.upgraded.kind.type, 'that improves nothing')
+        if upgrade.kind in self.upgraded.upgrades:
+            self.tell_why_not(HAS_IT)
+            raise Refused(f'{self.upgraded.kind.name} has that already')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
 
     @answers('UpgradeAccept')
     async def accept_upgrade(self):
         expect(self.upgraded and self.upgrade, 'nothing is improved')
-        item, upgrade = (self.inventory.find(thing.id) for thing in (self.upgraded, self.upgrade))      # they may have gone
+        item, upgrade = self.find_thing(self.upgraded.id), self.inventory.find(self.upgrade.id)      # they may have gone
         item.upgrades = [other for other in item.upgrades if other.flags != upgrade.kind.flags] + [upgrade.kind]
-        self.send(*item.description)
+        self.show_thing(item)
         self.inventory.destroy(upgrade)
         self.upgraded = self.upgrade = None
         self.send('UpgradeClose')
@@ -256,8 +299,18 @@ class Items(Person):
         self.send(*book.description)
 
     @answers('BookOpen')
-    async def act_on_book(self, book):
+    async def hand_in(self, book):
+        """Whoever has put all pages in is rewarded for it."""
         self.send('BookClose', BOOK_SOUND)
+        book = self.inventory.find(book)
+        missing = len(read_table('Book')[book.kind.book].pages) - book.pages.bit_count()
+        if missing > 0:
+            self.tell_why_not(PAGES_ARE_MISSING, missing)
+            raise Refused('pages are missing')
+        self.inventory.destroy(book)
+        self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
+        self.inventory.earn_gold(BOOK_GOLD)
+        self.gain(BOOK_EXPERIENCE)
 
     @answers('BookInsertPage')
     async def insert_page(self, book, page, number):
@@ -286,7 +339,7 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.spot, self.inventory.give(self.inventory.find(item), count), self.agent)
+        self.place.lay(self.agent.spot, self.take_thing(item, count), self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):
@@ -369,6 +422,7 @@ class Items(Person):
     def make_book(self, number='0'):
         """NUMBER, a row of Book.txt: gives the book with half its pages, and some of those that it lacks"""
         number = int(number)
+        expect(number in read_table('Book'), f'there is no book {number}')
         book = Item(Kind(f'half of book {number}', 420595, ItemType.BOOK, book=number, pages=0b1010_1011_0111))
         self.inventory.receive(book)
         for kind in [kind for kind in LOOSE_PAGES if not book.pages >> kind.page & 1][:5]:

@@ -12,9 +12,11 @@ from words import AccountFeature, AgentEventKind as Event, PointCounter, Service
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 NAMED, NEXT = 30909, 33146
-# Each track with its points, and those that its ranks take. All ranks have numbers, which are those of their tiers.
-TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
-FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
+# Each track with how often its ranks take what it is for: enemies beaten by oneself, and by the party; full chests; matches won.
+# All ranks have numbers, which are those of their tiers.
+SURE_HAND, OLD_SOLDIER, TREASURE_SEEKER, CHAMPION = 3, 4, 10, 14
+TITLES = {SURE_HAND: (5, 25, 100), OLD_SOLDIER: (10, 50, 200), TREASURE_SEEKER: (3, 10, 30), CHAMPION: (1, 5, 20)}
+FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
 SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
@@ -38,19 +40,15 @@ def look(character):
             *(event for slot, (piece, color) in pieces for event in ((Event.WEARS, slot, piece), (Event.COLOR, slot, color)))]
 
 
-def count_reached(title):
-    points, ranks = TITLES[title]
-    return sum(points >= needed for needed in ranks)
-
-
 class Looks(Person):
     def show_progress(self):
         character = self.ticket.character
-        self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0,
+        self.send('PointCounters', character.experience, *[0] * 8, character.level, 0, 0, 0,
                   character.skill_points, character.earned_points)
         for counter in 1, 3, 5, 11:
             self.send(f'PointCounter{counter}Most', MOST_FAVOR)
         self.show_titles()
+        self.send('NamedValuesCreate', '', *[0] * 5, character.wins)
         self.show_features()
 
     def gain(self, points):
@@ -71,14 +69,45 @@ class Looks(Person):
 
     # ---------------------------------------------------------------------------------------------- titles
 
+    def count_reached(self, title):
+        """Ranks of it."""
+        return sum(self.ticket.character.deeds.get(title, 0) >= needed for needed in TITLES[title])
+
     def show_titles(self):
-        for title, (points, ranks) in TITLES.items():
-            first, reached = FIRST_TIERS[title], count_reached(title)
+        for title, ranks in TITLES.items():
             for rank in range(len(ranks)):
-                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
-            self.send('Title', title, TitleFlags.SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
-                      first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first, coded.text(NAMED),
-                      coded.text(NEXT))
+                self.send('TitleTier', FIRST_TIERS[title] + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
+            self.show_track(title)
+        character = self.ticket.character
+        if not any(0 <= character.title - first < self.count_reached(title) for title, first in FIRST_TIERS.items()):
+            character.title = 0         # from when there were others
+
+    def show_track(self, title):
+        ranks, first, reached = TITLES[title], FIRST_TIERS[title], self.count_reached(title)
+        self.send('Title', title, TitleFlags.SHOWS_NEXT, self.ticket.character.deeds.get(title, 0), reached and first + reached - 1,
+                  (0, *ranks)[reached], first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first,
+                  coded.text(NAMED), coded.text(NEXT))
+
+    def do_deed(self, title):
+        """Once more what that title is for."""
+        deeds = self.ticket.character.deeds
+        deeds[title] = deeds.get(title, 0) + 1
+        self.show_track(title)
+
+    def win(self):
+        self.do_deed(SURE_HAND)
+        super().win()
+
+    def count_foe(self):
+        self.do_deed(OLD_SOLDIER)
+        super().count_foe()
+
+    def end_match(self, has_won):
+        character = self.ticket.character
+        character.wins = character.wins + 1 if has_won else 0
+        self.send('NamedValuesSet', *[0] * 5, character.wins)
+        if has_won:
+            self.do_deed(CHAMPION)
 
     def show_title(self, tier):
         self.ticket.character.title = tier
@@ -86,8 +115,8 @@ class Looks(Person):
 
     @answers('TitleSelect')
     async def select_title(self, title):
-        expect(title in TITLES and count_reached(title), f'title {title} has no rank')
-        self.show_title(FIRST_TIERS[title] + count_reached(title) - 1)
+        expect(title in TITLES and self.count_reached(title), f'title {title} has no rank')
+        self.show_title(FIRST_TIERS[title] + self.count_reached(title) - 1)
 
     @answers('TitleClear')
     async def clear_title(self):
@@ -167,6 +196,9 @@ class Looks(Person):
         mercenaries = self.ticket.account.mercenaries
         expect(not voice_plus_one or self.name not in mercenaries.values(), f'{self.name} is a mercenary already')
         mercenaries.pop(hero, None)
+        for character in self.ticket.account.characters:        # what they told the former one was not for others
+            for kept in character.hero_bars, character.hero_professions, character.unused:
+                kept.pop(hero, None)
         if voice_plus_one:
             mercenaries[hero] = self.name
             self.send('HeroDisable', hero)      # nobody comes along with themselves

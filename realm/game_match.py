@@ -1,17 +1,19 @@
-"""Watching matches, and the tournaments that are planned."""
+"""Watching matches, and the tournament of those who take part in them."""
 
+import asyncio
 import time
 
 from connection import answers, expect
 from game_search import Searches
 from match import ARENA_MATCH, TEAMS
+from world import TOURNAMENT, count_tournaments
 
-HAS_ROUND, FORMAT = 1, 0
+HAS_ROUND, MOST_GUILDS = 1, 16
 WATCHES = 45812                     # a text, with a name
 CUP = 46519                         # a text
 JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
-EVERY = 3600                        # seconds between two tournaments
-GUILDS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
+CUP_NUMBER, IS_OPEN, TAKES_PART = 1, 1, 1       # of the only tournament; how it stands, and a guild in it
+HAS_WON = 45910                     # a text, with the guild
 
 
 class Matches(Searches):
@@ -104,15 +106,29 @@ class Matches(Searches):
     # --------------------------------------------------------------------------------------------- tournaments
 
     def show_tournaments(self):
-        number = kind = 1
-        phase, left = 1, EVERY - int(time.time()) % EVERY
+        """There is always one, for all who fight in an arena."""
+        kind, phase, left = 1, 2, TOURNAMENT - int(time.time()) % TOURNAMENT
         self.send('TournamentsBegin')
-        self.send('TournamentAdd', number, kind, CUP, 0, 0, 0, 0, left, 0, 0, left // 3600, FORMAT, left // 60 % 60, *[0] * 5, 0, 0, 0,
-                  0, phase)
+        self.send('TournamentAdd', CUP_NUMBER, kind, CUP, 0, 0, 0, 0, left, 0, 0, 0, IS_OPEN, 0, *[0] * 5, 0, 0, 0, 0, phase)
         self.send('TournamentsCommit')
+        if self.guild and self.guild.victories.get(count_tournaments()):
+            self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TAKES_PART, self.guild.name)
+
+    async def follow_tournaments(self):
+        """Tells who has won, whenever one ends."""
+        while True:
+            await asyncio.sleep(TOURNAMENT - time.time() % TOURNAMENT + 1)
+            await self.begin_tournament()
+
+    async def begin_tournament(self):
+        winner, victories = next(iter(self.realm.world.rank_guilds(count_tournaments() - 1)), (None, 0))
+        if victories:
+            self.notify(HAS_WON, winner.name)
+        self.show_tournaments()
+        await self.tell_standings(CUP_NUMBER, 0, 0)     # a window that is open doesn't ask again
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
-        for name, tag in GUILDS:
-            self.send('TournamentRoundEntry', 0, name, tag, *[0] * 17)
+        for guild, _ in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
+            self.send('TournamentRoundEntry', 0, guild.name, guild.tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)

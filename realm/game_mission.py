@@ -10,7 +10,7 @@ from person import USUAL_MORALE, Person
 from shared import read_table
 
 FOES, SECONDS = 5, 600
-LEFT, BEATEN, TIME_LEFT = 64880, 64879, 45295       # texts; the first two with a number
+LEFT, BEATEN, TIME_IS_OVER, TIME_LEFT = 64880, 64879, 45904, 45295      # texts; all but the last with a number
 OBJECTIVE, METER, ARROWS = 1, 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
@@ -33,7 +33,8 @@ class Missions(Person):
         self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, round(left * 1000))
         self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, self.beaten))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
-        self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, next(Effect.numbers))
+        self.counter = next(Effect.numbers)
+        self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         self.felled, self.morale = ticket.felled, ticket.morale
         self.grow()
@@ -46,7 +47,10 @@ class Missions(Person):
 
     async def run_out(self, seconds):
         await asyncio.sleep(seconds)
-        self.end_mission()
+        if self.is_on_mission:
+            self.send('ObjectiveReplace', OBJECTIVE, coded.text(TIME_IS_OVER, self.beaten))
+            self.send('Announcement', coded.text(TIME_IS_OVER, self.beaten))
+            self.end_mission()
 
     def end_mission(self):
         """Whoever fell is as strong as ever again; who wins may be stronger, as long as they are there."""
@@ -56,6 +60,7 @@ class Missions(Person):
             self.is_on_mission = self.ticket.on_mission = False
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)
+            self.send('BuffTargetRemove', self.agent.id, self.counter)
 
     def win(self):
         """All see who has beaten how many."""

@@ -7,8 +7,7 @@ import math
 import coded
 from connection import Refused, answers, command, expect
 from person import Person
-from place import OWN_SIDE
-from words import AgentType, ChatChannel, PartyResult
+from words import ChatChannel, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
@@ -168,14 +167,17 @@ class Party:
 
     def absorb(self, other, leads=False):
         """The others may bring who leads from now on."""
-        if leads:
+        players = other.players + self.players if leads else self.players + other.players
+        players.sort(key=lambda player: player.only_follows)
+        changes = players[0] is not self.leader
+        if changes:
             self.end_invitations()
         self.end_choice()
         other.end_choice()
         other.end_invitations()
         other.end_start()
         other.end_search()
-        self.players = other.players + self.players if leads else self.players + other.players
+        self.players = players
         self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
@@ -184,6 +186,8 @@ class Party:
                 player.send('SearchOwnEntry', self.id)
         self.gather()
         self.update_search()
+        if changes and self.search is not None:
+            self.tell_neighbours(*self.describe_search())       # it names who leads
         if self.start:
             self.show_start(other.players)
 
@@ -219,6 +223,8 @@ class Party:
                 self.choose_leader()
             if self.search is not None:
                 self.tell_neighbours(*self.describe_search())       # it names who leads
+        if len(self.players) == 1:
+            self.leader.look_for_company()
 
     def choose_leader(self):
         """Whoever can lead the others comes first."""
@@ -414,8 +420,7 @@ class Parties(Person):
     async def add_henchman(self, agent):
         self.check_leads()
         henchman = expect(self.find(agent), f'there is no agent {agent}')
-        follows = henchman.connection or henchman.master or henchman in self.party.henchmen
-        if (henchman.kind, henchman.tag) != (AgentType.CHARACTER, OWN_SIDE) or follows:
+        if not henchman.can_be_hired or henchman in self.party.henchmen:
             self.refuse_party(PartyResult.CANNOT_NOW, f'{henchman.name} is no henchman')
         if self.party.size == MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')

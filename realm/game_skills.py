@@ -17,6 +17,8 @@ MOST_POINTS = 200
 PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
+SLOTS = 8                               # of a bar
+UNKNOWN_SKILLS, LACKS_POINTS = 45906, 45907         # of data/texts
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
 
@@ -109,9 +111,14 @@ class Skills(Person):
 
     @answers('AttributeSetAll')
     async def set_attributes(self, agent, attributes, ranks):
-        wanted = {attribute: rank for attribute, rank in zip(attributes, ranks) if rank}
-        expect(self.may_have(wanted), 'there are no such ranks for this character')
-        self.ticket.character.ranks = wanted
+        """As a template has them. One of somebody higher needs more points than there are: the highest ranks give way."""
+        wanted = {attribute: min(rank, len(COSTS)) for attribute, rank in zip(attributes, ranks)}
+        expect(all(self.may_have({attribute: 0}) for attribute in wanted), 'there are no such attributes for this character')
+        if cost(wanted) > self.most_points:
+            self.tell_why_not(LACKS_POINTS)
+        while cost(wanted) > self.most_points:
+            wanted[max(wanted, key=wanted.get)] -= 1
+        self.ticket.character.ranks = {attribute: rank for attribute, rank in wanted.items() if rank}
         self.show_professions()
         self.show_free_points()
 
@@ -212,6 +219,14 @@ class Skills(Person):
 
     # ---------------------------------------------------------------------------------------------- the bar
 
+    def leave_known(self, skills, known):
+        """As many as there are slots, and whether that is all of them: the places of others are empty, as the player is told."""
+        found = [skill if skill in known else 0 for skill in skills]
+        all_known = found == [*skills]
+        if not all_known:
+            self.tell_why_not(UNKNOWN_SKILLS)
+        return [*found, *[0] * SLOTS][:SLOTS], all_known
+
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""
         known = {0, *self.ticket.character.skills}
@@ -238,8 +253,11 @@ class Skills(Person):
 
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
-        skills = [*skills, *[0] * (len(self.ticket.character.bar) - len(skills))]
+        """As a template has them, without those that one doesn't know."""
+        skills, all_known = self.leave_known(skills, self.ticket.character.skills)
         self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
+        if not all_known:
+            self.show_bar()
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

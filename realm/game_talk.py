@@ -4,6 +4,7 @@ import coded
 from connection import Refused, answers, expect
 from person import Person
 from place import GESTURES
+from wire import split_text
 from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
@@ -88,8 +89,8 @@ class Talk(Person):
         self.send('ChatLine', 0, channel)
 
     def send_text(self, text, message='ChatPiece'):
-        for start in range(0, len(text), PIECE):
-            self.send(message, text[start:start + PIECE])
+        for piece in split_text(text, PIECE):
+            self.send(message, piece)
 
     def say(self, channel, said):
         number, world = CHANNELS[channel], self.realm.world

@@ -7,7 +7,7 @@ import time
 import coded
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import Quests
+from game_quests import ARENA_ISLAND, Quests
 from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
@@ -195,7 +195,7 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-NO_SKILL_POINTS = 45300     # a text
+NO_SKILL_POINTS, COMES_ALONG, HOW_TO_TAKE_PART = 45300, 45914, 45909        # texts; the last with a place
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
@@ -216,6 +216,8 @@ class Merchants(Quests):
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
+        expect(not self.agent.is_dead, 'the dead say nothing')
+        self.life.give_up()
         self.place.approach(self.agent, other, fights=False)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
@@ -225,7 +227,11 @@ class Merchants(Quests):
 
     def has_business_with(self, other):
         return (other.goods or other.teaches or other.keeps_storage or other.trade in (*SERVICES, *OFFICES)
-                or self.has_something_to_say(other))
+                or self.has_something_to_say(other) or self.is_henchman(other))
+
+    def is_henchman(self, other):
+        """Of a town, where one hires them."""
+        return not self.place.map.kind and other.can_be_hired
 
     def speak_to(self, other):
         if self.talk_about_quests(other):
@@ -234,6 +240,8 @@ class Merchants(Quests):
             self.send('ServiceOpen', 0, ServiceKind.STORAGE, StorageFlags.HAS_MATERIALS | StorageFlags.HAS_EXTRA_PANE)
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
+        if other.trade == 'herald':
+            self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND)))
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)
@@ -246,6 +254,8 @@ class Merchants(Quests):
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
                 self.tell_why_not(NO_SKILL_POINTS)
+        if self.is_henchman(other):
+            self.converse(other, coded.text(COMES_ALONG))
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]

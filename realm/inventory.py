@@ -23,7 +23,7 @@ STACK = 250
 PAGES = 18                  # of the thickest books
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
-BAGS_ARE_FULL = 45343       # of data/texts
+BAGS_ARE_FULL, IS_FULL = 45343, 45908       # of data/texts
 PURSE_IS_FULL, REST_IS_STORED = 45640, 45831       # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
@@ -84,7 +84,7 @@ class Kind:
 
     @property
     def title(self):
-        called = read_table('Book')[self.book].description if self.book >= 0 else self.called
+        called = read_table('Book')[self.book].description if self.book in read_table('Book') else self.called
         return coded.text(called) if called else coded.say(self.name.capitalize())
 
     @property
@@ -278,13 +278,16 @@ class Inventory(Kept):
         item = next((item for item in self.items if item.id == id), None)
         return expect(item, f'item {id} lies nowhere')
 
-    def find_place(self, container, slot):
-        """Without a container it is any one of what the character carries."""
+    def find_place(self, container, slot, item=None):
+        """Without a container it is any one of what the character carries. Where any slot will do, an item joins others like it."""
         if not container:
             return self.find_room()
         target = expect(self.containers.get(container), f'there is no container {container}')
-        if slot == ANY_SLOT and None in target.slots:
-            slot = target.slots.index(None)
+        if slot == ANY_SLOT:
+            like = [other.slot for other in target.items if item and item.stacks_with(other) and other.quantity < STACK]
+            free = [number for number, there in enumerate(target.slots) if not there]
+            self.need_room(like or free, IS_FULL)
+            slot = (like or free)[0]
         expect(slot < len(target.slots), f'container {container} has no slot {slot}')
         return target, slot
 
@@ -292,10 +295,10 @@ class Inventory(Kept):
     def room(self):
         return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ItCliContainerKind.BAG)
 
-    def find_room(self):
-        """The first free slot of what the character carries."""
-        bags = sorted((container for container in self.containers.values() if container.kind == ItCliContainerKind.BAG),
-                      key=lambda bag: bag.position)
+    def find_room(self, without=None):
+        """The first free slot of what the character carries, perhaps without one of the bags."""
+        bags = sorted((container for container in self.containers.values()
+                       if container.kind == ItCliContainerKind.BAG and container is not without), key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         self.need_room(room)
         return room
@@ -319,18 +322,19 @@ class Inventory(Kept):
     def check_room(self, *items):
         self.need_room(self.has_room(*items))
 
-    def need_room(self, is_there):
+    def need_room(self, is_there, text=BAGS_ARE_FULL):
         if not is_there:
             if self.player:
-                self.player.tell_why_not(BAGS_ARE_FULL)
+                self.player.tell_why_not(text)
             raise Refused('the bags are full', is_told=True)
 
     @staticmethod
-    def check_fit(item, container, slot):
-        if container.kind == ItCliContainerKind.MATERIALS:
-            expect(item.kind.material == slot, f'{item.kind.name} does not belong there')
-        if container.kind == ItCliContainerKind.EQUIPMENT:
-            expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
+    def fits(item, container, slot):
+        needed = {ItCliContainerKind.MATERIALS: item.kind.material, ItCliContainerKind.EQUIPMENT: item.kind.body_slot}
+        return needed.get(container.kind, slot) == slot
+
+    def check_fit(self, item, container, slot):
+        expect(self.fits(item, container, slot), f'{item.kind.name} does not belong there')
 
     # ---------------------------------------------------------------------------------------------- where items lie
 
@@ -377,15 +381,19 @@ class Inventory(Kept):
         self.show(source, container)
 
     def move(self, item, container, slot, count=None):
-        """Some of it or all, also onto others of its kind."""
+        """Some of it or all, also onto others of its kind. Where something else lies, that changes places with it, or else any slot
+        there will do."""
         other, count = container.slots[slot], count or item.quantity
         expect(count <= item.quantity, f'there are only {item.quantity}')
-        if other and item.stacks_with(other):
+        stacks = other and item.stacks_with(other)
+        if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
+            return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
+        if stacks:
             count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)
         elif count < item.quantity:
-            expect(not other, 'something else lies there')
+            expect(not other, 'it lies there already')
             self.check_fit(item, container, slot)
             self.change_quantity(item, item.quantity - count)
             self.receive(Item(item.kind, count, item.color), (container, slot))
@@ -459,7 +467,7 @@ class Inventory(Kept):
     def equip(self, item):
         slot = item.kind.body_slot
         expect(slot != NOWHERE, f'nobody wears {item.kind.name}')
-        expect(item.container.kind == ItCliContainerKind.BAG, f'{item.kind.name} is not in a bag')
+        expect(item.container is not self.equipment, f'{item.kind.name} is worn already')
         self.move_to(item, self.equipment, slot)
 
     def wear_or_carry(self, item):
@@ -471,7 +479,10 @@ class Inventory(Kept):
     def choose_set(self, number):
         """Takes its weapons in hand. What was there goes where they lay, or else to the first free slot."""
         expect(number < WEAPON_SETS, f'there is no weapon set {number}')
-        former, wanted, held = self.active, self.sets[number], self.equipment.slots[:HANDS]
+        former, (main, off), held = self.active, self.sets[number], self.equipment.slots[:HANDS]
+        if not self.room and not off and main and main.kind.type_flags & ItemFlags.TWO_HANDED:
+            off = held[1]           # nobody sees it behind that weapon
+        wanted = main, off
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)
@@ -503,9 +514,12 @@ class Inventory(Kept):
         bag = self.add(ItCliContainerKind.BAG, position, item.kind.slots, item)
         self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)
 
+    def find_bag(self, id):
+        """What is worn as one, or None."""
+        return next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
+
     def take_off_bag(self, id, container, slot):
-        bag = next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
-        expect(bag, f'item {id} is not worn as a bag')
+        bag = expect(self.find_bag(id), f'item {id} is not worn as a bag')
         expect(not bag.items, 'the bag is not empty')
         expect(bag.position, 'the backpack stays where it is')
         expect(container is not bag and not container.slots[slot], 'there is no room for the bag')
@@ -517,6 +531,7 @@ class Inventory(Kept):
     def swap_bags(self, first, second):
         bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ItCliContainerKind.BAG}
         expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
+        expect(first and second, 'the backpack stays where it is')
         bags[first].position = second
         if second in bags:
             bags[second].position = first

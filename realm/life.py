@@ -236,7 +236,8 @@ class Creature:
         agent = self.agent
         if self.drops:
             party = agent.winner and agent.winner.party
-            winners = [player.agent for player in party.players if distance(player.agent.at, agent.at) < NEARBY] if party else []
+            players = [player for player in party.players if not player.only_follows] if party else []      # the others take nothing
+            winners = [player.agent for player in players if distance(player.agent.at, agent.at) < NEARBY]
             owner = random.choice(winners) if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 

@@ -129,7 +129,14 @@ class Match:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):
+        """Each team wins for the guilds of those who are in it."""
         first, second = self.points
+        team = TEAMS[second > first] if first != second else None
+        for person in self.place.people:
+            person.end_match(has_won=person.agent.tag == team)
+        if team:
+            for guild in {person.guild for person in self.place.people if person.guild and person.agent.tag == team}:
+                guild.count_victory()
         how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS
                else MatchNews.IS_WON_BY_POINTS)
         self.tell('MatchStatus', how, 0 if how == MatchNews.IS_DRAW else 1 if first > second else 2)

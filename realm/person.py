@@ -48,6 +48,9 @@ class Person:
     def count_foe(self):
         """The party has beaten one."""
 
+    def end_match(self, has_won):
+        """In which one has taken part."""
+
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
 
@@ -65,6 +68,9 @@ class Person:
 
     def show_lessons(self):
         """Once more: the trainer before the player teaches others now."""
+
+    def look_for_company(self):
+        """One is alone in the party."""
 
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""

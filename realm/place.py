@@ -44,6 +44,9 @@ FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1)
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
+HEAD = 4                        # its slot
+CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
+
 GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
 OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 
@@ -96,6 +99,7 @@ class Agent:
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
         self.more = 0                   # points that the next blow takes
+        self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
         self.item = None                # that is lying there,
         self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
@@ -110,6 +114,11 @@ class Agent:
     @property
     def is_dead(self):
         return bool(self.most_health) and self.health <= 0
+
+    @property
+    def is_down(self):
+        """Dead, or thrown to the ground."""
+        return self.is_dead or self.place.clock < self.lies_until
 
     @property
     def at(self):
@@ -169,6 +178,10 @@ class Agent:
     def level(self):
         return self.connection.ticket.character.level if self.connection else self.place.describe_kind(self)[2]
 
+    @property
+    def can_be_hired(self):
+        return (self.kind, self.tag) == (AgentType.CHARACTER, OWN_SIDE) and not self.player
+
     def helps(self, other):
         return other.most_health and not other.is_dead and other.tag == self.tag
 
@@ -193,7 +206,17 @@ class Agent:
     @property
     def worn(self):
         """What others see of it, by slots."""
-        return [self.bundle, None, *self.inventory.seen[2:]] if self.bundle else self.inventory.seen
+        worn = list(self.inventory.seen)
+        if self.bundle:
+            worn[:2] = self.bundle, None
+        if not self.shows(HEADGEAR):
+            worn[HEAD] = None
+        return worn
+
+    def shows(self, piece):
+        """On this map, as the player has chosen."""
+        is_town = not self.place.map.kind
+        return not self.connection or bool(self.connection.ticket.character.visibility >> piece + is_town & 1)
 
     @property
     def weapon(self):
@@ -413,7 +436,7 @@ class Place(Fights):
         if player:
             messages.append(('AgentEvent', Event.LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
-                messages += player.cape()
+                messages += [*player.cape(), ('AgentEmblemShown', agent.id, agent.shows(CAPE))]
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
         if team := self.match and self.match.find_team(agent):
             messages.append(('AgentEvent', Event.TEAM_COLOR, agent.id, team))

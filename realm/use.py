@@ -10,6 +10,8 @@ REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
 NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
 DEAD_PET = 45921                # also of these
+OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third attack in a row
+COMBO_LASTS = 20_000
 
 
 class Use:
@@ -44,9 +46,18 @@ class Use:
             return DEAD_PET if agent.pets else NO_PET
         if not skill.fits(agent):
             return NO_WEAPON
+        if self.is_out_of_turn:
+            return OUT_OF_TURN[skill.row.comboState]
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
             return NO_ADRENALINE
         return NO_ENERGY if self.energy > agent.rested_energy * agent.most_energy else 0
+
+    @property
+    def is_out_of_turn(self):
+        """Second attacks follow opening ones on the same foe, and third ones follow those."""
+        met, step, until = self.agent.combo
+        follows = met is self.target and self.place.clock < until and step == self.skill.row.comboState - 1
+        return self.skill.row.comboState in OUT_OF_TURN and not follows
 
     @property
     def has_lost_target(self):
@@ -122,6 +133,7 @@ class Use:
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
         if skill.type == SkillType.ATTACK:
             self.life.go_on_after_blow(self.target)
+            agent.combo = self.target, skill.row.comboState, place.clock + COMBO_LASTS
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 
     def cancel(self):

@@ -120,6 +120,12 @@ class Text:
         return ''.join(chr(random.choice((random.randrange(0x100, 0x120), random.randrange(0xD800)))) for _ in range(length))
 
 
+def split_text(text, most):
+    """Into pieces for messages with so much room: some characters take that of two. Readers join the pieces again."""
+    units = text.encode('utf-16-le', 'surrogatepass')
+    return [units[start:start + 2 * most].decode('utf-16-le', 'surrogatepass') for start in range(0, len(units), 2 * most)]
+
+
 class Array:
     def __init__(self, most, size):
         self.most, self.size = most, size

@@ -13,9 +13,10 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
 from shared import read_table
-from words import AccountFeature, FriendKind, FriendStatus, GuildRank
+from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
+TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
 
 
@@ -67,6 +68,8 @@ class Character(Kept):
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
+        self.left_at = 0             # by time.time()
+        self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
         self.inventory = Inventory()
@@ -98,8 +101,13 @@ class Hero:
         return gear
 
 
+def count_tournaments():
+    """The number of the one that goes on."""
+    return int(time.time()) // TOURNAMENT
+
+
 class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number',)
+    NEW, FRESH = ('name', 'tag'), ('number', 'victories')
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 
@@ -115,6 +123,11 @@ class Guild(Kept):
         self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
+        self.victories = {}              # in matches, by tournaments
+
+    def count_victory(self):
+        now = count_tournaments()
+        self.victories = {now - 1: self.victories.get(now - 1, 0), now: self.victories.get(now, 0) + 1}
 
     def rename(self, old, new):
         self.members = {new if name == old else name: rank for name, rank in self.members.items()}
@@ -122,6 +135,8 @@ class Guild(Kept):
 
 
 class Account(Kept):
+    FRESH = ('has_come',)
+
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -141,6 +156,7 @@ class Account(Kept):
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
+        self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
 
     def find(self, name):
@@ -268,8 +284,8 @@ class World:
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        companions = (companion['name'] for map in self.maps.values() for companion in map.companion)
-        self.reserved = {name.lower() for name in (*values.get('reserved', []), *companions)}
+        self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *(character.name for character in self.companions))}
         self.described_guilds = values.get('guild', [])
         self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
@@ -326,7 +342,7 @@ class World:
         """What the client shows to the game server."""
         token, connect_value = secrets.randbits(32), secrets.randbits(32)
         shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
-        self.tickets[shown] = ticket
+        self.tickets[shown], ticket.account.has_come = ticket, True
         return token, connect_value
 
     def forget_tickets(self, account):
@@ -335,11 +351,29 @@ class World:
     def take_ticket(self, shown):
         """Clients that were killed as they travelled show what they had before."""
         travelled = next((newer for newer, ticket in self.tickets.items() if ticket.former == shown), None)
-        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None)
+        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None) or self.renew_ticket(shown[-32:])
+
+    def renew_ticket(self, blocks):
+        """For whoever played when the last realm ended, and shows what that one gave them: to where the character is."""
+        played = ((account, character) for account in self.accounts if not account.has_come
+                  for character in account.characters if account.block + character.block == blocks)
+        account, character = next(played, (None, None))
+        if not character:
+            return None
+        place, account.has_come = self.find_place(character), True
+        character.map = place.id
+        return Ticket(account, character, place)
+
+    def find_place(self, character, map=0):
+        """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match."""
+        place = self.maps.get(map) or self.maps.get(character.map)
+        is_open = place and not place.arena and self.is_at_home(character.name, place)
+        return place if is_open else self.find_home(character.chapter)
 
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]
         characters += [client.character for client in self.clients if client.character]
+        characters += self.companions           # who may not be there yet
         return next((character for character in characters if character.name.lower() == name.lower()), None)
 
     def rename(self, account, character, name):
@@ -355,12 +389,22 @@ class World:
             other.friends.pop(character.name, None)
         self.leave_guild(character.name)
 
+    def rank_guilds(self, tournament):
+        """Those with the most victories first, and how many each has."""
+        return sorted(((guild, guild.victories.get(tournament, 0)) for guild in self.guilds), key=lambda ranked: -ranked[1])
+
+    def remove_guild(self, guild):
+        """Whoever was invited can't join it any more."""
+        self.guilds.remove(guild)
+        for guest in filter(None, map(self.find_player, guild.invited)):
+            guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
     def leave_guild(self, name):
         """Whoever led it leaves it to the highest of the others."""
         for guild in [guild for guild in self.guilds if name in guild.members]:
             rank = guild.members.pop(name)
             if not guild.members:
-                self.guilds.remove(guild)
+                self.remove_guild(guild)
                 guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
                 guild.members[max(guild.members, key=guild.members.get)] = rank
@@ -407,9 +451,20 @@ class World:
         status = other.status if other else FriendStatus.OFFLINE
         return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
 
+    def tell_friends(self, *names):
+        """To whoever has one of them as a friend: whether they are there now."""
+        for client in self.clients:
+            for friend in client.account.friends.keys() & names:
+                client.send(*self.describe_friend(friend))
+
     def ignores(self, name, other):
         client = self.find_client(name)
         return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
+
+    def count_away(self, name):
+        """For how many seconds; 0 for those who are here, and who never were."""
+        character = self.find_character(name)
+        return int(time.time()) - character.left_at if character and character.left_at and not self.is_online(name) else 0
 
     def is_online(self, name):
         """As far as others know."""

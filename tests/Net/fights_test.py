@@ -463,10 +463,30 @@ class Fights(PlaceTest):
         self.assertEqual([player.take("ItemAssign")[0][:2] for player in (self.hero, self.friend)], [(pelt.item.id, pelt.owner.id)] * 2)
         self.live(60)
         self.assertEqual(kept_from(), [])
-        self.friend.agent.motion.place = (5000.0, 0.0)
+        self.friend.agent.motion.place, life.agent.winner = (5000.0, 0.0), self.hero
         life.leave_things()
         *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
         self.assertEqual(kept_from(), [], "nobody waits for who is far off")
+        self.friend.agent.motion.place, self.friend.only_follows = life.agent.at, True
+        for _ in range(9):
+            life.leave_things()
+            *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
+            self.assertEqual(kept_from(), [], "nor for whom the realm plays")
+
+    def test_daggers_strike_in_a_row(self):
+        OPENING, SECOND, THIRD = 1052, 1055, 1059
+        hero, told = self.hero, []
+        for skill, foe in (THIRD, self.foe), (SECOND, self.foe), (OPENING, self.foe), (THIRD, self.foe), (SECOND, self.other), (SECOND, self.foe), (
+                THIRD, self.foe):
+            foe.health = 1.0
+            self.take_weapon(hero, skill)
+            hero.agent.charges[skill, 0] = 1000
+            hindrance = Use(hero.life, find_skill(skill), 0, foe).find_hindrance()
+            told.append(coded.TEXTS.get(hindrance))
+            if not hindrance:
+                self.use(skill, foe)
+        second, opening = "A second attack comes first.", "An opening attack comes first."
+        self.assertEqual(told, [second, opening, "", second, opening, "", ""])
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []

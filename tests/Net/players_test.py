@@ -30,12 +30,12 @@ from game_hero_gear import HeroGear
 from game_heroes import FIGHTS, GUARDS
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import FIRST_MERCENARY, FIRST_PIECE, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, armour
+from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, Kind, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -43,8 +43,8 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
+from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
 class Realm:
@@ -123,6 +123,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(16):
             await self.hero.chat('"Old Friend,Psst', 0)
         self.assertEqual(self.hero.take("ChatForward"), [(number % 16,) for number in range(1, 17)])
+
+    async def test_whole_lines_are_heard_whatever_is_typed(self):
+        """Some characters take the room of two, and the field may have cut one in half."""
+        for words in "x" * 118 + "\N{GRINNING FACE}", "\N{GRINNING FACE}" * 59 + "\uD83D", "x" * 119 + "\uD83D":
+            await self.hero.chat("!" + words, 0)
+            heard = "".join(piece for piece, in self.friend.take("ChatPiece"))
+            units = lambda text: text.encode("utf-16-le", "surrogatepass")
+            self.assertIn(units(words), units(heard))
 
     async def test_what_one_drops_another_takes(self):
         blade = self.hero.own("blade")
@@ -643,6 +651,41 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
                          [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
+    async def test_players_lead_those_whom_the_realm_plays(self):
+        """Whoever asked whom. But fighters stay in their match."""
+        ines = Companion(self.realm, self.place, (50.0, 0.0), name="Ines", looks_for="Company")
+        await self.hero.ask_to_join(ines.party.id)
+        await ines.ask_to_join(self.hero.party.id)
+        self.assertEqual((self.hero.party.players, self.hero.leads), ([self.hero, ines], True))
+        self.assertEqual(self.friend.take("SearchEntry")[-1][8], "Hero")
+        await self.hero.end_search()
+        await self.hero.go_alone()
+        self.assertEqual(self.friend.take("SearchEntry")[-1][7:9], ("Company", "Ines"), "she looks for others again")
+
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        arena.match = Match(arena)
+        self.realm.place = lambda map, district: self.place
+        runa = Companion(self.realm, arena, (-9.0, 0.0), team=1, name="Runa")
+        runa.transfer(self.place.map, 7)
+        self.assertIs(runa.place, arena)
+
+    async def test_who_wins_matches_wins_the_tournament_for_the_guild(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        match, world = Match(arena), self.realm.world
+        ropes, knots = world.guilds = [Guild("Ropes", "Rope", ["First"]), Guild("Knots", "Knot", ["Second"])]
+        for name, team in ("First", TEAMS[0]), ("Second", TEAMS[1]):
+            Client(self.realm, arena, name).agent.tag = team
+        for match.points in [10, 3], [2, 5], [4, 4], [1, 10]:
+            match.tell_end()
+        self.assertEqual([person.ticket.character.wins for person in arena.people], [0, 1], "one after the other")
+        now = count_tournaments()
+        self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
+        with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
+            await self.hero.begin_tournament()
+        self.assertEqual(read("".join(text for text, in self.hero.take("TextPiece"))), "Knots has won the tournament.")
+        self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -1149,6 +1192,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
 
+        mira, ogre = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), SimpleNamespace(skills=[6], name="Ogre", id=900)
+        hero.party.absorb(mira.party)
+        mira.offer_skills(ogre)                     # whom she has beaten
+        self.assertEqual((hero.take("SkillCaptureListA"), self.friend.take("SkillCaptureListA")), ([([6],)], []))
+
         character.bar = [(8, 0)] * 8                # is full
         beast.skills = [7]
         hero.offer_skills(beast)
@@ -1190,7 +1238,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
+        sister = Character("Sister")
+        hero.ticket.account.characters = [hero.ticket.character, sister]
+        sister.hero_bars, sister.hero_professions, sister.unused = {first: [1]}, {first: 3}, {first: 1}     # of a former one there
         await hero.set_mercenary(first, 1)
+        self.assertEqual((sister.hero_bars, sister.hero_professions, sister.unused), ({}, {}, {}))
         with self.assertRaises(Refused):
             await hero.set_mercenary(first + 1, 1)
         await hero.set_mercenary(first, 0)
@@ -1227,6 +1279,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+
+    async def test_companions_are_known_before_they_are_there(self):
+        ada = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        ada.send = unittest.mock.Mock()
+        ada.enter(Account(), Character("Ada"))
+        await ada.change_friend(1, FriendKind.FRIEND, "Ines")
+        await ada.whisper('"Ines,Hello')
+        ada.send.assert_called_with("AuthTextsNotice", ServerResult.NOT_ONLINE, 0, "Ines", "")
+        Companion(self.realm, self.place, (50.0, 0.0), name="Ines")
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Ines", "Ines")
+
+    async def test_others_see_what_players_show(self):
+        """Bits for the cape and the headgear: outside of towns, and there."""
+        hero, cap, emblem = self.hero, Item(armour(4015)), lambda: [shown for _, shown in self.friend.take("AgentEmblemShown")]
+        hero.inventory.put(cap, hero.inventory.equipment, cap.kind.body_slot)
+        for kind, bits, expected in (1, 0b0101, True), (1, 0b1010, False), (0, 0b1010, True), (0, 0b0101, False):
+            with self.subTest(kind=kind, bits=bits):
+                self.place.map = Map(1, 410000, kind=kind)
+                await hero.choose_visible(bits, 0b1111)
+                self.assertEqual((emblem(), cap.id in self.friend.take("EquipmentSetAll")[-1]), ([expected], expected))
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
@@ -1478,15 +1550,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertEqual(kind.type, armour(kind.file).type, kind.name)
 
     async def test_titles_are_shown_by_their_tiers(self):
+        deeds = self.hero.ticket.character.deeds
+        deeds |= {OLD_SOLDIER: TITLES[OLD_SOLDIER][1] - 1, CHAMPION: 1}
+        self.hero.count_foe()               # the second rank
+        self.hero.take("Title")
+        self.hero.ticket.character.title = 99
         self.hero.show_titles()
-        for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
+        self.assertEqual(self.hero.ticket.character.title, 0)
+        told = self.hero.take("Title")
+        self.assertEqual([title for title, _, _, _, needed, *_ in told if needed], [OLD_SOLDIER, CHAMPION])
+        for title, flags, points, tier, needed, *rest in told:
             if needed:
                 await self.hero.select_title(title)
                 self.assertEqual(self.friend.take("PlayerTitle")[-1], (self.hero.number, tier))
             else:
                 with self.assertRaises(Refused):
                     await self.hero.select_title(title)
-        self.assertEqual(len(self.hero.take("TitleTier")), sum(len(ranks) for points, ranks in TITLES.values()))
+        self.assertEqual(len(self.hero.take("TitleTier")), sum(map(len, TITLES.values())))
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
@@ -1654,6 +1734,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_a_mission_whose_time_runs_out_says_so(self):
+        hero = self.hero
+        hero.ticket.on_mission = True
+        hero.show_mission()
+        hero.win()
+        await hero.run_out(0)
+        hero.timers[0].cancel()
+        (_, told), = hero.take("ObjectiveReplace")[1:]
+        self.assertEqual(read(told), "The time is over. Enemies beaten: 1.")
+        (_, _, _, _, counter), = hero.take("BuffTargetAdd")
+        self.assertEqual(hero.take("BuffTargetRemove"), [(hero.agent.id, counter)])
+        hero.win()
+        self.assertEqual(hero.take("ObjectiveReplace"), [])
+
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
         hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
@@ -1765,6 +1859,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.set_target(ysolde.agent.id, wolf.id)
         self.assertIs(ysolde.choose(), wolf)
 
+    async def test_heroes_who_lie_on_the_ground_go_to_their_flag_later(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, lance = ysolde.agent, ysolde.agent.skills[0]
+        for how in dict(health=0.0, lies_until=0), dict(health=1.0, lies_until=place.clock + 1000):
+            with self.subTest(**how):
+                vars(agent).update(how)
+                await hero.place_flag(agent.id, (900.0, 0.0, 0))
+                self.assertFalse(agent.is_walking)
+                if agent.is_dead:
+                    with self.assertRaises(Refused):
+                        await hero.use_hero_skill(agent.id, lance, 0, 0)
+        agent.lies_until = 0
+        ysolde.wander()
+        self.assertEqual(agent.end, (900.0, 0.0))
+
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
         hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
@@ -1786,6 +1897,123 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 if is_left:
                     self.assertEqual(hero.agent.blow, blow)
                     hero.inventory.destroy(blade)
+
+    async def test_what_heroes_wear_is_improved_too(self):
+        """But taken off before it is salvaged."""
+        hero = self.hero
+        hero.add(1)
+        edric, = hero.heroes
+        blade, blow = edric.agent.weapon, edric.agent.blow
+        await hero.choose_upgraded(edric.agent.id, blade.id)
+        await hero.choose_upgrade(0, hero.own("sharp edge").id)
+        await hero.accept_upgrade()
+        self.assertGreater(edric.agent.blow, blow)
+        await hero.choose_upgraded(edric.agent.id, blade.id)
+        edge = hero.own("sharp edge")
+        with self.assertRaises(Refused):
+            await hero.choose_upgrade(0, edge.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["It has that already."])
+        hero.inventory.destroy(edge)
+        await hero.dye_item(blade.id, [hero.own("red dye").id])
+        self.assertEqual((blade.color, hero.inventory.items), (KINDS["red dye"].dye, []))
+        with self.assertRaises(Refused):
+            await hero.begin_salvage(edric.agent.id, hero.own("salvage kit").id, blade.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Take it off first."])
+
+    async def test_what_lies_in_the_storage_is_put_on_at_once(self):
+        hero, (blade, club) = self.hero, map(self.hero.own, ("blade", "club"))
+        pane = hero.inventory.storage[1]
+        hero.inventory.equip(blade)
+        hero.inventory.move(club, pane, 3)
+        await hero.equip(club.id)
+        self.assertEqual((hero.agent.weapon, pane.slots[3]), (club, blade))
+        hero.add(1)
+        edric, = hero.heroes
+        former = edric.agent.weapon
+        await hero.equip_hero(edric.agent.id, blade.id)
+        self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
+
+    async def test_weapons_go_from_hand_to_hand(self):
+        hero = self.hero
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = (ally.agent for ally in hero.heroes)
+        mine, blade, staff = hero.own("club"), edric.weapon, ysolde.weapon
+        hero.inventory.equip(mine)
+        for deed, expected in ((lambda: hero.equip_hero(edric.id, mine.id), (blade, mine, staff)), (lambda: hero.equip_hero(ysolde.id, mine.id), (blade, staff, mine)),
+                               (lambda: hero.equip(mine.id), (mine, staff, blade)), (lambda: hero.destroy_item(staff.id), (mine, None, blade)),
+                               (lambda: hero.drop_item(blade.id, 1), (mine, None, None))):
+            await deed()
+            self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
+
+    async def test_whole_books_are_rewarded(self):
+        hero, book = self.hero, self.hero.own("book 0")
+        with self.assertRaises(Refused):
+            await hero.hand_in(book.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Pages that are still missing: 10."])
+        for page in [page for page in range(PAGES) if not book.pages >> page & 1]:
+            await hero.insert_page(book.id, hero.own(f"loose page {page + 1}").id, page)
+        await hero.hand_in(book.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
+
+    async def test_heroes_keep_their_own_armour(self):
+        """What they were given in former times comes back."""
+        hero, coat = self.hero, Item(armour(4011))
+        hero.inventory.receive(coat)
+        hero.add(1)
+        with self.assertRaises(Refused):
+            await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        gear = hero.heroes[0].agent.inventory
+        gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
+        hero.dismiss(hero.heroes[0])
+        hero.add(1)
+        self.assertEqual((hero.inventory.items, gear.equipment.slots[coat.kind.body_slot]), ([coat], None))
+
+    async def test_what_is_dropped_on_a_bag_joins_what_is_like_it(self):
+        hero, ANY = self.hero, 255
+        pane = hero.inventory.storage[1]
+        for count in 3, 4:
+            await hero.move_item(hero.own("pelt", count).id, pane.id, ANY)
+        self.assertEqual([item.quantity for item in pane.items], [7])
+        for slot in range(1, len(pane.slots)):
+            hero.inventory.put(Item(KINDS["shield"]), pane, slot)
+        blade = hero.own("blade")
+        with self.assertRaises(Refused):
+            await hero.move_item(blade.id, pane.id, ANY)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+
+    async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
+        hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
+        await hero.split_item(pelts.id, 4, blade.container.id, blade.slot)
+        self.assertEqual([item.quantity for item in hero.inventory.items if item.kind is pelts.kind], [5, 4])
+        shelf, bag = hero.inventory.storage[0], blade.container
+        hero.inventory.move(iron, shelf, iron.kind.material)
+        await hero.move_item(iron.id, bag.id, blade.slot)
+        self.assertEqual((iron.container, blade.slot), (bag, 1))
+
+    async def test_weapon_sets_are_changed_with_full_bags(self):
+        """A bow hides the shield."""
+        hero, (blade, shield, bow) = self.hero, map(self.hero.own, ("blade", "shield", "longbow"))
+        for item in blade, shield:
+            hero.inventory.equip(item)
+        hero.inventory.sets[1] = [bow, None]
+        while hero.inventory.room:
+            hero.own("stone", 250)
+        for number, expected in (1, bow), (0, blade):
+            hero.inventory.choose_set(number)
+            self.assertEqual((hero.agent.weapon, hero.inventory.equipment.slots[1]), (expected, shield))
+
+    async def test_a_worn_bag_is_destroyed_while_it_is_empty(self):
+        hero, pouch = self.hero, self.hero.own("pouch")
+        await hero.wear_bag(pouch.id, 0)
+        blade = hero.own("blade")
+        bag = hero.inventory.find_bag(pouch.id)
+        hero.inventory.move(blade, bag, 0)
+        with self.assertRaises(Refused):
+            await hero.destroy_item(pouch.id)
+        hero.inventory.move(blade, *hero.inventory.find_room(without=bag))
+        await hero.destroy_item(pouch.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.find_bag(pouch.id)), ([blade], None))
 
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
@@ -1857,6 +2085,51 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.heroes[0].mode, AVOIDS)
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
+
+    async def test_commands_that_make_no_sense_do_no_harm(self):
+        """Nor what such a command has left in a character that is kept."""
+        hero = self.hero
+        hero.commands = GameConnection.commands
+        for line in "pet Wolf", "book 99", "effect 99999", "item 4 4 4", "gold x":
+            self.assertIn(": ", GameConnection.obey(hero, line))
+        hero.ticket.character.pet = "Wolf"
+        hero.inventory.receive(Item(Kind("half of book 99", 420595, ItemType.BOOK, book=99)))
+        hero.inventory.enter(hero)
+        hero.bring_company()
+        self.assertEqual((hero.pets, hero.ticket.character.pet), ([], "Wolf"))
+
+    async def test_who_can_be_hired_says_so(self):
+        for kind, has_business in (0, True), (1, False):
+            self.place.map = Map(1, 410000, kind=kind, walker=[{"name": "Hob", "model": 420030, "points": [(0.0, 0.0)]}])
+            populate(self.place)
+            *_, hob = (agent for agent in self.place.agents.values() if agent.name == "Hob")
+            self.assertEqual(self.hero.has_business_with(hob), has_business)
+        self.place.map.kind = 0
+        self.hero.speak_to(hob)
+        self.assertEqual(len(self.hero.take("DialogText")), 1)
+
+    async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
+        hero = self.hero
+        hero.add(1)
+        edric, = hero.heroes
+        agent, (first, second, third, *_) = edric.agent.id, edric.agent.skills
+        await hero.toggle_slot(agent, 0)
+        for change, expected in ((lambda: hero.swap_skills(agent, first, 0, third, 0), 0b100), (lambda: hero.move_skill(agent, first, 0, 7), 0x80),
+                                 (lambda: hero.put_skill(agent, 7, 1, 0), 0), (lambda: hero.toggle_slot(agent, 1), 0b10),
+                                 (lambda: hero.put_skills(agent, [first, second]), 0)):
+            await change()
+            self.assertEqual(hero.find_unused(edric), expected)
+
+    async def test_builds_of_others_are_loaded_as_far_as_one_has_learnt_them(self):
+        hero, character, POWDER, UNKNOWN = self.hero, self.hero.ticket.character, 452, 1
+        character.profession, character.level, character.skills = 3, 5, (3, POWDER)
+        await hero.put_skills(hero.agent.id, [UNKNOWN, POWDER, 3])
+        self.assertEqual([skill for skill, _ in character.bar], [0, POWDER, 3, 0, 0, 0, 0, 0])
+        self.assertEqual(hero.take("SkillBarLoad")[-1][1][:3], (0, POWDER, 3))
+        REMEDIES, TONICS = mastery.POTIONS[:2]
+        await hero.set_attributes(hero.agent.id, [REMEDIES, TONICS], [12, 3])
+        self.assertEqual((character.ranks, hero.free_points >= 0), ({REMEDIES: 4, TONICS: 3}, True))
+        self.assertEqual(len(hero.take("ChatPiece")), 2)
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
@@ -2085,6 +2358,29 @@ class Kept(unittest.TestCase):
         self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
+    def test_clients_come_back_to_where_they_were(self):
+        """With what the realm before has given them, unless somebody plays the account since."""
+        def admit(world, map):
+            account = world.find_account("tester@example.test")
+            world.admit(Ticket(account, account.find("Test Hero"), world.maps[map]))
+            return [*world.tickets][-1]
+
+        for kept, wakes in (19, 19), (12, 1):       # nobody wakes in a match
+            world, keeper = self.begin()
+            world.find_account("tester@example.test").find("Test Hero").map = kept
+            shown = admit(world, kept)
+            self.end(keeper)
+            world, keeper = self.begin()
+            self.assertIsNone(world.take_ticket(shown[:-1] + b"?"))
+            ticket = world.take_ticket(shown)
+            self.assertEqual((ticket.character.name, ticket.map.id, ticket.character.map), ("Test Hero", wakes, wakes))
+            self.assertIsNone(world.take_ticket(shown), "once")
+            keeper.lock.close()
+            world, keeper = self.begin()
+            admit(world, 1)
+            self.assertIsNone(world.take_ticket(shown), "beside another client")
+            keeper.lock.close()
+
     def test_each_thing_comes_back_as_it_was(self):
         made = [kind.improve(list(UNLOCKS)[row % len(UNLOCKS):][:row % 4]) for row, kind in ITEMS.items()]
         kinds = [*KINDS.values(), Item.gold(70).kind, *map(armour, range(1, 11)), *made]
@@ -2118,7 +2414,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(

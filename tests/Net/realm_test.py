@@ -25,7 +25,7 @@ class Viewer(Told):
         super().__init__()
         self.number = number
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
-                                                                title=0, chapter=1, level=5, bar=[], ranks={}))
+                                                                title=0, chapter=1, level=5, bar=[], ranks={}, visibility=255))
 
     def win(self):
         pass

@@ -252,8 +252,10 @@ private:
         case ITEM_TYPE_FOR_THE_WORLD:
             return TEXT_HINT_DRAG;
         case ITEM_TYPE_SCROLL:
+        case ITEM_TYPE_USABLE:
             return TEXT_HINT_USE;
         case ITEM_TYPE_TICKET:
+        case ITEM_TYPE_BOOK:
             return TEXT_HINT_READ;
         case ITEM_TYPE_FIGURINE:
             return TEXT_HINT_OPEN;

@@ -234,7 +234,9 @@ void GuRoster::LimitDeeds()
         FrEnable(Edit(GuPage(page)), GuCliGetOwnRank() >= GUILD_RANK_OFFICER);
     }
     CtlBtnSetText(Child(HALL), IsInHall() ? CodedText(TEXT_LEAVE_HALL) : CodedText(TEXT_GUILD_HALL));
-    FrEnable(Child(HALL), IsInHall() || (HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL));
+    const bool hasHall = HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL;
+    FrEnable(Child(HALL), IsInHall() || hasHall);
+    UiTipSetText(Child(HALL), HasGuild() && !hasHall ? TEXT_GUILD_HAS_NO_HALL : TEXT_EMPTY);
 }
 
 // Buttons, and Enter in what is written for the first of them.

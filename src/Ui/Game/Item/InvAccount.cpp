@@ -30,7 +30,8 @@ enum : uint32_t
     ASK_DEPOSIT,
     ASK_WITHDRAW
 };
-constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind all others
+constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind all others,
+constexpr uint32_t MATERIALS_KEPT = 7;              // and this is the last number that the preference takes
 
 // How many panes the account may use: one for each chapter and each of those that it has bought.
 uint32_t CountOpenPanes()
@@ -154,7 +155,10 @@ public:
         FrEnable(Child(WITHDRAW), GmGoldMaxWithdraw() > 0);
     }
     void Arrange(FrRoom& in);
-    void RememberPage(const CtlChanged& in) { PrSetNumber(PR_NUMBER_STORAGE_PAGE, static_cast<uint32_t>(in.value)); }
+    void RememberPage(const CtlChanged& in)
+    {
+        PrSetNumber(PR_NUMBER_STORAGE_PAGE, std::min(static_cast<uint32_t>(in.value), MATERIALS_KEPT));
+    }
 
     // --- Gold ---
     void Judge(FrDragOverMsg& in)
@@ -200,7 +204,8 @@ private:
 void InvAccount::Create(const FrCreateMsg& in)
 {
     const auto& storage = in.Get<StorageOpened>();
-    const uint32_t panes = ItCliOwnGetStorageCount(), chosen = PrGetNumber(PR_NUMBER_STORAGE_PAGE);
+    const uint32_t panes = ItCliOwnGetStorageCount(), kept = PrGetNumber(PR_NUMBER_STORAGE_PAGE);
+    const uint32_t chosen = kept == MATERIALS_KEPT && storage.hasMaterials ? MATERIALS : kept;
     const uint32_t open = CountOpenPanes() + storage.hasExtraPane;
     const uint32_t style = storage.hasMaterials || panes > 1 ? INV_PANE_PLAIN : 0;
     const FrameId pages = FrCreate(Frame(), {.id = PAGES,

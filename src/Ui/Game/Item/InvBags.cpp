@@ -118,7 +118,8 @@ public:
         if (!Takes(in))
             return;
         m_item = in.As<GmDragItem>()->item;
-        UiAsk(Frame(), ASK, {TEXT_DESTROY_QUESTION, Str1(ItCliItemGetName(m_item, ITEM_NAME_COLORED))},
+        constexpr uint32_t FULL = ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY;     // all of a stack goes
+        UiAsk(Frame(), ASK, {TEXT_DESTROY_QUESTION, Str1(ItCliItemGetName(m_item, FULL))},
               {.yes = TEXT_OK, .no = TEXT_CANCEL});
     }
     void Destroy(const UiAnswered& in)

@@ -4,6 +4,7 @@
 #include "Events/ItemEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Item/GmTipItem.h"
 #include "Ui/Game/Shared/Item/GmTipPair.h"
 #include "Ui/GameControls/UiControls.h"
 
@@ -37,7 +38,8 @@ public:
                            .proc = &GmCtlItemImageProc,
                            .parameter = GmItemImageParam{0, 0, IdNumber(shown), GmItemKind::ITEM}});
         m_texts.Create(Frame());
-        m_texts.SetTexts(Frame(), ItCliItemGetName(shown, FULL), ItCliItemGetDescription(shown, FULL));
+        m_texts.SetTexts(Frame(), ItCliItemGetName(shown, FULL),
+                         ItCliItemGetDescription(shown, FULL, GmTipItemGetLevel(m_param.target)));
         FrCreate(Frame(),
                  {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
         FrCreate(Frame(),

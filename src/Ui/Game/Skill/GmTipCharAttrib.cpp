@@ -44,7 +44,7 @@ private:
             if (rank == effective)
                 add({TEXT_ATTRIBUTE_RANK, Str1(name), Num1(rank)});
             else
-                add({TEXT_ATTRIBUTE_RANK_WITH_ITEMS, Str1(name), Num1(rank), Num2(effective)});
+                add({TEXT_ATTRIBUTE_RANK_RAISED, Str1(name), Num1(rank), Num2(effective)});
         }
         if (FrTestStyle(Frame(), GM_TIP_ATTRIB_LOWER))
         {

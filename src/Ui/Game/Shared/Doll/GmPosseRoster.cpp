@@ -17,8 +17,13 @@ constexpr uint32_t PLACES = 8;     // those without anybody have these numbers, 
 constexpr uint32_t FIRST_MEMBER = 0x1000000;
 constexpr uint32_t EMPTY_COLOR = 0xFF000000;
 
-// The same in all rosters. Whoever has left counts as the own character.
-AgentId s_chosen{};
+// The same in all rosters. Whoever has left counts as the own character; on another map, the agent may be somebody else.
+struct Chosen
+{
+    AgentId agent{};
+    HeroId hero{};
+};
+Chosen s_chosen;
 
 std::vector<AgentId> FindMembers()
 {
@@ -32,10 +37,20 @@ std::vector<AgentId> FindMembers()
     return members;
 }
 
+const PyCliHero* FindHero(AgentId agent)
+{
+    const auto heroes = PyCliPartyGetHeroes({});
+    const auto hero = std::ranges::find(heroes, agent, &PyCliHero::agent);
+    return hero != heroes.end() ? &*hero : nullptr;
+}
+
 AgentId GetChosen()
 {
+    const PyCliHero* hero = FindHero(s_chosen.agent);
     const std::vector<AgentId> members = FindMembers();
-    return std::ranges::find(members, s_chosen) != members.end() ? s_chosen : CharCliPlayerGetAgent();
+    const bool isHere =
+        hero && hero->hero == s_chosen.hero && std::ranges::find(members, s_chosen.agent) != members.end();
+    return isHere ? s_chosen.agent : CharCliPlayerGetAgent();
 }
 
 class PosseRoster : public CtlInstance
@@ -53,7 +68,8 @@ public:
     {
         if (in.agent == GetChosen() || Child(FIRST_MEMBER + IdNumber(in.agent)) == FrameId{})
             return;
-        s_chosen = in.agent;
+        const PyCliHero* hero = FindHero(in.agent);
+        s_chosen = {in.agent, hero ? hero->hero : HeroId{}};
         GamePost(RosterChosen{in.agent});
     }
     void HearNote(const FrNotifyMsg& in)

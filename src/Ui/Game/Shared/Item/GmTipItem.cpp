@@ -26,17 +26,9 @@ ItCliNames GetNames(ItemId item, uint32_t options, uint32_t quantity = 0, uint32
     return ItCliItemExists(item) ? ItCliItemGetNamesEx(item, options, quantity, level) : ItCliNames{};
 }
 
-// Items that grow with whoever owns them.
-uint32_t GetOwnerLevel(ItemId item)
-{
-    const AgentId owner = GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item));
-    const uint32_t level = AvCharIsKnown(owner) ? AvCharGetLevel(owner) : LEVEL_UNKNOWN;
-    return level == LEVEL_UNKNOWN ? 0 : level;
-}
-
 ItCliNames GetNamesIn(FrameId tip, ItemId item, uint32_t options)
 {
-    return GetNames(item, options, 0, FrTestStyle(tip, GM_TIP_ITEM_FOR_OWNER) ? GetOwnerLevel(item) : 0);
+    return GetNames(item, options, 0, FrTestStyle(tip, GM_TIP_ITEM_FOR_OWNER) ? GmTipItemGetLevel(item) : 0);
 }
 
 Said SayItem(FrameId tip, const GmTipItemParam& about)
@@ -158,6 +150,13 @@ constexpr FrRow<Tip> ROWS[] = {
     FrHear<ItemChanged, &Tip::template HearItem<ItemChanged>>,
     FrHear<CreationItemRemoved, &Tip::template HearItem<CreationItemRemoved>>,
 };
+}
+
+uint32_t GmTipItemGetLevel(ItemId item)
+{
+    const AgentId owner = GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item));
+    const uint32_t level = AvCharIsKnown(owner) ? AvCharGetLevel(owner) : LEVEL_UNKNOWN;
+    return level == LEVEL_UNKNOWN ? 0 : level;
 }
 
 constinit const FrClass GmTipItemProc = {.rows = ROWS<TipItem<GmTipItemParam, SayItem>>, .base = &UiCtlTipProc};
