@@ -206,16 +206,21 @@ HWND WindowOf(Uint32 hostId)
 }
 
 // A full-screen picture may be smaller than the display that it fills.
-POINT ToClient(HWND window, Uint32 hostId, POINT point)
+SDL_Point SizeOfPicture(HWND window)
 {
     RECT client = {};
     GetClientRect(window, &client);
-    int width = 0;
-    int height = 0;
-    SDL_GetWindowSize(SDL_GetWindowFromID(hostId), &width, &height);
-    if (width > 0 && height > 0 && (width != client.right || height != client.bottom))
-        return {point.x * client.right / width, point.y * client.bottom / height};
-    return point;
+    return {client.right, client.bottom};
+}
+SDL_Point SizeOf(SDL_Window* host)
+{
+    SDL_Point size = {};
+    SDL_GetWindowSize(host, &size.x, &size.y);
+    return size;
+}
+POINT Scale(POINT point, SDL_Point from, SDL_Point to)
+{
+    return from.x > 0 && from.y > 0 ? POINT{point.x * to.x / from.x, point.y * to.y / from.y} : point;
 }
 
 void UpdateLock()
@@ -268,7 +273,7 @@ void OnMotion(const SDL_MouseMotionEvent& event)
         s_locked.moved = {s_locked.moved.x + event.xrel, s_locked.moved.y + event.yrel};
         return;
     }
-    const POINT place = ToClient(window, event.windowID, {event.x, event.y});
+    const POINT place = Scale({event.x, event.y}, SizeOf(SDL_GetWindowFromID(event.windowID)), SizeOfPicture(window));
     POINT point = place;
     ClientToScreen(window, &point);
     {
@@ -947,9 +952,12 @@ BOOL ClipCursor(const RECT* rect)
         return TRUE;
     if (!rect)
         return SDL_SetWindowMouseRect(host, nullptr) == 0;
+    const SDL_Point picture = SizeOfPicture(s_foreground), size = SizeOf(host);
     POINT corner = {rect->left, rect->top};
     ScreenToClient(s_foreground, &corner);
-    const SDL_Rect area = {corner.x, corner.y, rect->right - rect->left, rect->bottom - rect->top};
+    corner = Scale(corner, picture, size);
+    const POINT extent = Scale({rect->right - rect->left, rect->bottom - rect->top}, picture, size);
+    const SDL_Rect area = {corner.x, corner.y, extent.x, extent.y};
     return SDL_SetWindowMouseRect(host, &area) == 0;
 }
 

@@ -175,6 +175,25 @@ TEST_F(CtlDropListTest, TheMouseChoosesARow)
     EXPECT_FALSE(CtlDropListIsOpen(list));
 }
 
+TEST_F(CtlDropListTest, NothingIsChosenWhenTheMouseIsTakenAway)
+{
+    const FrameId list = AddList();
+    Move(20, 510);
+    Down();
+    Show();
+    const Vec2 second = GetRowPlace(list, 1);
+    Move(second.x, second.y);
+    for (const char* way : {"in one go with the press that opened it", "with a press of its own"})
+    {
+        m_user.LosePressed();
+        EXPECT_EQ(CtlDropListGetChosen(list), -1) << way;
+        EXPECT_TRUE(CtlDropListIsOpen(list)) << way;
+        Down();
+    }
+    Up();
+    EXPECT_EQ(CtlDropListGetChosen(list), 1);
+}
+
 // Also while the list is open: a click must take the entry that it hits.
 TEST_F(CtlDropListTest, TheChoiceFollowsItsEntryWhenTheyAreSorted)
 {

@@ -32,13 +32,10 @@ public:
     void Press(OsMouseButton button = OsMouseButton::LEFT, bool isDouble = false)
     {
         m_mouse.held |= 1u << static_cast<uint32_t>(button);
-        SendButton(EvtType::MOUSE_DOWN, button, isDouble);
+        SendButton(EvtType::MOUSE_DOWN, button, isDouble ? EVT_MOUSE_DOUBLE : 0);
     }
-    void Release(OsMouseButton button = OsMouseButton::LEFT)
-    {
-        m_mouse.held &= ~(1u << static_cast<uint32_t>(button));
-        SendButton(EvtType::MOUSE_UP, button, false);
-    }
+    void Release(OsMouseButton button = OsMouseButton::LEFT) { Up(button, 0); }
+    void LosePressed(OsMouseButton button = OsMouseButton::LEFT) { Up(button, EVT_MOUSE_TAKEN_AWAY); }
     void Click(OsMouseButton button = OsMouseButton::LEFT)
     {
         Press(button);
@@ -119,11 +116,16 @@ private:
         return hasKey ? upper : uint32_t{KEY_UNKNOWN};
     }
 
-    void SendButton(EvtType type, OsMouseButton button, bool isDouble)
+    void Up(OsMouseButton button, uint32_t second)
+    {
+        m_mouse.held &= ~(1u << static_cast<uint32_t>(button));
+        SendButton(EvtType::MOUSE_UP, button, second);
+    }
+    void SendButton(EvtType type, OsMouseButton button, uint32_t second)
     {
         EvtMouse event = m_mouse;
         event.button = static_cast<uint32_t>(button);
-        event.second = isDouble;
+        event.second = second;
         Send(type, event);
     }
 

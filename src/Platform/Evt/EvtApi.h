@@ -98,10 +98,10 @@ struct EvtChar
 struct EvtMouse
 {
     uint32_t button;     // or the wheel's movement
-    uint32_t second;
-    float x;           // 0 to 1 across the window, from its left
-    float y;           // 0 to 1, from its bottom
-    uint32_t held;     // a bit for each button
+    uint32_t second;     // 0, EVT_MOUSE_DOUBLE or EVT_MOUSE_TAKEN_AWAY
+    float x;             // 0 to 1 across the window, from its left
+    float y;             // 0 to 1, from its bottom
+    uint32_t held;       // a bit for each button
     uint32_t modifiers;
 };
 

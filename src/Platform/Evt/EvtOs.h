@@ -9,8 +9,9 @@
 
 class EvtQueue;
 
-// In the second word of MOUSE_UP: another program took the mouse away while the button was down, and nobody let go.
-constexpr uint32_t EVT_MOUSE_TAKEN_AWAY = 2;
+// EvtMouse::second.
+constexpr uint32_t EVT_MOUSE_DOUBLE = 1;         // of MOUSE_DOWN: the second press of a double click
+constexpr uint32_t EVT_MOUSE_TAKEN_AWAY = 2;     // of MOUSE_UP: another program took the mouse, and nobody let go
 
 // The scheduler calls these: when an interactive context begins, at the start of each of its steps, and for every
 // event that it dispatches; during a playback, for those that are replayed.

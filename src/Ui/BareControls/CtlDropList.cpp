@@ -136,7 +136,7 @@ public:
         // Who lets go where he pressed has only opened the list, even if a row lies there.
         const FrArea size = FrGetSize(Frame());
         const bool isDrag = !RectContainsPoint({0, 0, size.width, size.height}, {in.x, in.y});
-        if (in.button == OsMouseButton::LEFT && IsOpen() && isDrag)
+        if (in.button == OsMouseButton::LEFT && IsOpen() && isDrag && !in.isTakenAway)
             Take(FindRow(m_popup, ToPopup(in)));
     }
     void Show(const FrShowMsg& in)

@@ -379,7 +379,7 @@ void CtlListInst::Press(const FrPressMsg& in)
 
 void CtlListInst::Release(const FrReleaseMsg& in)
 {
-    if (m_selected == CTL_LIST_NONE)
+    if (m_selected == CTL_LIST_NONE || in.isTakenAway)
         return;
     if (in.button == OsMouseButton::LEFT)
         FrSendMessage(Frame(), CtlListActivateMsg{m_selected, {in.x, in.y}});

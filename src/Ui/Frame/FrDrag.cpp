@@ -1,5 +1,6 @@
 #include "Ui/Frame/FrInt.h"
 
+#include "Platform/Evt/EvtOs.h"
 #include "Platform/Evt/EvtRecall.h"
 
 namespace
@@ -28,7 +29,7 @@ uint32_t Tell(FrameId to, Drag& drag, const EvtMouse& event)
     if (!frame)
         return 0;
     const Vec2 place = FrMouseLocate(*frame, event);
-    const bool isDouble = event.second & 1;
+    const bool isDouble = event.second & EVT_MOUSE_DOUBLE;
     return FrSendMessage(
                to, Message{{{drag.type, drag.record.Data()}, place.x, place.y, drag.answer, event.modifiers, isDouble}})
         .answer;

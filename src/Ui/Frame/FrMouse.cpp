@@ -46,8 +46,14 @@ uint32_t GetHeld(FrameId frame)
 FrMouse Describe(const FrFrame& frame, const EvtMouse& event, bool isOver)
 {
     const Vec2 place = FrMouseLocate(frame, event);
-    const bool isDouble = event.second & 1;
-    return {OsMouseButton{event.button}, place.x, place.y, event.modifiers, GetHeld(frame.id), isDouble, isOver};
+    return {.button = OsMouseButton{event.button},
+            .x = place.x,
+            .y = place.y,
+            .modifiers = event.modifiers,
+            .held = GetHeld(frame.id),
+            .isDouble = (event.second & EVT_MOUSE_DOUBLE) != 0,
+            .isOver = isOver,
+            .isTakenAway = (event.second & EVT_MOUSE_TAKEN_AWAY) != 0};
 }
 
 void Press(const FrFrame& frame, const EvtMouse& event)
@@ -175,9 +181,11 @@ void Up(const EvtMouse& event)
 // The frame gets no more of the mouse.
 void Forget(const FrFrame& frame)
 {
+    EvtMouse event = s_mouse.last;
+    event.second = EVT_MOUSE_TAKEN_AWAY;
     for (uint32_t button = 0; button < BUTTONS; ++button)
         if (s_mouse.pressed[button] == frame.id)
-            Release(s_mouse.last, button, nullptr);
+            Release(event, button, nullptr);
     FrDragForget(frame);
     if (s_mouse.hovered == frame.id)
         FrMouseSetHover(nullptr);

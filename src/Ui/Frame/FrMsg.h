@@ -73,7 +73,8 @@ struct FrMouse
     uint32_t modifiers;       // a bit for each of the first key codes: Alt, Ctrl, Shift
     uint32_t held;            // a bit for each button whose press the frame got
     bool isDouble;
-    bool isOver;     // the mouse hasn't left the frame
+    bool isOver;                  // the mouse hasn't left the frame
+    bool isTakenAway = false;     // of releases: nobody has let go, so nothing is clicked or chosen
 };
 
 struct FrKey

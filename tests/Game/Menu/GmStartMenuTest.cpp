@@ -35,6 +35,14 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
     EXPECT_TRUE(FrIsValid(Menu())) << "who only watches has none";
     EXPECT_EQ(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
 
+    m_user.Click(m_opened);
+    m_user.Press();
+    Settle();
+    m_user.Move(At(0, GM_START_HELP));
+    m_user.LosePressed();
+    EXPECT_TRUE(FrIsValid(Menu())) << "another program came, and nobody let go";
+    EXPECT_EQ(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
+
     m_user.Click(At(0, GM_START_HELP));
     EXPECT_NE(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
     EXPECT_FALSE(FrIsValid(Menu()));

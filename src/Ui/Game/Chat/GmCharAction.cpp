@@ -76,7 +76,9 @@ public:
     {
         if (in.button != OsMouseButton::LEFT || !std::exchange(m_isDragging, false))
             return;
-        if (const std::optional<uint32_t> entry = FindEntry({in.x, in.y}))
+        if (in.isTakenAway)
+            Light({});
+        else if (const std::optional<uint32_t> entry = FindEntry({in.x, in.y}))
             Tell(*entry);
     }
 

@@ -302,7 +302,7 @@ public:
     void Release(const FrReleaseMsg& in)
     {
         m_pull.Release(in);
-        if (in.button == OsMouseButton::LEFT && std::exchange(m_isPulled, false))
+        if (in.button == OsMouseButton::LEFT && std::exchange(m_isPulled, false) && !in.isTakenAway)
             FrSendMessage(Child(MENU), GmStartMenuReleaseMsg{ToMenu(in)});
     }
 
