@@ -171,8 +171,9 @@ class Agent:
 
     def describe_energy(self):
         """Also to who foresees it."""
-        return [('AgentValue', Event.ENERGY_FRACTION, self.id, self.energy),
-                ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, self.energy, self.REST)]
+        rested = self.rested_energy
+        return [('AgentValue', Event.ENERGY_FRACTION, self.id, rested),
+                ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, rested, self.REST)]
 
     # ---------------------------------------------------------------------------------------------- fights
 

@@ -1748,6 +1748,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_who_grows_keeps_energy_and_gains_health(self):
+        hero, agent = self.hero, self.hero.agent
+        agent.energy, agent.energy_at, agent.health = 0.1, self.place.clock - 20_000, 0.5
+        former = agent.most_health * agent.health
+        hero.gain(5000)
+        self.assertAlmostEqual(agent.health * agent.most_health, former + agent.most_health - 100)
+        self.assertGreater(hero.take("Energy")[-1][1], 0.6)
+
     async def test_a_mission_whose_time_runs_out_says_so(self):
         hero = self.hero
         hero.ticket.on_mission = True
