@@ -337,10 +337,12 @@ class AuthenticationConnection(MessageConnection):
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
         place = lost.map if lost else place
         if character and not lost and place is not CREATION:
+            character.on_mission = character.on_mission and character.map == place.id
             character.map = place.id        # whoever left in a match wakes elsewhere
         self.realm.world.forget_tickets(self.account)       # one that was cut off would come back beside this client
         token, connect_value = self.realm.world.admit(lost or Ticket(
-            self.account, character, place, district=District(self.account.region).choose(region, language)))
+            self.account, character, place, on_mission=character.on_mission and place is not CREATION,
+            district=District(self.account.region).choose(region, language)))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

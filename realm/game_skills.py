@@ -156,7 +156,7 @@ class Skills(Person):
         """For a skill point."""
         self.ticket.character.skill_points -= 1
         self.send('PointCounterAdd', PointCounter.FREE_SKILL_POINTS, -1 & 0xFFFFFFFF)
-        self.learn(skill)
+        self.learn_and_place(skill)
 
     def learn(self, skill):
         """It goes into the bar while there is room."""

@@ -86,7 +86,7 @@ class Creature:
             if place.clock < agent.lies_until:
                 return None
             agent.lies_until = 0
-            place.tell(('AgentStateFlags', agent.id, 0))        # it can walk again
+            place.tell(*place.show_state(agent))        # it can walk again
         if agent.use and agent.use.live():
             return None
         if self.uses_skills and place.clock >= self.thinks:

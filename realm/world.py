@@ -69,6 +69,7 @@ class Character(Kept):
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.left_at = 0             # by time.time()
+        self.on_mission = False      # on its map; who comes back alone begins it anew
         self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
@@ -361,8 +362,9 @@ class World:
         if not character:
             return None
         place, account.has_come = self.find_place(character), True
+        character.on_mission = character.on_mission and character.map == place.id
         character.map = place.id
-        return Ticket(account, character, place)
+        return Ticket(account, character, place, on_mission=character.on_mission)
 
     def find_place(self, character, map=0):
         """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match."""

@@ -491,6 +491,25 @@ class Fights(PlaceTest):
             *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
             self.assertEqual(kept_from(), [], "nor for whom the realm plays")
 
+    def test_everybody_sees_who_is_cursed_or_bleeds(self):
+        for skill, sign in (WILTING, CharStateFlags.CURSED), (GASH, CharStateFlags.AFFLICTED):
+            with self.subTest(find_skill(skill).name):
+                self.foe.health = 1.0
+                self.friend.take("AgentStateFlags")
+                self.use(skill, self.foe)
+                told = [flags for agent, flags in self.friend.take("AgentStateFlags") if agent == self.foe.id]
+                self.assertTrue(told and told[0] & sign)
+                self.live(60)
+                self.assertEqual(self.friend.take("AgentStateFlags")[-1], (self.foe.id, 0))
+
+    def test_what_hits_have_brought_is_lost_after_a_while(self):
+        self.hero.ticket.character.bar[0] = (TOLL, 0)
+        for wait, left in (20, 1), (30, 0):
+            self.hero.agent.charge(25)
+            self.live(wait)
+            self.assertEqual(len(self.hero.agent.charges), left)
+        self.assertEqual(self.hero.take("AdrenalineClear"), [(self.hero.agent.id,)])
+
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059
         hero, told = self.hero, []

@@ -1734,6 +1734,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_missions_begin_anew_when_one_has_left_them(self):
+        hero, character = self.hero, self.hero.ticket.character
+        character.map, hero.ticket.on_mission = 19, True
+        hero.show_mission()
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), character)
+        for map, expected in (19, True), (2, False), (19, False):
+            await client.transfer(1, TransferKind.ANYWHERE, map, 0, 0, 0)
+            self.assertEqual([*self.realm.world.tickets.values()][-1].on_mission, expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_a_mission_whose_time_runs_out_says_so(self):
         hero = self.hero
         hero.ticket.on_mission = True
@@ -1858,6 +1872,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.agent.motion.place = wolf.motion.place = (0.0, 0.0)
         await hero.set_target(ysolde.agent.id, wolf.id)
         self.assertIs(ysolde.choose(), wolf)
+
+    async def test_each_hero_has_a_flag_and_all_have_one(self):
+        hero, A, B, NOWHERE = self.hero, (900.0, 0.0), (0.0, 900.0), (math.inf, math.inf)
+        for number in 1, 6:
+            hero.add(number)
+        first, second = hero.heroes
+        flags = lambda: [ally.flag and ally.flag[:2] for ally in hero.heroes]
+        await hero.place_flag(first.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*B, 0))
+        self.assertEqual(flags(), [A, B])
+        await hero.place_flag(first.agent.id, (*NOWHERE, 0))
+        self.assertEqual(flags(), [B, B])
+        await hero.place_flag(second.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*NOWHERE, 0))
+        self.assertEqual(flags(), [None, A])
+
+    async def test_one_order_to_attack_does_not_make_a_pet_wild(self):
+        hero, place = self.hero, self.place
+        hero.call_pet()
+        pet, = hero.pets
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        await hero.set_target(pet.agent.id, wolf.id)
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual((pet.choose(), pet.mode), (wolf, GUARDS))
+        wolf.health = 0
+        self.assertIsNone(pet.choose())
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual(pet.mode, FIGHTS)
 
     async def test_heroes_who_lie_on_the_ground_go_to_their_flag_later(self):
         hero, place = self.hero, self.place
@@ -2414,7 +2456,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
