@@ -23,6 +23,7 @@ HIT = 25                        # adrenaline that each one brings,
 LAPSES = 25000                  # and which is lost so long after the last, as clients foresee it
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
 BODY = 40                       # half as long as a large one is
+SWEEP, MOST_SWEPT = 130, 2      # how far a glaive reaches, and whom besides the one that it is meant for
 STEP = 90                       # and a snare: it catches those, too, who strike whoever stands on it
 SHOWS = 4000                    # milliseconds, until one sees again what a skill has left on the ground
 LIES = 90                       # seconds, of a snare
@@ -146,10 +147,7 @@ class Spirit:
         pass
 
     def is_prey(self, other):
-        """Animals only once they fight: a bear would come from far away."""
-        agent = self.agent
-        return agent.harms(other) and self.place.sees(agent.at, other.at) and \
-            (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.place.lives))
+        return self.place.is_opponent(self.agent, other) and self.place.sees(self.agent.at, other.at)
 
     def live(self):
         place, agent = self.place, self.agent
@@ -175,9 +173,19 @@ class Fights:
     def stop_fight(self, agent):
         self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
 
+    def is_opponent(self, agent, other):
+        """Whoever is struck without being chosen. Animals only once they fight: a bear would come from far away."""
+        return agent.harms(other) and (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.lives))
+
+    def find_swept(self, agent, victim):
+        """Whom a glaive reaches on its way, the nearest first."""
+        others = [other for other in self.agents.values()
+                  if other is not victim and self.is_opponent(agent, other) and distance(other.at, agent.at) <= SWEEP]
+        return sorted(others, key=lambda other: distance(other.at, agent.at))[:MOST_SWEPT]
+
     def strike(self, agent, victim, skill=None, more=0, and_then=list):
         """The blow lands, or something is shot, which does later. What else comes of it does so only if it hits."""
-        def find_outcome():
+        def find_outcome(victim=victim, skill=skill, more=more, and_then=and_then):
             if victim.is_dead:
                 return []
             if random.random() * 100 < victim.total('block'):
@@ -193,7 +201,8 @@ class Fights:
             sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
             self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound, told=[done] if skill else ()))
         else:
-            self.tell(done, *find_outcome())
+            swept = self.find_swept(agent, victim) if agent.weapon and agent.weapon.kind.type == ItemType.GLAIVE else []
+            self.tell(done, *find_outcome(), *(message for other in swept for message in find_outcome(other, None, 0, list)))
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -203,7 +212,8 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        armor = min(victim.armor, victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
+        armor = victim.find_armor(skill)
+        armor = min(armor, armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         left = victim.health - part
         victim.health = left if left * victim.most_health >= 0.5 else min(left, 0.0)        # clients show whole points

@@ -18,7 +18,7 @@ from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
 from sight import crosses
-from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
+from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags, SkillType
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -253,10 +253,10 @@ class Agent:
         has_hands = self.connection or self.inventory
         return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
 
-    @property
-    def armor(self):
-        """The part of a blow that is kept off."""
-        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory else 0
+    def find_armor(self, skill):
+        """The part of a wound that is kept off. A shield helps only against blows."""
+        is_blow = not skill or skill.type == SkillType.ATTACK
+        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory and is_blow else 0
         return (worn + self.total('armor')) / 100
 
     @property

@@ -229,6 +229,24 @@ class Fights(PlaceTest):
         self.use(BURST, foe.agent, seconds=2)
         self.assertEqual(self.points(hero), before + 12 - 20)
 
+    def test_weapons_do_what_their_tips_promise(self):
+        """A glaive reaches several, a shield only helps against blows."""
+        bystander, far = self.bring((0.0, -80.0), tag=ANIMAL), self.bring((0.0, 300.0))
+        hero = self.hero.agent
+        hero.inventory.wear_or_carry(Item(KINDS["glaive"]))
+        self.place.strike(hero, self.foe)
+        lost = [100 - self.points(agent) for agent in (self.foe, self.other, bystander, far)]
+        self.assertEqual(lost, [25, 25, 0, 0])
+
+        hero.inventory = Inventory()
+        hero.inventory.wear_or_carry(Item(KINDS["shield"]))
+        lost = []
+        for skill in None, find_skill(GASH), find_skill(BURST):
+            hero.health = 1.0
+            self.place.wound(self.foe, hero, 20, skill)
+            lost.append(hero.most_health - self.points(hero))
+        self.assertEqual(lost, [17, 17, 20])
+
     def test_storms_follow_whom_they_were_called_on(self):
         self.foe.motion.place = 600.0, 0.0
         self.use(STORM, self.foe, seconds=1)

@@ -1933,13 +1933,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             with self.subTest(kit, chance=chance), unittest.mock.patch("random.random", lambda: chance):
                 kit, blade = hero.own(kit), hero.own("blade")
                 hero.inventory.equip(blade)
-                blow, armor = hero.agent.blow, hero.agent.armor
+                blow, armor = hero.agent.blow, hero.agent.find_armor(None)
                 for upgrade in edge, pommel:
                     await hero.choose_upgraded(hero.agent.id, blade.id)
                     await hero.choose_upgrade(0, hero.own(upgrade.name).id)
                     await hero.accept_upgrade()
-                self.assertGreater((hero.agent.blow, hero.agent.armor), (blow, armor))
-                self.assertGreater(hero.agent.armor, armor)
+                self.assertGreater((hero.agent.blow, hero.agent.find_armor(None)), (blow, armor))
+                self.assertGreater(hero.agent.find_armor(None), armor)
                 await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
                 await hero.get_part(0)
                 self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
