@@ -10,6 +10,7 @@ from pathlib import Path
 
 import coded
 import scene
+import week
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_calls import Calls
@@ -360,7 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             key = self.inventory.find(key.id)       # it may have gone on the way
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
-        if gold := self.place.open(chest):
+        if gold := self.place.open(chest) * week.factor(week.TREASURES):
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
             self.do_deed(TREASURE_SEEKER)

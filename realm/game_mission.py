@@ -4,6 +4,7 @@ import asyncio
 import time
 
 import coded
+import week
 from connection import carry_out
 from fights import Effect
 from person import USUAL_MORALE, Person
@@ -86,8 +87,9 @@ class Missions(Person):
         self.send('ObjectiveComplete', OBJECTIVE)
         self.send('Announcement', coded.text(BEATEN, self.beaten))
         self.change_morale(TRIUMPH)
-        self.send('RewardOffer151', FIRST_GOAL, 0, EXPERIENCE, 0, GOLD)
-        self.gain(EXPERIENCE)
+        experience = EXPERIENCE * week.factor(week.MISSIONS)
+        self.send('RewardOffer151', FIRST_GOAL, 0, experience, 0, GOLD)
+        self.gain(experience)
         self.inventory.earn_gold(GOLD)
         self.end_mission()
 

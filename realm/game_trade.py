@@ -5,6 +5,7 @@ import random
 import time
 
 import coded
+import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
 from game_quests import ARENA_ISLAND, Quests
@@ -354,11 +355,13 @@ class Merchants(Quests):
         else:
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
-        self.inventory.need_room(self.inventory.count_free(given))
+        count = week.factor(week.COLLECTORS if kind == DealKind.COLLECT else week.CRAFTERS)
+        self.inventory.need_room(self.inventory.count_free(given) >= count)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)
-        self.inventory.receive(Item(made))
+        for _ in range(count):
+            self.inventory.receive(Item(made))
 
     @answers('DialogAnswer')
     async def choose_answer(self, answer):

@@ -16,6 +16,7 @@ from types import SimpleNamespace
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
 import mastery
+import week
 import wire
 from authentication import AuthenticationConnection
 from companion import ECHO, Companion
@@ -110,6 +111,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
 class Players(unittest.IsolatedAsyncioTestCase):
     async def asyncSetUp(self):
         asyncio.get_running_loop().slow_callback_duration = 60
+        self.enterContext(unittest.mock.patch("week.factor", lambda event: 1))
         self.realm, self.place = Realm(), Place(Map(1, 410000))
         self.hero, self.friend = (Client(self.realm, self.place, name) for name in ("Hero", "Old Friend"))
         self.addCleanup(self.place.task.cancel)
@@ -2588,6 +2590,17 @@ class Kept(unittest.TestCase):
         self.assertFalse(self.path.exists())
         keeper.save()
         self.assertTrue(self.path.exists())
+
+
+class Weeks(unittest.TestCase):
+    def test_events_take_turns(self):
+        """As the client tells: at this time the weeks of the collectors and of the tournaments."""
+        TUESDAY, WEEK = 1_798_560_000, 7 * 24 * 3600
+        for weeks, event in (0, week.COLLECTORS), (1, week.TRADERS), (9, week.COLLECTORS):
+            with unittest.mock.patch.object(time, "time", lambda: TUESDAY + weeks * WEEK):
+                events = [each for each in (week.COLLECTORS, week.TRADERS, week.MISSIONS) if week.factor(each) == 2]
+                self.assertEqual(events, [event])
+                self.assertEqual(Item(KINDS["blade"]).worth, 40 if event == week.TRADERS else 20)
 
 
 class Requests(unittest.TestCase):
