@@ -261,7 +261,8 @@ bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
     POINT place = PlaceOf(entry.second);
     if (s_mouse.locked)
     {
-        if (!ClientToScreen(entry.window, &place))
+        // A minimised window is far off the screen, and what was moved before would be by as much.
+        if (IsIconic(entry.window) || !ClientToScreen(entry.window, &place))
             return false;
         place = {place.x - s_mouse.centre.x, place.y - s_mouse.centre.y};
         OsInputCentreCursor(&s_mouse.centre);
