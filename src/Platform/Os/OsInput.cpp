@@ -303,6 +303,9 @@ bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
 bool TranslateDeviceChange(const OsInputEntry& entry, OsInputRecord* record)
 {
     constexpr WPARAM DEVICE_ARRIVED = 0x8000;
+constexpr uint32_t MODIFIERS[] = {KEY_ALT, KEY_CTRL, KEY_SHIFT};
+uint32_t s_heldModifiers = 0;     // one bit a key, as records have told
+
     constexpr WPARAM DEVICE_REMOVED = 0x8004;
     *record = {OsInputKind::DEVICE_CHANGE, 0, 0, entry.first == DEVICE_ARRIVED, 0, nullptr};
     return entry.first == DEVICE_ARRIVED || entry.first == DEVICE_REMOVED;
@@ -313,9 +316,25 @@ constexpr UINT IME_OWN_MESSAGE = 0x8002;     // translated like those of the sys
 constexpr UINT IME_CHARACTER_MESSAGE = 0x8003;
 constexpr UINT FIRST_IME_MESSAGE = 0x8004;
 constexpr UINT LAST_IME_MESSAGE = 0x800A;
+    if (std::ranges::find(MODIFIERS, keyCode) != std::end(MODIFIERS))
+        s_heldModifiers = (s_heldModifiers & ~(1u << keyCode)) | static_cast<uint32_t>(down) << keyCode;
 }     // namespace
 
 LRESULT OsInputWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
+// Whoever comes back with Alt+Tab lets go of Alt while the desktop has the keys. Some systems send nothing then, and
+// only know it. They are asked once all messages are translated that they have sent.
+bool ReleaseModifier(OsInputRecord* record)
+{
+    for (const uint32_t key : MODIFIERS)
+        if (s_heldModifiers >> key & 1 && GetKeyState(static_cast<int>(VirtualKeyOf(key))) >= 0)
+        {
+            s_heldModifiers &= ~(1u << key);
+            *record = {OsInputKind::KEY_UP, 0, 0, key, 0, nullptr};
+            return true;
+        }
+    return false;
+}
+
 {
     OsInputEntry entry = {window, message, first, second, nullptr};
     const LRESULT result = ImeWndProcHook(&entry);
@@ -354,7 +373,7 @@ bool OsInputGetRecord(OsInputRecord* record)
     while (s_queue->Take(&entry))
         if (OsInputTranslate(entry, record))
             return true;
-    return false;
+    return ReleaseModifier(record);
 }
 
 bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
@@ -398,6 +417,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         return TranslateKey(entry, record);
     case WM_CAPTURECHANGED:
         // The system also tells of a capture that ended with a release, and the next press may have come before that.
+        s_heldModifiers = 0;
         if (GetCapture() == entry.window)
             return false;
         return std::exchange(s_mouse.held, 0) != 0 && plain(OsInputKind::CAPTURE_LOST);
