@@ -209,8 +209,9 @@ struct Mouse
     uint32_t held = 0;            // one bit a button
     bool tracksLeave = false;     // a leave notification was asked for
     bool locked = false;
-    POINT centre = {};     // where the cursor is kept while it is locked
-    POINT saved = {};      // where it was before
+    int32_t wheelRest = 0;     // that is no whole notch yet
+    POINT centre = {};         // where the cursor is kept while it is locked
+    POINT saved = {};          // where it was before
 };
 constinit Mouse s_mouse;
 
@@ -271,6 +272,21 @@ bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
     return true;
 }
 
+// Touchpads and smooth wheels tell of small parts of a notch. Whoever scrolls or zooms takes whole ones.
+bool TranslateWheel(const OsInputEntry& entry, OsInputRecord* record)
+{
+    constexpr int32_t NOTCH = 120;
+    const int32_t delta = HiShort(entry.first);
+    int32_t& rest = s_mouse.wheelRest;
+    const int32_t turned = (rest < 0) == (delta < 0) ? rest + delta : delta;     // what was begun the other way is over
+    rest = turned % NOTCH;
+    POINT place = PlaceOf(entry.second);
+    if (turned == rest || !ScreenToClient(entry.window, &place))
+        return false;
+    *record = {OsInputKind::MOUSE_WHEEL, place.x, place.y, static_cast<uint32_t>(turned - rest), 0, nullptr};
+    return true;
+}
+
 // ---------------------------------------------------------------------------------------- keys and characters
 
 uint32_t RepeatFlag(LPARAM keyData)
@@ -287,6 +303,9 @@ bool TranslateCharacter(const OsInputEntry& entry, OsInputKind kind, OsInputReco
     return true;
 }
 
+constexpr uint32_t MODIFIERS[] = {KEY_ALT, KEY_CTRL, KEY_SHIFT};
+uint32_t s_heldModifiers = 0;     // one bit a key, as records have told
+
 bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
 {
     if (entry.first == VK_PROCESSKEY)
@@ -297,30 +316,11 @@ bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
         return false;
     const bool down = entry.message == WM_KEYDOWN || entry.message == WM_SYSKEYDOWN;
     *record = {down ? OsInputKind::KEY_DOWN : OsInputKind::KEY_UP, 0, 0, keyCode, RepeatFlag(entry.second), nullptr};
+    if (std::ranges::find(MODIFIERS, keyCode) != std::end(MODIFIERS))
+        s_heldModifiers = (s_heldModifiers & ~(1u << keyCode)) | static_cast<uint32_t>(down) << keyCode;
     return true;
 }
 
-bool TranslateDeviceChange(const OsInputEntry& entry, OsInputRecord* record)
-{
-    constexpr WPARAM DEVICE_ARRIVED = 0x8000;
-constexpr uint32_t MODIFIERS[] = {KEY_ALT, KEY_CTRL, KEY_SHIFT};
-uint32_t s_heldModifiers = 0;     // one bit a key, as records have told
-
-    constexpr WPARAM DEVICE_REMOVED = 0x8004;
-    *record = {OsInputKind::DEVICE_CHANGE, 0, 0, entry.first == DEVICE_ARRIVED, 0, nullptr};
-    return entry.first == DEVICE_ARRIVED || entry.first == DEVICE_REMOVED;
-}
-
-// Messages that the input-method module posts for itself.
-constexpr UINT IME_OWN_MESSAGE = 0x8002;     // translated like those of the system
-constexpr UINT IME_CHARACTER_MESSAGE = 0x8003;
-constexpr UINT FIRST_IME_MESSAGE = 0x8004;
-constexpr UINT LAST_IME_MESSAGE = 0x800A;
-    if (std::ranges::find(MODIFIERS, keyCode) != std::end(MODIFIERS))
-        s_heldModifiers = (s_heldModifiers & ~(1u << keyCode)) | static_cast<uint32_t>(down) << keyCode;
-}     // namespace
-
-LRESULT OsInputWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
 // Whoever comes back with Alt+Tab lets go of Alt while the desktop has the keys. Some systems send nothing then, and
 // only know it. They are asked once all messages are translated that they have sent.
 bool ReleaseModifier(OsInputRecord* record)
@@ -335,6 +335,22 @@ bool ReleaseModifier(OsInputRecord* record)
     return false;
 }
 
+bool TranslateDeviceChange(const OsInputEntry& entry, OsInputRecord* record)
+{
+    constexpr WPARAM DEVICE_ARRIVED = 0x8000;
+    constexpr WPARAM DEVICE_REMOVED = 0x8004;
+    *record = {OsInputKind::DEVICE_CHANGE, 0, 0, entry.first == DEVICE_ARRIVED, 0, nullptr};
+    return entry.first == DEVICE_ARRIVED || entry.first == DEVICE_REMOVED;
+}
+
+// Messages that the input-method module posts for itself.
+constexpr UINT IME_OWN_MESSAGE = 0x8002;     // translated like those of the system
+constexpr UINT IME_CHARACTER_MESSAGE = 0x8003;
+constexpr UINT FIRST_IME_MESSAGE = 0x8004;
+constexpr UINT LAST_IME_MESSAGE = 0x800A;
+}     // namespace
+
+LRESULT OsInputWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
 {
     OsInputEntry entry = {window, message, first, second, nullptr};
     const LRESULT result = ImeWndProcHook(&entry);
@@ -401,6 +417,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         ImeOnSetFocus(entry.window);
         return plain(OsInputKind::FOCUS_GAINED);
     case WM_KILLFOCUS:
+        s_heldModifiers = 0;
         ImeOnKillFocus(entry.window);
         return plain(OsInputKind::FOCUS_LOST);
     case WM_CLOSE:
@@ -417,7 +434,6 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         return TranslateKey(entry, record);
     case WM_CAPTURECHANGED:
         // The system also tells of a capture that ended with a release, and the next press may have come before that.
-        s_heldModifiers = 0;
         if (GetCapture() == entry.window)
             return false;
         return std::exchange(s_mouse.held, 0) != 0 && plain(OsInputKind::CAPTURE_LOST);
@@ -427,11 +443,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         s_mouse.tracksLeave = false;
         return plain(OsInputKind::MOUSE_LEFT_WINDOW);
     case WM_MOUSEWHEEL:
-    {
-        POINT client = place;
-        return ScreenToClient(entry.window, &client) &&
-               plain(OsInputKind::MOUSE_WHEEL, client.x, client.y, static_cast<uint32_t>(HiShort(entry.first)));
-    }
+        return TranslateWheel(entry, record);
     case WM_DEVICECHANGE:
         return TranslateDeviceChange(entry, record);
     case OS_INPUT_DRIVER_ERROR:
