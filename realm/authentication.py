@@ -134,7 +134,7 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, Result.WRONG_PASSWORD)
         if account.banned:
             return self.send('AuthBan', request, account.banned, account.reason, Result.SUSPENDED)
-        chosen = account.find(character) or account.find(account.played) or next(iter(account.characters), None)
+        chosen = account.find(character) or account.chosen
         self.enter(account, chosen)
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)

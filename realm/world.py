@@ -160,6 +160,11 @@ class Account(Kept):
         self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
 
+    @property
+    def chosen(self):
+        """The character whom one played last, else the first; None without any."""
+        return self.find(self.played) or next(iter(self.characters), None)
+
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
 
