@@ -106,8 +106,19 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
     Frame(COLORS[3]);
 
-    // A mode that the screen refuses leaves the window as it was.
-    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, 4);
+    // A screen that refuses what was chosen gets the size of the desktop.
+    constexpr int REFUSED_CHOICE = 4, REFUSED_DESKTOP = 2;
+    core.banks[0][GR_SET_WIDTH] = 801;
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, REFUSED_CHOICE);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::FULL_SCREEN));
+    EXPECT_EQ(core.banks[0][GR_SET_WIDTH], static_cast<uint32_t>(GetSystemMetrics(SM_CXSCREEN)));
+    Frame(COLORS[1]);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    Frame(COLORS[2]);
+
+    // One that refuses that, too, leaves the window as it was.
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, REFUSED_CHOICE + REFUSED_DESKTOP);
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
     EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
     Frame(COLORS[0]);

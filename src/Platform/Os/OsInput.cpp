@@ -209,8 +209,9 @@ struct Mouse
     uint32_t held = 0;            // one bit a button
     bool tracksLeave = false;     // a leave notification was asked for
     bool locked = false;
-    POINT centre = {};     // where the cursor is kept while it is locked
-    POINT saved = {};      // where it was before
+    int32_t wheelRest = 0;     // that is no whole notch yet
+    POINT centre = {};         // where the cursor is kept while it is locked
+    POINT saved = {};          // where it was before
 };
 constinit Mouse s_mouse;
 
@@ -261,12 +262,28 @@ bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
     POINT place = PlaceOf(entry.second);
     if (s_mouse.locked)
     {
-        if (!ClientToScreen(entry.window, &place))
+        // A minimised window is far off the screen, and what was moved before would be by as much.
+        if (IsIconic(entry.window) || !ClientToScreen(entry.window, &place))
             return false;
         place = {place.x - s_mouse.centre.x, place.y - s_mouse.centre.y};
         OsInputCentreCursor(&s_mouse.centre);
     }
     *record = {OsInputKind::MOUSE_MOVE, place.x, place.y, 0, 0, nullptr};
+    return true;
+}
+
+// Touchpads and smooth wheels tell of small parts of a notch. Whoever scrolls or zooms takes whole ones.
+bool TranslateWheel(const OsInputEntry& entry, OsInputRecord* record)
+{
+    constexpr int32_t NOTCH = 120;
+    const int32_t delta = HiShort(entry.first);
+    int32_t& rest = s_mouse.wheelRest;
+    const int32_t turned = (rest < 0) == (delta < 0) ? rest + delta : delta;     // what was begun the other way is over
+    rest = turned % NOTCH;
+    POINT place = PlaceOf(entry.second);
+    if (turned == rest || !ScreenToClient(entry.window, &place))
+        return false;
+    *record = {OsInputKind::MOUSE_WHEEL, place.x, place.y, static_cast<uint32_t>(turned - rest), 0, nullptr};
     return true;
 }
 
@@ -286,6 +303,9 @@ bool TranslateCharacter(const OsInputEntry& entry, OsInputKind kind, OsInputReco
     return true;
 }
 
+constexpr uint32_t MODIFIERS[] = {KEY_ALT, KEY_CTRL, KEY_SHIFT};
+uint32_t s_heldModifiers = 0;     // one bit a key, as records have told
+
 bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
 {
     if (entry.first == VK_PROCESSKEY)
@@ -296,7 +316,23 @@ bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
         return false;
     const bool down = entry.message == WM_KEYDOWN || entry.message == WM_SYSKEYDOWN;
     *record = {down ? OsInputKind::KEY_DOWN : OsInputKind::KEY_UP, 0, 0, keyCode, RepeatFlag(entry.second), nullptr};
+    if (std::ranges::find(MODIFIERS, keyCode) != std::end(MODIFIERS))
+        s_heldModifiers = (s_heldModifiers & ~(1u << keyCode)) | static_cast<uint32_t>(down) << keyCode;
     return true;
+}
+
+// Whoever comes back with Alt+Tab lets go of Alt while the desktop has the keys. Some systems send nothing then, and
+// only know it. They are asked once all messages are translated that they have sent.
+bool ReleaseModifier(OsInputRecord* record)
+{
+    for (const uint32_t key : MODIFIERS)
+        if (s_heldModifiers >> key & 1 && GetKeyState(static_cast<int>(VirtualKeyOf(key))) >= 0)
+        {
+            s_heldModifiers &= ~(1u << key);
+            *record = {OsInputKind::KEY_UP, 0, 0, key, 0, nullptr};
+            return true;
+        }
+    return false;
 }
 
 bool TranslateDeviceChange(const OsInputEntry& entry, OsInputRecord* record)
@@ -353,7 +389,7 @@ bool OsInputGetRecord(OsInputRecord* record)
     while (s_queue->Take(&entry))
         if (OsInputTranslate(entry, record))
             return true;
-    return false;
+    return ReleaseModifier(record);
 }
 
 bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
@@ -381,6 +417,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         ImeOnSetFocus(entry.window);
         return plain(OsInputKind::FOCUS_GAINED);
     case WM_KILLFOCUS:
+        s_heldModifiers = 0;
         ImeOnKillFocus(entry.window);
         return plain(OsInputKind::FOCUS_LOST);
     case WM_CLOSE:
@@ -406,11 +443,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         s_mouse.tracksLeave = false;
         return plain(OsInputKind::MOUSE_LEFT_WINDOW);
     case WM_MOUSEWHEEL:
-    {
-        POINT client = place;
-        return ScreenToClient(entry.window, &client) &&
-               plain(OsInputKind::MOUSE_WHEEL, client.x, client.y, static_cast<uint32_t>(HiShort(entry.first)));
-    }
+        return TranslateWheel(entry, record);
     case WM_DEVICECHANGE:
         return TranslateDeviceChange(entry, record);
     case OS_INPUT_DRIVER_ERROR:

@@ -186,6 +186,21 @@ TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)
     EXPECT_EQ(Typed(Message()), u"hello");
 }
 
+// On some keyboards, digits are typed with Shift.
+TEST_F(GmChatWindowTest, ASignChoosesTheChannelAndNotItsPlaceOnTheKeyboard)
+{
+    m_user.Click(Message());
+    m_user.Key(KEY_0 + 3, {KEY_SHIFT});
+    m_user.Type(u"3 wolves");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!3 wolves");
+    m_user.Click(Message());
+    m_user.Type(u"#3 wolves");
+    EXPECT_EQ(Typed(Message()), u"3 wolves");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"#3 wolves");
+}
+
 // The server refuses it; without its sign, others would read it.
 TEST_F(GmChatWindowTest, ALineForAGuildThatOneHasNotKeepsItsSign)
 {

@@ -57,6 +57,12 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
     Settle();
     m_user.Key(KEY_ESCAPE);
     EXPECT_FALSE(FrIsValid(Menu()));
+
+    m_user.Click(m_opened);
+    Settle();
+    ASSERT_TRUE(FrIsValid(Menu()));
+    m_user.Click(m_window);
+    EXPECT_FALSE(FrIsValid(Menu())) << "the player has turned to something else";
 }
 
 TEST_F(GmStartMenuTest, SomeEntriesShareAKey)

@@ -1061,16 +1061,26 @@ TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
     EXPECT_NE(Read(GmViewFind(GmChild::CREDITS_BY_REQUEST)).find("Made by the team of Kyrovan"), std::string::npos);
 }
 
-// They would run over it.
+// They would run over it. Whoever goes on at once sees them on the next map.
 TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
 {
-    OpenView();
-    GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
-    GamePost(CreditsWanted{1});
-    Settle();
-    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
-    m_user.Wait(30);
-    EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
+    const auto hasCredits = [] { return FrIsValid(GmViewFind(GmChild::CREDITS)); };
+    for (const bool travels : {false, true})
+    {
+        const FrameId view = OpenView();
+        GamePost(ObjectiveTextAdded{CodedText(TEXT_CANCEL), 0});
+        GamePost(CreditsWanted{1});
+        Settle();
+        EXPECT_FALSE(hasCredits());
+        if (travels)
+        {
+            FrDestroy(view);
+            OpenView();
+        }
+        m_user.Wait(30);
+        EXPECT_TRUE(hasCredits());
+        FrDestroy(GmViewGetFrame());
+    }
 }
 
 // The countdown to it stands below.

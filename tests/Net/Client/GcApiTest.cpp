@@ -47,11 +47,13 @@ protected:
         server.Send(In::AuthDone{.request = server.Request(), .result = result});
     }
 
-    void Login()
+    void Login(const char16_t* listed = nullptr)
     {
         Do([] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); });
         Open();
         EXPECT_TRUE(Next<Out::AuthLogin>());
+        if (listed)
+            server.Send(In::AuthCharacter{.request = server.Request(), .name = listed});
         server.Send(In::AuthSettings{.request = server.Request()});
         server.Send(In::AuthLogin{.request = server.Request(), .region = 4});
         Done();
@@ -137,6 +139,12 @@ TEST_F(Api, LoggingInTellsTheAccount)
     ASSERT_TRUE(again);
     ExpectProof(*again, u"tester@example.test", u"throw-away");
     EXPECT_EQ(std::u16string(again->account), u"Tester@example.test");
+}
+
+TEST_F(Api, WhoeverAskedForADeletedCharacterHasAnotherOne)
+{
+    Login(u"Ana");
+    Do([] { EXPECT_EQ(std::u16string(GcGetCharacterByName(nullptr).name), u"Ana"); });
 }
 
 TEST_F(Api, LoggingInWorksAfterEachFailure)

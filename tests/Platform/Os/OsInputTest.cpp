@@ -136,6 +136,18 @@ TEST_F(OsInput, CapturesTheMouseUntilTheLastButtonIsUp)
     EXPECT_EQ(records[0].kind, CAPTURE_LOST);
 }
 
+TEST_F(OsInput, ATouchpadTurnsTheWheelByWholeNotches)
+{
+    std::vector<int32_t> turns;
+    for (const int delta : {50, 50, 50, 50, 50, -30, -40, -50, -240, 120})
+    {
+        WinInject::MouseWheel(window, delta);
+        for (const OsInputRecord& record : Records())
+            turns.push_back(static_cast<int32_t>(record.first));
+    }
+    EXPECT_EQ(turns, (std::vector<int32_t>{120, 120, -120, -240, 120}));
+}
+
 TEST_F(OsInput, LockedCursorReportsMovement)
 {
     SetCursorPos(321, 123);

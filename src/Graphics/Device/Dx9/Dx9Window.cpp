@@ -87,22 +87,42 @@ bool SelectBank(Dx9Device& device, GrBank bank)
     return Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE);
 }
 
+void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
+{
+    constexpr auto FULL = static_cast<uint32_t>(GrBank::FULL_SCREEN);
+    g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_WIDTH, mode.Width, false);
+    g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_HEIGHT, mode.Height, false);
+    g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_REFRESH_RATE, mode.RefreshRate, false);
+}
+
+// The screen may be another one than that for which the player chose. Then it gets the size at any refresh rate, or
+// else that of the desktop.
+void FillScreen(Dx9Device& device)
+{
+    const GrBank old = device.window.bank;
+    const D3DDISPLAYMODE desktop = device.window.desktop;
+    g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
+                               false);     // to read its settings
+    const D3DDISPLAYMODE chosen = {Dx9GetSetting(device, GR_SET_WIDTH, desktop.Width),
+                                   Dx9GetSetting(device, GR_SET_HEIGHT, desktop.Height),
+                                   Dx9GetSetting(device, GR_SET_REFRESH_RATE), desktop.Format};
+    D3DDISPLAYMODE atAnyRate = chosen, asDesktop = desktop;
+    atAnyRate.RefreshRate = asDesktop.RefreshRate = 0;
+    for (const D3DDISPLAYMODE& mode : {chosen, atAnyRate, asDesktop})
+    {
+        SetFullScreenMode(device, mode);
+        if (SelectBank(device, GrBank::FULL_SCREEN))
+            return;
+    }
+    SetFullScreenMode(device, chosen);
+    SelectBank(device, old);
+}
+
 void ToggleFullScreen(Dx9Device& device)
 {
     const GrBank old = device.window.bank;
     if (old == GrBank::WINDOWED)
-    {
-        if (SelectBank(device, GrBank::FULL_SCREEN))
-            return;
-        // The screen may not know the refresh rate.
-        constexpr auto FULL = static_cast<uint32_t>(GrBank::FULL_SCREEN);
-        const uint32_t rate = Dx9GetSetting(device, GR_SET_REFRESH_RATE);
-        g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_REFRESH_RATE, 0, false);
-        if (SelectBank(device, GrBank::FULL_SCREEN))
-            return;
-        g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_REFRESH_RATE, rate, false);
-        SelectBank(device, old);
-    }
+        FillScreen(device);
     else if (old == GrBank::FULL_SCREEN && !SelectBank(device, GrBank::WINDOWED))
         SelectBank(device, old);
 }
@@ -111,9 +131,8 @@ void Maximize(Dx9Device& device)
 {
     if (IsIconic(device.window.handle))
         ShowWindow(device.window.handle, SW_RESTORE);
-    const GrBank old = device.window.bank;     // may be that already, as desktops ask several times
-    if (old != GrBank::FULL_SCREEN && !SelectBank(device, GrBank::FULL_SCREEN))
-        SelectBank(device, old);
+    if (device.window.bank != GrBank::FULL_SCREEN)     // desktops ask several times
+        FillScreen(device);
 }
 
 // A key pressed five times would open a dialog over the game.

@@ -61,7 +61,7 @@ struct Tab
 {
     GmChatTab tab;
     TextId text, observerText;
-    uint32_t key;     // with Shift it types the channel's sign
+    uint32_t key;     // with Shift, while nobody writes
     Needs needs = Needs::NOTHING;
 };
 constexpr Tab TABS_IN_ORDER[] = {
@@ -102,7 +102,6 @@ public:
 
     // --- Keys and other windows ---
     void KeyDown(const FrKeyDownMsg& in);
-    void SwallowCharacter() { FrKeyUnbindAny(Frame()); }
     void Close() { SetState(GmChatMode::CLOSED, m_tab); }
     void Focus()
     {
@@ -142,6 +141,8 @@ public:
     }
     void MessageKey(GmChatEditKey& in);
     void NameKey(GmChatEditKey& in);
+    template <uint32_t CHILD>
+    void ChooseBySign(GmChatEditCharacter& in);
     void ChangeName()
     {
         UpdateLimit(m_tab);
@@ -193,7 +194,6 @@ private:
 
     void OpenTab(GmChatTab tab);
     void Whisper(const char16_t* name);
-    bool OpenByKey(uint32_t child, const FrKey& key);
     void Recall(const char16_t* line);
     void Enter();
     bool Obey(const std::u16string& message) const;
@@ -396,17 +396,15 @@ void Chat::KeyDown(const FrKeyDownMsg& in)
         OpenTab(row->tab);
 }
 
-// In an empty box the channel's sign chooses the channel. The sign itself isn't typed.
-bool Chat::OpenByKey(uint32_t child, const FrKey& key)
+// In an empty box the channel's sign chooses the channel, and isn't typed. That of one that can't be used stays in the
+// line: without it others would read what isn't for them.
+template <uint32_t CHILD>
+void Chat::ChooseBySign(GmChatEditCharacter& in)
 {
-    const auto row = std::ranges::find(TABS_IN_ORDER, key.key, &Tab::key);
-    if (row == std::end(TABS_IN_ORDER) || !(key.modifiers >> KEY_SHIFT & 1) || !GetText(child).empty())
-        return false;
-    if (!CanUse(row->tab))
-        return false;     // the sign stays in the line: without it others would read what isn't for them
-    OpenTab(row->tab);
-    FrKeyBindAny(Frame(), FR_KEY_PRIORITY | FR_KEY_ANY);
-    return true;
+    const std::optional<GmChatTab> tab = GmChatTabFind(in.character);
+    in.isTaken = tab && GetText(CHILD).empty() && CanUse(*tab);
+    if (in.isTaken)
+        OpenTab(*tab);
 }
 
 void Chat::MessageKey(GmChatEditKey& in)
@@ -429,7 +427,7 @@ void Chat::MessageKey(GmChatEditKey& in)
     case KEY_UP:
         return Recall(CtHistoryOlder());
     default:
-        in.isTaken = OpenByKey(MESSAGE, in);
+        in.isTaken = false;
     }
 }
 
@@ -449,7 +447,7 @@ void Chat::NameKey(GmChatEditKey& in)
         FrSetKeyFocus(Child(MESSAGE));
         return;
     default:
-        in.isTaken = OpenByKey(NAME, in);
+        in.isTaken = false;
     }
 }
 
@@ -577,7 +575,6 @@ void Chat::OfferNames(std::span<const char16_t> names) const
 constexpr FrRow<Chat> ROWS[] = {
     FrOn<FrCreateMsg, &Chat::Create>,
     FrOn<FrKeyDownMsg, &Chat::KeyDown>,
-    FrOn<FrCharMsg, &Chat::SwallowCharacter>,
     // the view's keys and other windows
     FrOn<GmChatCloseMsg, &Chat::Close>,
     FrOn<GmChatFocusMsg, &Chat::FocusByKey>,
@@ -591,11 +588,13 @@ constexpr FrRow<Chat> ROWS[] = {
     FrFrom<TABS, CtlChanged, &Chat::ChooseTab>,
     FrFrom<LOG, GmChatNameClicked, &Chat::WhisperTo>,
     FrFrom<MESSAGE, GmChatEditKey, &Chat::MessageKey>,
+    FrFrom<MESSAGE, GmChatEditCharacter, &Chat::ChooseBySign<MESSAGE>>,
     FrFrom<MESSAGE, CtlChanged, &Chat::ChangeMessage>,
     FrFrom<MESSAGE, CtlEditLeft, &Chat::LeaveBox>,
     FrFrom<MESSAGE, GmChatEditAsksColor, &Chat::TellColor>,
     FrFrom<MESSAGE, FrDestroyedNote, &Chat::KeepDraft<MESSAGE, CtDraftBox::MESSAGE>>,
     FrFrom<NAME, GmChatEditKey, &Chat::NameKey>,
+    FrFrom<NAME, GmChatEditCharacter, &Chat::ChooseBySign<NAME>>,
     FrFrom<NAME, CtlChanged, &Chat::ChangeName>,
     FrFrom<NAME, CtlEditLeft, &Chat::LeaveBox>,
     FrOn<FrTimerMsg, &Chat::EndLeaving>,

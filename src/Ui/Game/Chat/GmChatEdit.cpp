@@ -21,6 +21,10 @@ public:
     {
         return FrNotifyParent(Frame(), GmChatEditKey{in}).isTaken ? FrFlow::STOP : FrFlow::GO_ON;
     }
+    FrFlow Type(const FrCharMsg& in)
+    {
+        return FrNotifyParent(Frame(), GmChatEditCharacter{in.character}).isTaken ? FrFlow::STOP : FrFlow::GO_ON;
+    }
     FrFlow Draw(CtlDrawTextMsg& in)
     {
         const uint32_t color = in.state & CTL_HINT ? 0 : FrNotifyParent(Frame(), GmChatEditAsksColor{}).color;
@@ -54,10 +58,8 @@ public:
     }
 };
 constexpr FrRow<Hook> HOOK_ROWS[] = {
-    FrOn<FrKeyDownMsg, &Hook::KeyDown>,
-    FrOn<CtlDrawTextMsg, &Hook::Draw>,
-    FrOn<GmChatEditWarningMsg, &Hook::Warn>,
-    FrOn<FrLayoutMsg, &Hook::PlaceWarning>,
+    FrOn<FrKeyDownMsg, &Hook::KeyDown>,      FrOn<FrCharMsg, &Hook::Type>,           FrOn<CtlDrawTextMsg, &Hook::Draw>,
+    FrOn<GmChatEditWarningMsg, &Hook::Warn>, FrOn<FrLayoutMsg, &Hook::PlaceWarning>,
 };
 
 // --- Channels that are shown ---

@@ -4,6 +4,7 @@
 #include "Base/rtl/TokenTable.h"
 #include "Messages/ChatChannel.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace
@@ -49,6 +50,12 @@ constexpr TokenName COMMANDS[] = {
 uint32_t GmChatTabGetChannel(GmChatTab tab)
 {
     return GetTab(tab).channel;
+}
+
+std::optional<GmChatTab> GmChatTabFind(char16_t sign)
+{
+    const auto found = std::ranges::find(TABS, sign, &Tab::prefix);
+    return found != std::end(TABS) ? std::optional(GmChatTab(found - TABS)) : std::nullopt;
 }
 
 uint32_t GmChatLineGetLimit(GmChatTab tab, std::u16string_view name)

@@ -5,6 +5,7 @@
 
 #include "Base/rtl/Types.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,6 +24,9 @@ uint32_t GmChatTabGetChannel(GmChatTab tab);
 
 // How many characters the message may have besides the name of whom it is whispered to.
 uint32_t GmChatLineGetLimit(GmChatTab tab, std::u16string_view name);
+
+// Whose sign it is, if any.
+std::optional<GmChatTab> GmChatTabFind(char16_t sign);
 
 // As the server takes it; empty when nothing is said. A message can name its own channel with its first character.
 std::u16string GmChatLineBuild(GmChatTab tab, std::u16string_view name, std::u16string_view message);

@@ -179,11 +179,6 @@ public:
         }
     }
 
-    void KeyDown(const FrKeyDownMsg& in)
-    {
-        if (in.key == KEY_ESCAPE)
-            FrDestroy(Frame());
-    }
     void Hear(const FrNotifyMsg& in)
     {
         if (const auto* dropped = in.As<GmStartMenuEntryDropped>())
@@ -220,7 +215,6 @@ private:
 void Menu::Create()
 {
     FrIgnoreMouse(Frame());
-    FrKeyBind(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
     uint32_t lines = 0, group = 0;
     for (uint32_t entry = GM_START_ENTRIES; entry-- > 0;)
     {
@@ -252,7 +246,6 @@ constexpr FrRow<Menu> MENU_ROWS[] = {
     FrOn<FrLayoutMsg, &Menu::Arrange>,
     FrOn<FrMeasureMsg, &Menu::Measure>,
     FrOn<FrNotifyMsg, &Menu::Hear>,
-    FrOn<FrKeyDownMsg, &Menu::KeyDown>,
     // from the bar
     FrOn<GmStartMenuReleaseMsg, &Menu::Release>,
     FrOn<GmStartMenuPointMsg, &Menu::Point>,
@@ -375,7 +368,8 @@ FrFlow Bar::DrawText(CtlDrawTextMsg& in)
 
 void Bar::Open()
 {
-    FrCreate(Frame(), {.id = MENU, .proc = &GmStartMenuProc, .style = FR_STYLE_WINDOW | FR_STYLE_ARRANGED});
+    FrCreate(Frame(),
+             {.id = MENU, .proc = &GmStartMenuProc, .style = FR_STYLE_WINDOW | FR_STYLE_POPUP | FR_STYLE_ARRANGED});
     PlaceMenu();
 }
 

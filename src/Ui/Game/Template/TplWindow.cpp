@@ -112,6 +112,11 @@ public:
         TplBuildLoad(*build, m_agent);
         FrDestroy(Frame());
     }
+    void ChooseTwice()
+    {
+        if (Has(LOADS))
+            Load();
+    }
     void Save()
     {
         if (AcctCliTemplateFind(Kind(), Typed(NAME).c_str()))
@@ -177,12 +182,12 @@ private:
     }
     void Tell(AcctTemplateResult result)
     {
-        if (result == AcctTemplateResult::FILE_ERROR && Has(SAVES))
+        if (result == AcctTemplateResult::FILE_ERROR && !Has(MANAGES))
             UiTell(Frame(), FAILED, {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_TEMPLATE_NOT_SAVED)});
         else if (result != AcctTemplateResult::DONE)
             UiTell(Frame(), FAILED, TEXT_TEMPLATE_FAILED);
-        else if (Has(SAVES))
-            FrDestroy(Frame());
+        else if (!Has(MANAGES))
+            FrDestroy(Frame());     // it is saved
     }
 
     AgentId m_agent{};
@@ -289,6 +294,7 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrOn<FrLayoutMsg, &TplWindow::Arrange>,
     FrOn<GmAgentMsg, &TplWindow::Follow>,
     FrFrom<LIST, CtlListSelected, &TplWindow::Choose>,
+    FrFrom<LIST, CtlListDoubleClicked, &TplWindow::ChooseTwice>,
     FrFrom<NAME, CtlChanged, &TplWindow::ShowBuild>,
     FrFrom<CODE, CtlChanged, &TplWindow::ShowBuild>,
     FrFrom<NAME, CtlEditEntered, &TplWindow::Enter>,

@@ -7,6 +7,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Events/CharEvents.h"
+#include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
@@ -419,8 +420,15 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != ACTION_WORLD_MAP && MpWorldIsOpen()))
+    if (CiCliIsRunning() || (in.key != ACTION_WORLD_MAP && MpWorldIsOpen()))
         return;
+    if (!IsOffered(in.key))
+    {
+        // Advice names this key, and nothing else tells why it does nothing here.
+        if (in.key == ACTION_PARTY && MsCliGetMapFlags() & MISSION_HAS_BATTLES)
+            GamePost(NoticeLine{CodedText(TEXT_NO_HENCHMEN)});
+        return;
+    }
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return GmWindowClosePersons();
     if (const KeyRow* row = FindKey(in.key))

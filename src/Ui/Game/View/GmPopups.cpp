@@ -37,9 +37,19 @@
 #include "Ui/GameControls/UiFrameQueue.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 namespace
 {
+// Those that wait for a quiet moment, perhaps on the next map.
+struct Credits
+{
+    GcBlock character;
+    uint32_t chapter;
+};
+std::optional<Credits> s_credits;
+
 class GmPopups : public CtlInstance
 {
 public:
@@ -198,7 +208,7 @@ public:
     // They go up the middle, where the last quest has just brought notices.
     void AwaitCredits(const CreditsWanted& in)
     {
-        m_credits = in.chapter;
+        s_credits = {MsCliGetCharacterKey(), in.chapter};
         FrMsgSubscribe<FrTickMsg>(*this);
     }
     void RollCredits()
@@ -208,14 +218,16 @@ public:
         const auto isBusy = [&](GmChild queue)
         { return FrIsValid(Child(queue)) && FrIsValid(FrGetRelative(Child(queue), FrRelative::FIRST)); };
         const FrameId blurb = FrGetRelative(Child(GmChild::BLURB), FrRelative::FIRST);     // stays there, unseen
-        if (FrIsValid(Child(GmChild::QUEST_COMPLETE)) || std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb))
+        if (IsUnseen() || FrIsValid(Child(GmChild::BANNER)) || FrIsValid(Child(GmChild::QUEST_COMPLETE)) ||
+            std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb))
             return;
         FrMsgUnsubscribe<FrTickMsg>(*this);
+        const Credits credits = *std::exchange(s_credits, {});
         if (FrIsValid(Child(ROLL)))
             return;
         const FrameId roll = FrCreate(Frame(), {.id = ROLL, .proc = &CreditsProc, .style = FR_STYLE_FILL});
         FrSetDrawOrder(roll, -4);
-        FrSendMessage(roll, CreditsChapterMsg{m_credits});
+        FrSendMessage(roll, CreditsChapterMsg{credits.chapter});
     }
     void OpenCredits()
     {
@@ -263,19 +275,19 @@ private:
         }
         return Child(GmChild::UNLOCK);
     }
+    bool IsUnseen() const { return m_isHidden || m_isOpening || CiCliIsRunning(); }
     void ShowAll(bool isShown) { GmViewShowFrom(GmChild::BOOK, isShown, GmHiddenBy::SCENE); }
     // Once, as soon as everything that it says is known and nothing else is shown.
     void ShowMapName()
     {
-        if (m_isNamed || m_isHidden || m_isOpening || m_waitsForGuild || CiCliIsRunning())
+        if (m_isNamed || m_waitsForGuild || IsUnseen())
             return;
         m_isNamed = true;
         if (!FrIsValid(GmMatchShow(Frame())))
             GmLabelShowMapName(Frame());
     }
 
-    AgentId m_person{};         // who was spoken to last
-    uint32_t m_credits = 0;     // the chapter whose credits wait
+    AgentId m_person{};     // who was spoken to last
     bool m_isNamed = false;
     bool m_isHidden = false;          // nobody would see it yet
     bool m_isOpening = false;         // a scene comes first
@@ -301,6 +313,8 @@ void GmPopups::Create(const FrCreateMsg& in)
     }
     if (!m_isHidden)
         ShowNewMissions();
+    if (s_credits && s_credits->character == MsCliGetCharacterKey())
+        FrMsgSubscribe<FrTickMsg>(*this);
 
     const MapId map = MsCliGetMapId();
     if (map == MISSION_NONE)

@@ -19,7 +19,6 @@ public:
     TimeMs now = 1000;
     PathPos place;
     Vec2 facing = {1, 0}, camera = {1, 0};
-    std::set<uint32_t> held;
     std::string asked;
     int sent = 0;
     bool isWalking = false, isAutoWalking = false, isLocked = false;
@@ -44,7 +43,6 @@ public:
     bool IsLocked() const override { return isLocked; }
     Vec2 CameraHeading() const override { return camera; }
     bool IsFreeLook() const override { return false; }
-    bool IsHeld(uint32_t action) const override { return held.contains(action); }
     std::optional<PathPos> GroundAt(const Vec2& screen) const override
     {
         return screen == NOWHERE_NEAR ? std::nullopt : std::optional(PathPos{screen.x * 1000, screen.y * 1000});
@@ -91,16 +89,8 @@ protected:
             walker.Update(static_cast<float>(step) / 1000);
         }
     }
-    void Down(uint32_t action)
-    {
-        body.held.insert(action);
-        walker.KeyDown(action);
-    }
-    void Up(uint32_t action)
-    {
-        body.held.erase(action);
-        walker.KeyUp(action);
-    }
+    void Down(uint32_t action) { walker.KeyDown(action); }
+    void Up(uint32_t action) { walker.KeyUp(action); }
     std::string Asked() { return std::exchange(body.asked, ""); }
 
     Body body;
@@ -218,6 +208,46 @@ TEST_F(GmWalk, GoesWhereTheMouseIs)
     EXPECT_EQ(Asked(), "walk stop ");
 }
 
+// A skill, or a chest that the character goes to by itself.
+TEST_F(GmWalk, LettingGoBreaksOffNothingThatWasBegunMeanwhile)
+{
+    walker.Click({1, 0});
+    Run(1500);
+    walker.Suspend();
+    Run(100);
+    Asked();
+    walker.ReleasePrimary();
+    EXPECT_FALSE(body.isAutoWalking);
+    walker.SetMouseButtons(FR_MOUSE_RIGHT, true);
+    Run(100);
+    EXPECT_EQ(Asked(), "");
+}
+
+TEST_F(GmWalk, TurnsOnlyAsLongAsAKeyLeadsIt)
+{
+    Down(ACTION_TURN_LEFT);
+    Run(100);
+    Up(ACTION_TURN_LEFT);
+    Run(100);
+    EXPECT_EQ(Asked(), "turn turned ") << "and stops nothing else";
+
+    Down(ACTION_TURN_LEFT);
+    Run(100);
+    walker.Suspend();
+    Up(ACTION_TURN_LEFT);
+    Run(100);
+    EXPECT_EQ(Asked(), "turn turned ") << "with a skill";
+
+    Down(ACTION_TURN_LEFT);
+    Run(100);
+    walker.Click({1, 0});
+    Up(ACTION_TURN_LEFT);
+    Run(100);
+    walker.ReleasePrimary();
+    Run(100);
+    EXPECT_EQ(Asked(), "turn goto turned ") << "with a click";
+}
+
 TEST_F(GmWalk, GoesToTheSamePlaceAgainAfterAStop)
 {
     const PathPos chest = {500, 0};
@@ -276,11 +306,12 @@ TEST_F(GmWalk, TakesTheSameWayAtAnyFrameRate)
         constexpr TimeMs STEPS[] = {3, 10, 30};
         body = Body();
         walker = GmWalker(body);
+        std::set<uint32_t> held;
         std::mt19937 random(7);
         for (int i = 0; i < 60; ++i)
         {
             const uint32_t action = ACTIONS[random() % std::size(ACTIONS)];
-            body.held.contains(action) ? Up(action) : Down(action);
+            held.insert(action).second ? Down(action) : (held.erase(action), Up(action));
             Run(300, STEPS[run]);
         }
         ends[run] = body.place;

@@ -33,13 +33,6 @@ public:
         return Vec2NormalizeInPlace(heading) ? heading : CharCliGetOwnFacing();
     }
     bool IsFreeLook() const override { return GmCamIsFreeLook(); }
-    bool IsHeld(uint32_t action) const override
-    {
-        for (uint32_t key = FrKeyMapFind(action); key < KEY_CODES; key = FrKeyMapFind(action, key + 1))
-            if (FrIsKeyDown(key))
-                return true;
-        return false;
-    }
     std::optional<PathPos> GroundAt(const Vec2& screen) const override
     {
         GmCamAim();

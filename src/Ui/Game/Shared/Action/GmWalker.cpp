@@ -38,6 +38,7 @@ void GmWalker::Reset()
     if (m_isHoldWalking)
         m_body->SetAutoWalking(false);
     m_keys = {};
+    m_held.clear();
     m_forwardTap = m_backwardTap = {};
     m_isMouseWalking = m_isHoldWalking = m_turnsAround = m_wasMoving = false;
     m_otherButtons = 0;
@@ -104,6 +105,7 @@ bool GmWalker::KeyDown(uint32_t action)
     default:
         return false;
     }
+    m_held.insert(action);
     m_isSuspended = false;
     return true;
 }
@@ -111,6 +113,7 @@ bool GmWalker::KeyDown(uint32_t action)
 // The other key of a pair takes over when it is still held.
 bool GmWalker::KeyUp(uint32_t action)
 {
+    m_held.erase(action);
     const struct
     {
         uint32_t action, other;
@@ -127,7 +130,7 @@ bool GmWalker::KeyUp(uint32_t action)
             continue;
         const bool isFirst = action == pair.action;
         m_keys.*(isFirst ? pair.key : pair.otherKey) = false;
-        m_keys.*(isFirst ? pair.otherKey : pair.key) = m_body->IsHeld(isFirst ? pair.other : pair.action);
+        m_keys.*(isFirst ? pair.otherKey : pair.key) = m_held.contains(isFirst ? pair.other : pair.action);
         return true;
     }
     return false;
@@ -150,6 +153,7 @@ void GmWalker::Suspend()
     m_target = NOWHERE;
     m_isTargetPlace = false;
     Update(0);
+    SetTurn(0);
 }
 
 // Keys that are still held begin anew.
@@ -192,6 +196,7 @@ bool GmWalker::WalksToMouse()
 void GmWalker::HoldWalk()
 {
     m_before = {};
+    SetTurn(0);
     const TimeMs now = m_body->Now();
     if (TimeDiff(now, *m_pressTime) < static_cast<int32_t>(m_isHoldWalking ? HOLD_AGAIN : HOLD_TIME))
         return;
@@ -300,8 +305,8 @@ void GmWalker::SendWalk(const Axes& axes, const Vec2& direction)
     }
     if (isDue && axes.Walks())
         Go(direction, AHEAD, axes, true);
-    else if (isDue)
-        StopMoving();
+    else if (!axes.Walks() && m_before.Walks())
+        StopMoving();     // the end of a mere turn breaks off nothing
     else if (axes.Walks() && since >= PREDICTED_EVERY && difference >= ONE_DEGREE)
         Go(direction, AHEAD, axes, false);
     if (isDue || hasTurned)
@@ -394,7 +399,7 @@ void GmWalker::SetMouseButtons(uint32_t held, bool isPress)
     m_otherButtons = held & (FR_MOUSE_MIDDLE | FR_MOUSE_RIGHT);
     if (isPress)
         Resume();
-    if (m_otherButtons && !m_isSuspended)
+    if (m_otherButtons)
         EndHoldWalk();
 }
 
@@ -403,8 +408,7 @@ void GmWalker::ReleasePrimary()
     m_pointer = {};
     m_isMouseWalking = false;
     m_pressTime.reset();
-    if (!m_isSuspended)
-        EndHoldWalk();
+    EndHoldWalk();
 }
 
 void GmWalker::EndHoldWalk()
@@ -412,5 +416,6 @@ void GmWalker::EndHoldWalk()
     if (!std::exchange(m_isHoldWalking, false))
         return;
     m_body->SetAutoWalking(false);
-    StopMoving();
+    if (!m_isSuspended)     // else something else leads the character by now
+        StopMoving();
 }

@@ -10,6 +10,7 @@
 
 #include <cmath>
 #include <optional>
+#include <set>
 
 // What walking needs to know, and what it asks for.
 class GmWalkBody
@@ -25,7 +26,6 @@ public:
     virtual bool IsLocked() const = 0;          // lies on the ground, or is kept in place
     virtual Vec2 CameraHeading() const = 0;     // with length 1
     virtual bool IsFreeLook() const = 0;
-    virtual bool IsHeld(uint32_t action) const = 0;     // a key that stands for it
     virtual std::optional<PathPos> GroundAt(const Vec2& screen) const = 0;
 
     virtual void Face(const Vec2& direction) = 0;
@@ -98,6 +98,7 @@ private:
     GmWalkBody* m_body;
     bool m_hasDoubleTap = false, m_isSuspended = false;
     Keys m_keys;
+    std::set<uint32_t> m_held;     // actions whose keys are down; what is typed into the chat is none of them
     Tap m_forwardTap, m_backwardTap;
 
     // The mouse
