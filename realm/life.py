@@ -7,7 +7,7 @@ import coded
 from deeds import find_skill
 from inventory import KINDS, Item
 from motion import distance
-from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
+from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
 from use import REACH, Use
 from words import AgentType, ItemType, SkillTarget
 
@@ -320,8 +320,8 @@ def populate(place):
     """Brings in all that the realm's file says of the map."""
     kinds = {}
 
-    def kind(entry):
-        look = entry['model'], entry.get('level', 1)
+    def kind(entry, flags=0):
+        look = entry['model'], entry.get('level', 1), 0, flags
         kinds[look] = kinds[look] if look in kinds else place.define(*look)
         return kinds[look]
 
@@ -336,7 +336,7 @@ def populate(place):
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))
     for entry in place.map.walker:
-        agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        agent = Agent(place, AgentType.CHARACTER, kind(entry, 0 if place.map.kind else HENCHMAN), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
         agent.says = entry.get('says', '')
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:
