@@ -239,6 +239,8 @@ class Merchants(Quests):
         return not self.place.map.kind and other.can_be_hired
 
     def speak_to(self, other):
+        if self.is_henchman(other) and not self.find_news(other):
+            return self.converse(other, coded.text(COMES_ALONG))
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
@@ -259,8 +261,6 @@ class Merchants(Quests):
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
                 self.tell_why_not(NO_SKILL_POINTS)
-        if self.is_henchman(other):
-            self.converse(other, coded.text(COMES_ALONG))
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]

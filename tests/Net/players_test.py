@@ -2172,7 +2172,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(self.hero.has_business_with(hob), has_business)
         self.place.map.kind = 0
         self.hero.speak_to(hob)
-        self.assertEqual(len(self.hero.take("DialogText")), 1)
+        self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
