@@ -2152,6 +2152,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_skills_of_other_professions_wait_until_one_has_them(self):
+        hero, character, BARD, SONG = self.hero, self.hero.ticket.character, 4, 601
+        character.profession, character.secondary_profession = 1, 3
+        hero.learn_and_place(SONG)
+        self.assertEqual((SONG in character.skills, character.bar[0]), (True, (0, 0)))
+        for has_it in False, True:
+            await hero.put_skill(hero.agent.id, 0, SONG, 0)
+            self.assertEqual(character.bar[0] == (SONG, 0), has_it)
+            await hero.choose_profession(hero.agent.id, BARD)
+
     async def test_commands_that_make_no_sense_do_no_harm(self):
         """Nor what such a command has left in a character that is kept."""
         hero = self.hero
