@@ -152,8 +152,12 @@ class Creature:
         """At once, or when the one that it uses has ended, or it stands again."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
         lies = self.place.clock < agent.lies_until
+        waits = agent.use and (agent.use.next if agent.use.has_begun else agent.use)
         if use.skill.is_at_once and not lies:
             use.live()
+        elif waits and player and (reason := use.find_hindrance()):         # it doesn't take the place of what one can do
+            player.tell_why_not(reason)
+            use.cancel()
         elif agent.use and agent.use.has_begun:
             if agent.use.next:
                 agent.use.next.cancel()

@@ -524,6 +524,15 @@ class Fights(PlaceTest):
                 while hero.agent.use:
                     hero.agent.use.cancel()
 
+    def test_what_can_not_be_done_yet_keeps_what_waits(self):
+        hero, far = self.hero, self.bring((1400.0, 0.0))
+        hero.ticket.character.bar = [(LANCE, 0), (TOLL, 0)]
+        self.take_weapon(hero, TOLL)
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        hero.try_skill(hero.life, TOLL, 0, far.id)          # which needs hits
+        self.assertEqual(hero.agent.use.skill.id, LANCE)
+        self.assertEqual([text for text, in hero.take("why not")], [NO_ADRENALINE])
+
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059
         hero, told = self.hero, []
