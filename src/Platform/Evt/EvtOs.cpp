@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/Mem.h"
 #include "Platform/Evt/EvtQueue.h"
+#include "Platform/Evt/EvtRecall.h"
 
 #include <bitset>
 #include <cstring>
@@ -383,6 +384,12 @@ bool EvtOsIsKeyDownNow(uint32_t keyCode)
 bool EvtIsKeyToggled(uint32_t keyCode)
 {
     return OsInputIsCapsLockOn(keyCode);
+}
+
+uint32_t EvtFindLetter(uint32_t keyCode)
+{
+    const uint32_t typed = keyCode < KEY_CODES ? OsInputKeyCodeToChar(keyCode) : u'\0';
+    return EvtRecall(FourCc("lett"), typed >= 'A' && typed <= 'Z' ? typed : keyCode);
 }
 
 EvtPair EvtOsGetWindowSize()
