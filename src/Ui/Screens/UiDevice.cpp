@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Path.h"
 #include "Download/Alert/Alert.h"
+#include "Graphics/Core/DdiCaps.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Pref/PrApi.h"
@@ -93,6 +94,15 @@ struct PlaceRow
 constexpr PlaceRow PLACE[] = {{GR_SET_WINDOW_X, PR_NUMBER_WINDOW_X, PR_FLAG_WINDOW_IS_LEFT},
                               {GR_SET_WINDOW_Y, PR_NUMBER_WINDOW_Y, PR_FLAG_WINDOW_IS_ABOVE}};
 
+// With a smoothing that the adapter lacks there would be no window. It may be another adapter than the last time.
+uint32_t ChooseSamples(GrApi api)
+{
+    const auto level = static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE));
+    GrAdapterInfo adapter;
+    GrDeviceQueryApi(api, 0, {}, &adapter);
+    return level > 0 && adapter.caps & DDI_CAP_SAMPLES_2 << (level - 1) ? level : 0;
+}
+
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode = UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(),
@@ -110,10 +120,11 @@ void ApplyPreferences(HGrDevice device, GrApi api)
     }
 
     UiDeviceSetVerticalSync(device, PrGetFlag(PR_FLAG_VERTICAL_SYNC), mode.refreshRate);
+    const uint32_t samples = ChooseSamples(api);
     for (const GrBank bank : BANKS)
     {
         GrDeviceSetSetting(device, bank, GR_SET_GAMMA, PrGetNumber(PR_NUMBER_FULLSCREEN_GAMMA));
-        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE)));
+        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, samples);
         GrDeviceSetSetting(device, bank, GR_SET_SHADER_QUALITY,
                            static_cast<uint32_t>(PrGetEnum(PR_ENUM_SHADER_QUALITY)));
         GrDeviceSetSetting(device, bank, GR_SET_MATERIAL_MODE, PrGetNumber(PR_NUMBER_TEXTURE_FILTER));
