@@ -169,6 +169,20 @@ TEST_F(GeneralTest, ChecksActAtOnce)
     }
 }
 
+// Each account has its own, and the log-in would put them back.
+TEST_F(GeneralTest, ChecksAreForWhoIsLoggedIn)
+{
+    FrCreate(m_window, {.id = 99, .proc = &SCREEN});
+    for (const UiScreen screen : {UiScreen::LOGIN, UiScreen::CHOOSING})
+    {
+        Screen::s_screen = screen;
+        Open(DlgOptGeneralProc, 0, {}, ROOM);
+        for (const char16_t* name : {u"CheckMouseInvertVertical", u"FilterDropList"})
+            EXPECT_EQ(FrIsEnabled(At(name)), screen != UiScreen::LOGIN);
+        EXPECT_TRUE(FrIsEnabled(At(u"FloaterScaleSlider"))) << "this computer keeps it";
+    }
+}
+
 // --- Graphics ---
 
 TEST(ScreenModes, AreGroupedBySize)
@@ -276,6 +290,16 @@ TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
         EXPECT_EQ(read(), answer == DlgMsgButton::YES ? (std::array{0u, 1600u, 75u}) : before);
         EXPECT_EQ(readFullScreen(), answer == DlgMsgButton::YES ? 1600 : fullScreen);
     }
+
+    // The options close by themselves when one travels.
+    const auto kept = read();
+    Open(DlgOptGrProc, 0, {}, ROOM);
+    CtlDropListChoose(At(u"DropResolution"), 1);
+    FrNotifyParent(At(u"DropResolution"), CtlChanged{1});
+    EXPECT_EQ(readFullScreen(), 1024u);
+    FrDestroy(m_opened);
+    EXPECT_EQ(readFullScreen(), 1600u);
+    EXPECT_EQ(read(), kept);
 }
 
 TEST_F(GraphicsTest, WhatIsChosenForThePlayerLeavesNothingAsItWas)
@@ -440,6 +464,21 @@ TEST_F(KeyTest, AKeyAfterTheActionIsForIt)
         Press(key);
         Settle();
         EXPECT_EQ(Captured(), name);
+    }
+}
+
+// Elsewhere these go before every text field.
+TEST_F(KeyTest, KeysThatActAnywhereCanBeAssigned)
+{
+    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
+    for (const uint32_t action : {ACTION_SCREENSHOT, ACTION_SHOW_ENGLISH})
+    {
+        FrKeyBind(m_window, action, FR_KEY_PRIORITY | FR_KEY_ANY);
+        FrSendMessage(At(CAPTURE), DlgKeyClearMsg{});
+        Click(At(CAPTURE));
+        Press(FrKeyMapFind(action));
+        Settle();
+        EXPECT_NE(Captured(), u"") << action;
     }
 }
 

@@ -306,6 +306,7 @@ void UiPregame::LogOut()
     m_new = {};
     m_chosen = m_wanted = m_hidden = NOBODY;
     const std::u16string account = GcGetAccount().name;
+    PrSaveChanges();     // while there is an account that keeps them
     GcClearAccount();
     ShowLogin(account.c_str());
     GamePost(LoginShown{});

@@ -170,7 +170,11 @@ private:
     {
         FrSendMessage(Child(slot), CrSlotItemMsg{CrContextGetSlotItem(slot)});
         FrSendMessage(Child(slot), CrSlotDyeMsg{CrContextGetSlotColor(slot)});
+        for (const uint32_t child : {HEAD, FIRST_LABEL + HEAD})
+            FrShow(Child(child), HasHead());
     }
+    // Not everybody begins with something on the head. Until the clothes are known, nobody has any.
+    static bool HasHead() { return CrContextGetSlotItem(HEAD) != ItemId{} || CrContextGetSlotItem(CHEST) == ItemId{}; }
     void Light(uint32_t slot)
     {
         if (std::exchange(m_lit, slot) == slot)
@@ -182,7 +186,7 @@ private:
     {
         const bool isPlain = HasPlainHead(CrContextGetProfession());
         FrFormApply(Frame(), isPlain ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
-        Light(isPlain ? CHEST : HEAD);
+        Light(isPlain || !HasHead() ? CHEST : HEAD);
     }
 
     uint32_t m_lit = CR_COLOR_SLOTS;

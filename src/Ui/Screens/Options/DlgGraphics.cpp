@@ -148,6 +148,7 @@ void Graphics::Show()
     for (const Check& check : CHECKS)
         CtlBtnSetChecked(Child(check.child), UiSettingGet(check.setting));
     CtlSliderSetValue(Child(GAMMA), DlgGammaToStep(UiSettingGet(UiSetting::GAMMA)));
+    FrEnable(Child(GAMMA), GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN);     // a window can't have its own
 }
 
 void Graphics::Hear(const FrNotifyMsg& in)

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Options/DlgKey.h"
 
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
@@ -50,6 +51,11 @@ public:
         change(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
         for (uint32_t i = 0; i < FUNCTION_KEYS; ++i)
             change(Frame(), KEY_F1 + i, FR_KEY_ANY);
+        const auto isTakenBefore = [](uint32_t action)
+        { return action == ACTION_SCREENSHOT || action == ACTION_SHOW_ENGLISH; };
+        for (uint32_t key = 0; key < KEY_CODES; ++key)
+            if (!in.hasFocus || isTakenBefore(PrGetKeyMap()[key]))
+                change(Frame(), key, FR_KEY_PRIORITY | FR_KEY_ANY);
     }
 
 private:

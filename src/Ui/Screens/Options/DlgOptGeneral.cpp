@@ -6,6 +6,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiLanguage.h"
 
@@ -109,7 +110,7 @@ private:
 void Page::Create()
 {
     constexpr TextId FILTERS[] = {TEXT_FILTER_NOTHING, TEXT_FILTER_SOME_WORDS, TEXT_FILTER_OFFENSIVE};
-    constexpr uint32_t KOREA = 1, FIRST_FILTERED_REGION = 5, LAST_FILTERED_REGION = 6;
+    constexpr uint32_t KOREA = 1;
     const uint32_t region = GcGetAccountRegion();
     FrCreateChildren(Frame(), CHILDREN);
     for (const Check& check : CHECKS)
@@ -118,7 +119,6 @@ void Page::Create()
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     for (const TextId filter : FILTERS)
         CtlDropListAddItem(Child(FILTER), filter);
-    FrEnable(Child(FILTER), region < FIRST_FILTERED_REGION || region > LAST_FILTERED_REGION);
     FrSendMessage(Child(SIZE), CtlSliderRangeMsg{{0, 100}});
     FrFormApply(Frame(), u"Options-General");
 
@@ -135,8 +135,15 @@ void Page::Create()
 
 void Page::Show()
 {
+    constexpr uint32_t FIRST_FILTERED_REGION = 5, LAST_FILTERED_REGION = 6;
+    const uint32_t region = GcGetAccountRegion();
+    const bool isKept = UiGetState() != UiScreen::LOGIN;     // by the account, which brings its own
     for (const Check& check : CHECKS)
+    {
         CtlBtnSetChecked(Child(check.child), (PrGetFlag(check.flag) != 0) != check.isInverse);
+        FrEnable(Child(check.child), isKept);
+    }
+    FrEnable(Child(FILTER), isKept && (region < FIRST_FILTERED_REGION || region > LAST_FILTERED_REGION));
     CtlSliderSetValue(Child(SIZE), static_cast<int32_t>(PrGetNumber(PR_NUMBER_FLOATER_SCALE)));
     CtlDropListChoose(Child(FILTER), static_cast<int32_t>(std::min(PrGetChatFilterLevel(), 2u)));
     FillLanguages();
@@ -257,6 +264,8 @@ void Page::TellRefusal(UiLanguageRefusal reason, uint32_t language) const
 constexpr FrRow<Page> ROWS[] = {
     FrOn<FrCreateMsg, &Page::Create>,
     FrHear<OptionsPageShown, &Page::Show>,
+    FrHear<ChoosingShown, &Page::Show>,
+    FrHear<LoginShown, &Page::Show>,
     FrOn<FrTextMsg, &Page::TakeOwnName>,
     FrHear<FrFontTableMsg, &Page::FillLanguages>,
     FrFrom<READ, CtlChanged, &Page::ChooseText>,

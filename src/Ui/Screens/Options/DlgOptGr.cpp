@@ -102,6 +102,11 @@ public:
             Apply();
     }
     void Apply();
+    void LoseQuestion()     // with the options, which somebody else has closed
+    {
+        if (m_isAsked)
+            Revert();
+    }
     void Answer(const DlgMsgAnswered& in)
     {
         if (in.button == DlgMsgButton::YES)
@@ -152,13 +157,14 @@ private:
                    CtlDropListGetChosen(Child(SAMPLES))};
     }
     void Keep();
-    bool Revert() const;
+    bool Revert();
 
     std::vector<DlgScreenMode> m_modes;
     Choice m_saved;     // the last one that the player has seen
     static constexpr GrSetting FULL_SCREEN[] = {GR_SET_WIDTH, GR_SET_HEIGHT, GR_SET_REFRESH_RATE};
     std::array<uint32_t, std::size(FULL_SCREEN)> m_savedFullScreen{};     // which a key chooses while there is a window
     bool m_waitsForList = false;
+    bool m_isAsked = false;     // whether to keep what is seen now
 };
 
 void Page::Create()
@@ -210,6 +216,7 @@ void Page::Show()
     ShowSamples();
     ShowScale();
     ShowQuality();
+    FrSendMessage(Child(ADVANCED), DlgGraphicsShowMsg{});
     if (Child(KEEP_QUESTION) == FrameId{})
         Save();
 }
@@ -282,9 +289,11 @@ void Page::Apply()
         return Keep();
     case Outcome::NEW_MODE:
     {
+        m_isAsked = false;     // a former question counts no longer
         const FrameId box = DlgTimeoutAsk(Frame(), KEEP_QUESTION, TEXT_KEEP_SETTINGS_QUESTION, SECONDS);
         DlgMsgSetLabel(box, DlgMsgButton::YES, TEXT_KEEP);
         DlgMsgSetLabel(box, DlgMsgButton::NO, TEXT_REVERT);
+        m_isAsked = true;
         return;
     }
     case Outcome::REFUSED:
@@ -300,6 +309,7 @@ void Page::Apply()
 
 void Page::Keep()
 {
+    m_isAsked = false;
     Save();
     UiDeviceEndTrial();
     UiDeviceKeepMode();
@@ -308,8 +318,9 @@ void Page::Keep()
     PrSetEnum(PR_ENUM_MULTI_SAMPLE, static_cast<int32_t>(CtlDropListGetChosenValue(Child(SAMPLES))));
 }
 
-bool Page::Revert() const
+bool Page::Revert()
 {
+    m_isAsked = false;
     CtlDropListChoose(Child(MODE), m_saved.mode);
     ShowRefreshRates();
     CtlDropListChoose(Child(REFRESH), m_saved.refresh);
@@ -343,6 +354,7 @@ constexpr FrRow<Page> ROWS[] = {
     FrFrom<REFRESH, CtlDropListClosed, &Page::CloseList>,
     FrFrom<SAMPLES, CtlDropListClosed, &Page::CloseList>,
     FrFrom<KEEP_QUESTION, DlgMsgAnswered, &Page::Answer>,
+    FrFrom<KEEP_QUESTION, FrDestroyedNote, &Page::LoseQuestion>,
     FrFrom<SCALE, CtlChanged, &Page::ChooseScale>,
     FrFrom<QUALITY, CtlChanged, &Page::ChooseQuality>,
     FrFrom<ADVANCED, DlgGraphicsChanged, &Page::ShowQuality>,
