@@ -11,7 +11,7 @@ import random
 from deeds import LASTS, SPELLS, scale
 from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, gained_energy, less, longer
 from motion import distance
-from words import AgentEventKind as Event, AgentTag, AttackResult, CharStateFlags, ItemType, SkillType, SoundType
+from words import AgentEventKind as Event, AgentTag, AttackResult, ItemType, SkillType, SoundType
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -19,9 +19,11 @@ CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the 
 RESTS = 4000                    # so often
 SHOWN = 1000                    # until clients have surely shown a blow and its wound
 SPARED = 20000                  # milliseconds, of who has just risen
-HIT = 25                        # adrenaline that each one brings
+HIT = 25                        # adrenaline that each one brings,
+LAPSES = 25000                  # and which is lost so long after the last, as clients foresee it
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
 BODY = 40                       # half as long as a large one is
+SWEEP, MOST_SWEPT = 130, 2      # how far a glaive reaches, and whom besides the one that it is meant for
 STEP = 90                       # and a snare: it catches those, too, who strike whoever stands on it
 SHOWS = 4000                    # milliseconds, until one sees again what a skill has left on the ground
 LIES = 90                       # seconds, of a snare
@@ -145,10 +147,7 @@ class Spirit:
         pass
 
     def is_prey(self, other):
-        """Animals only once they fight: a bear would come from far away."""
-        agent = self.agent
-        return agent.harms(other) and self.place.sees(agent.at, other.at) and \
-            (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.place.lives))
+        return self.place.is_opponent(self.agent, other) and self.place.sees(self.agent.at, other.at)
 
     def live(self):
         place, agent = self.place, self.agent
@@ -174,9 +173,19 @@ class Fights:
     def stop_fight(self, agent):
         self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
 
+    def is_opponent(self, agent, other):
+        """Whoever is struck without being chosen. Animals only once they fight: a bear would come from far away."""
+        return agent.harms(other) and (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.lives))
+
+    def find_swept(self, agent, victim):
+        """Whom a glaive reaches on its way, the nearest first."""
+        others = [other for other in self.agents.values()
+                  if other is not victim and self.is_opponent(agent, other) and distance(other.at, agent.at) <= SWEEP]
+        return sorted(others, key=lambda other: distance(other.at, agent.at))[:MOST_SWEPT]
+
     def strike(self, agent, victim, skill=None, more=0, and_then=list):
         """The blow lands, or something is shot, which does later. What else comes of it does so only if it hits."""
-        def find_outcome():
+        def find_outcome(victim=victim, skill=skill, more=more, and_then=and_then):
             if victim.is_dead:
                 return []
             if random.random() * 100 < victim.total('block'):
@@ -192,7 +201,8 @@ class Fights:
             sound = SoundType.POINTED if agent.weapon.kind.type in POINTED else SoundType.MAGIC
             self.lives.append(Shot(self, agent, victim, agent.shot, find_outcome, sound, told=[done] if skill else ()))
         else:
-            self.tell(done, *find_outcome())
+            swept = self.find_swept(agent, victim) if agent.weapon and agent.weapon.kind.type == ItemType.GLAIVE else []
+            self.tell(done, *find_outcome(), *(message for other in swept for message in find_outcome(other, None, 0, list)))
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -202,7 +212,8 @@ class Fights:
         if victim.is_dead or self.clock < victim.spared_until:
             return []
         part = 1 / victim.most_health
-        armor = min(victim.armor, victim.armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
+        armor = victim.find_armor(skill)
+        armor = min(armor, armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
         left = victim.health - part
         victim.health = left if left * victim.most_health >= 0.5 else min(left, 0.0)        # clients show whole points
@@ -212,7 +223,7 @@ class Fights:
         if victim.is_dead:
             self.stop(victim)
             self.lie_along(victim)
-            messages.append(('AgentStateFlagsLater', victim.id, CharStateFlags.DEAD))
+            messages += self.show_state(victim, 'AgentStateFlagsLater')
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
         self.provoke(victim, agent)
         winner = agent.connection or agent.master
@@ -278,7 +289,7 @@ class Fights:
         if agent.connection:
             agent.connection.rise()
         agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock
-        return [('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
+        return [*self.show_state(agent, 'AgentStateFlagsLater'), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
                 *agent.describe_energy()]
 
     def pass_time(self, agent):
@@ -287,6 +298,9 @@ class Fights:
         for used in [used for used, ready in agent.resting.items() if self.clock >= ready]:
             del agent.resting[used]
             agent.send('SkillRechargeClear', agent.id, *used)
+        if agent.charges and self.clock >= agent.charged_at + LAPSES:
+            agent.charges = {}
+            agent.send('AdrenalineClear', agent.id)
         for effect in [effect for effect in agent.effects if self.clock >= effect.ends]:
             self.tell(*self.end_effect(agent, effect))
         part = agent.total('rate') * seconds / agent.most_health if agent.effects else 0
@@ -315,9 +329,14 @@ class Fights:
         target.effects.remove(effect)
         return [('BuffTargetRemove', target.id, effect.number), *self.show_changes(target, effect.changes)]
 
+    def show_state(self, agent, message='AgentStateFlags'):
+        """If it has changed."""
+        former, agent.shown_state = agent.shown_state, agent.state
+        return [(message, agent.id, agent.state)] if agent.state != former else []
+
     def show_changes(self, agent, changes):
-        """How fast it now walks, strikes and recovers."""
-        messages = []
+        """How fast it now walks, strikes and recovers, and the signs beside its name."""
+        messages = [] if agent.is_dead else self.show_state(agent)
         if 'speed' in changes:
             self.change_speed(agent)
         if 'pace' in changes:
@@ -442,7 +461,7 @@ class Fights:
         target.use.cancel()
         target.lies_until = self.clock + seconds * 1000
         self.stop(target)
-        return [('AgentValue', Event.FALLS, target.id, seconds), ('AgentStateFlags', target.id, CharStateFlags.HELD)]
+        return [('AgentValue', Event.FALLS, target.id, seconds), *self.show_state(target)]
 
     def pounce(self, agent, target, points, skill):
         """The companion goes there, and its next blow is harder."""

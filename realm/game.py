@@ -10,6 +10,7 @@ from pathlib import Path
 
 import coded
 import scene
+import week
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_calls import Calls
@@ -28,12 +29,12 @@ from motion import distance
 from place import FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType, ItemType, PartyResult, ServerResult
+from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, PartyResult, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY = 45297, 45400, 45298, 45299        # texts
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45919         # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -276,11 +277,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def transfer(self, target, party, observes=False, district=None):
         if not observes:                # who only watches comes back to where it was
-            self.ticket.character.map = target.id
+            self.ticket.character.map, self.ticket.character.on_mission = target.id, False
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
         henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
+        if leads and company and company.henchmen and not (target.kind or observes):
+            self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
             bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting))
@@ -358,7 +361,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             key = self.inventory.find(key.id)       # it may have gone on the way
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
-        if gold := self.place.open(chest):
+        if gold := self.place.open(chest) * week.factor(week.TREASURES):
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
             self.do_deed(TREASURE_SEEKER)

@@ -12,7 +12,7 @@ from game_quests import QUESTS
 from life import Player
 from motion import distance
 from person import SPEED
-from place import ELBOW_ROOM, Agent, count_health
+from place import ELBOW_ROOM, HENCHMAN, HERO, Agent, count_health
 from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -34,6 +34,7 @@ class Ally(Player):
         self.owner, self.hero = owner, hero
         self.mode, self.target = GUARDS, None
         self.keeper = None                  # of a pet: the agent to whom it belongs
+        self.own_flag = None                # of this one only
         self.flag = self.post = None        # where it was sent, and where it found room there
         self.is_stepping, self.steps = False, 0     # aside, as it fights; when it may do so again
 
@@ -84,9 +85,11 @@ class Ally(Player):
         if self.mode != AVOIDS and self.can_fight(attacker):
             self.victim = self.victim or attacker
 
-    def send_to(self, flag):
-        self.flag, self.post = flag, flag and self.place.find_room(flag, who=self.agent)
-        if flag and not self.agent.is_down:         # else it goes there once it stands
+    def follow_flag(self):
+        """Its own one, or else that for all heroes."""
+        self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)
+        self.post = self.flag and self.place.find_room(self.flag, who=self.agent)
+        if self.flag and not self.agent.is_down:         # else it goes there once it stands
             self.place.walk(self.agent, self.post)
 
     def wander(self):
@@ -108,6 +111,8 @@ class Ally(Player):
 
 
 class Heroes(Combat, Looks):
+    common_flag = None          # for all heroes
+
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.heroes, self.pets, self.hired = [], [], []
@@ -130,9 +135,9 @@ class Heroes(Combat, Looks):
                 self.show_hero(hero)
                 self.send('HeroUnlocked', hero.id, 0, hero.model, 0, 0)
 
-    def bring(self, name, model, level, profession=0, hero=None):
-        at = self.find_place_beside()
-        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag,
+    def bring(self, name, model, level, profession=0, hero=None, flags=0):
+        at, flags = self.find_place_beside(), HERO if hero else flags
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession, flags), at, name, self.agent.tag,
                       SPEED, 12.0, count_health(level))
         agent.master = self
         if hero:
@@ -189,6 +194,7 @@ class Heroes(Combat, Looks):
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         self.heroes.append(ally)
         self.recall_mode(ally)
+        ally.follow_flag()
         self.bring_hero(ally)
         self.party.add_hero(ally)
         if hero.pet:
@@ -235,7 +241,7 @@ class Heroes(Combat, Looks):
         if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
         for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
-            ally = self.bring(name, model, level, profession)
+            ally = self.bring(name, model, level, profession, flags=HENCHMAN)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
         for henchman in self.ticket.waiting:
@@ -289,7 +295,8 @@ class Heroes(Combat, Looks):
     async def set_mode(self, agent, mode):
         ally = self.find_ally(agent)
         expect(mode in range(3), f'there is no mode {mode}')
-        ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
+        if ally.hero or not ally.target or mode != FIGHTS:          # else it is how a pet goes for that one foe only
+            ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
             ally.give_up()
         self.send('CommanderMode', agent, mode)
@@ -315,13 +322,17 @@ class Heroes(Combat, Looks):
 
     @answers('HeroFlagPlace')
     async def place_flag(self, agent, place):
-        self.find_ally(agent).send_to(self.take_flag(place))
+        ally = self.find_ally(agent)
+        ally.own_flag = self.take_flag(place)
+        ally.follow_flag()
         self.send('HeroFlag', agent, place)
 
     @answers('PartyFlagPlace')
     async def place_flag_for_all(self, place):
+        self.common_flag = self.take_flag(place)
         for ally in self.heroes:
-            ally.send_to(self.take_flag(place))
+            if not ally.own_flag:
+                ally.follow_flag()
         self.send('PartyFlag', place)
 
     @staticmethod

@@ -49,18 +49,17 @@ class Items(Person):
         worn = (item for ally in self.heroes for item in ally.agent.inventory.equipment.items)
         return next((item for item in worn if item.id == id), None) or self.inventory.find(id)
 
-    def take_thing(self, id, count=None):
-        """The same, out of the bags or hands where it is. It may be a bag that one wears."""
+    def take_off(self, id):
+        """What one wants to be rid of: a bag that one wears is among the other things then, and a hero holds it no longer.
+        Answers it with that hero's agent."""
         if bag := self.inventory.find_bag(id):
             self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag))
         thing = self.find_thing(id)
         wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
-        if not wearer:
-            return self.inventory.give(thing, count)
-        wearer.inventory.give(thing)
-        self.send('ItemTake', wearer.id, thing.id)
-        self.place.tell(*self.place.clothes(wearer))
-        return thing
+        if wearer:
+            wearer.inventory.give(thing)
+            self.place.tell(*self.place.clothes(wearer))
+        return thing, wearer
 
     def show_thing(self, thing):
         """To all who see somebody wear it."""
@@ -87,8 +86,11 @@ class Items(Person):
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
-        self.take_thing(item)
-        self.send('ItemReplace', 0, item)
+        thing, wearer = self.take_off(item)
+        if wearer:
+            self.send('ItemReplace', 0, item)
+        else:
+            self.inventory.destroy(thing)
 
     @answers('ItemDye')
     async def dye_item(self, item, dyes):
@@ -303,6 +305,7 @@ class Items(Person):
         """Whoever has put all pages in is rewarded for it."""
         self.send('BookClose', BOOK_SOUND)
         book = self.inventory.find(book)
+        expect(book.kind.book in read_table('Book'), f'{book.kind.name} is no book')
         missing = len(read_table('Book')[book.kind.book].pages) - book.pages.bit_count()
         if missing > 0:
             self.tell_why_not(PAGES_ARE_MISSING, missing)
@@ -339,7 +342,12 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
-        self.place.lay(self.agent.spot, self.take_thing(item, count), self.agent)
+        thing, wearer = self.take_off(item)
+        if wearer:
+            self.send('ItemTake', wearer.id, item)
+        else:
+            thing = self.inventory.give(thing, count)
+        self.place.lay(self.agent.spot, thing, self.agent)
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):

@@ -4,6 +4,7 @@ import asyncio
 import time
 
 import coded
+import week
 from connection import carry_out
 from fights import Effect
 from person import USUAL_MORALE, Person
@@ -11,6 +12,7 @@ from shared import read_table
 
 FOES, SECONDS = 5, 600
 LEFT, BEATEN, TIME_IS_OVER, TIME_LEFT = 64880, 64879, 45904, 45295      # texts; all but the last with a number
+IS_OVER = 45918             # likewise, and how one goes on
 OBJECTIVE, METER, ARROWS = 1, 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
@@ -28,6 +30,7 @@ class Missions(Person):
         left = ticket.mission_ends - time.monotonic()
         if left <= 0:
             return
+        ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
         self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
         self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, round(left * 1000))
@@ -57,10 +60,11 @@ class Missions(Person):
         if self.is_on_mission:
             if self.morale < USUAL_MORALE:
                 self.change_morale(USUAL_MORALE - self.morale)
-            self.is_on_mission = self.ticket.on_mission = False
+            self.is_on_mission = self.ticket.on_mission = self.ticket.character.on_mission = False
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)
             self.send('BuffTargetRemove', self.agent.id, self.counter)
+            self.notify(IS_OVER)
 
     def win(self):
         """All see who has beaten how many."""
@@ -83,8 +87,9 @@ class Missions(Person):
         self.send('ObjectiveComplete', OBJECTIVE)
         self.send('Announcement', coded.text(BEATEN, self.beaten))
         self.change_morale(TRIUMPH)
-        self.send('RewardOffer151', FIRST_GOAL, 0, EXPERIENCE, 0, GOLD)
-        self.gain(EXPERIENCE)
+        experience = EXPERIENCE * week.factor(week.MISSIONS)
+        self.send('RewardOffer151', FIRST_GOAL, 0, experience, 0, GOLD)
+        self.gain(experience)
         self.inventory.earn_gold(GOLD)
         self.end_mission()
 

@@ -5,6 +5,7 @@ import itertools
 import math
 
 import coded
+import week
 from connection import Refused, answers, command, expect
 from person import Person
 from words import ChatChannel, PartyResult
@@ -281,7 +282,7 @@ class Parties(Person):
             return
         super().win()
         for player in self.party.players:
-            player.gain(FOE_EXPERIENCE)
+            player.gain(FOE_EXPERIENCE * (week.factor(week.HEROES) if player.heroes else 1))
             player.count_foe()
 
     def refuse_party(self, code, reason):

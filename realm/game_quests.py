@@ -101,8 +101,9 @@ class Quests(Person):
         if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
             character.is_greeted = self.is_being_greeted = True
             self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
-        if not self.has_done_all:
+        if not self.has_done_all or not character.is_greeted:
             self.show_way_on()      # whoever comes back may have forgotten it
+        character.is_greeted = character.is_greeted or self.has_done_all
 
     def show_done(self):
         self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])

@@ -5,6 +5,7 @@ import random
 import time
 
 import coded
+import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
 from game_quests import ARENA_ISLAND, Quests
@@ -202,6 +203,7 @@ SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded t
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
+FOLLOWS = 5             # times that one goes after somebody with whom one wants to speak
 
 
 class Merchants(Quests):
@@ -218,10 +220,13 @@ class Merchants(Quests):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
         expect(not self.agent.is_dead, 'the dead say nothing')
         self.life.give_up()
-        self.place.approach(self.agent, other, fights=False)
-        while self.agent.is_walking:
-            await asyncio.sleep(0.05)
-        expect(distance(self.agent.at, other.at) < 2 * self.agent.arm(other), f'{other.name} is too far away')
+        for _ in range(FOLLOWS):            # who walks about may have gone on
+            self.place.approach(self.agent, other, fights=False)
+            while self.agent.is_walking:
+                await asyncio.sleep(0.05)
+            if is_there := distance(self.agent.at, other.at) < 2 * self.agent.arm(other):
+                break
+        expect(is_there, f'{other.name} is too far away')
         self.place.turn_to(self.agent, other)
         self.speak_to(other)
 
@@ -234,6 +239,8 @@ class Merchants(Quests):
         return not self.place.map.kind and other.can_be_hired
 
     def speak_to(self, other):
+        if self.is_henchman(other) and not self.find_news(other):
+            return self.converse(other, coded.text(COMES_ALONG))
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
@@ -254,8 +261,6 @@ class Merchants(Quests):
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
                 self.tell_why_not(NO_SKILL_POINTS)
-        if self.is_henchman(other):
-            self.converse(other, coded.text(COMES_ALONG))
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]
@@ -354,11 +359,13 @@ class Merchants(Quests):
         else:
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
-        self.inventory.need_room(self.inventory.count_free(given))
+        count = week.factor(week.COLLECTORS if kind == DealKind.COLLECT else week.CRAFTERS)
+        self.inventory.need_room(self.inventory.count_free(given) >= count)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)
-        self.inventory.receive(Item(made))
+        for _ in range(count):
+            self.inventory.receive(Item(made))
 
     @answers('DialogAnswer')
     async def choose_answer(self, answer):

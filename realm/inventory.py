@@ -9,6 +9,7 @@ from dataclasses import dataclass, replace
 from pathlib import Path
 
 import coded
+import week
 from connection import Refused, expect
 from keep import Kept
 from shared import read_table
@@ -140,8 +141,9 @@ class Item(Kept):
 
     @property
     def worth(self):
-        """What merchants pay for one: half of what they ask. Gold is worth itself."""
-        return self.kind.value if self.kind.type == ItemType.GOLD else (self.kind.value + 1) // 2
+        """What merchants pay for one: half of what they ask, or all in the week of the traders. Gold is worth itself."""
+        is_whole = self.kind.type == ItemType.GOLD or week.factor(week.TRADERS) > 1
+        return self.kind.value if is_whole else (self.kind.value + 1) // 2
 
     @property
     def description(self):

@@ -81,9 +81,12 @@ class Person:
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
 
     def grow(self):
-        """Or shrink: health and energy follow one's level and morale."""
-        agent = self.agent
+        """Or shrink: health and energy follow one's level and morale. Points are gained and lost, as clients reckon."""
+        agent, former = self.agent, self.agent.most_health
         agent.most_health = round(count_health(agent.level) * self.morale / USUAL_MORALE)
+        if not agent.is_dead:
+            points = min(agent.health * former + agent.most_health - former, agent.most_health)
+            agent.health = max(points, 1) / agent.most_health
         self.place.tell(('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health))
         self.show_energy(agent)
 

@@ -5,6 +5,7 @@ the place's clock, which every client follows. An id of an agent is never used a
 """
 
 import asyncio
+import functools
 import itertools
 import math
 import random
@@ -13,11 +14,11 @@ import traceback
 
 import coded
 from deeds import find_skill
-from fights import HIT, INTERVAL, Fights
+from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
 from sight import crosses
-from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags
+from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags, SkillType
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -44,6 +45,7 @@ FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1)
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
+HENCHMAN, HERO = 0x18, 0x28     # flags of definitions: who can be hired or comes along is chosen by a click, also when they have fallen
 HEAD = 4                        # its slot
 CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
 
@@ -66,6 +68,8 @@ GESTURES = {
     'greet': (0, ((Event.GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 
+SIGNS = [(REMOVED['ailment'], CharStateFlags.AFFLICTED), (REMOVED['curse'], CharStateFlags.CURSED),
+         (REMOVED['blessing'], CharStateFlags.BLESSED)]
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = AgentTag.ANIMAL, AgentTag.PEACEFUL, tag('foes'), 0x1234
 
 
@@ -97,7 +101,9 @@ class Agent:
         self.changed_at = 0             # its health, by a wound or by healing
         self.lies_until = 0             # thrown to the ground
         self.effects, self.use = [], None               # of skills, and the one that it uses
-        self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each
+        self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each,
+        self.charged_at = 0                             # and when there was more of it last
+        self.shown_state = 0            # CharStateFlags that clients know
         self.more = 0                   # points that the next blow takes
         self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
         self.item = None                # that is lying there,
@@ -119,6 +125,16 @@ class Agent:
     def is_down(self):
         """Dead, or thrown to the ground."""
         return self.is_dead or self.place.clock < self.lies_until
+
+    @property
+    def state(self):
+        """What clients show beside its name and by the colour of its health."""
+        if self.is_dead:
+            return CharStateFlags.DEAD
+        signs = [CharStateFlags.HELD] if self.is_down else []
+        signs += [sign for effect in self.effects for types, sign in SIGNS if effect.skill.type in types]
+        signs += [CharStateFlags.POISONED] if self.total('rate') < 0 else []
+        return functools.reduce(int.__or__, signs, 0)
 
     @property
     def at(self):
@@ -156,8 +172,9 @@ class Agent:
 
     def describe_energy(self):
         """Also to who foresees it."""
-        return [('AgentValue', Event.ENERGY_FRACTION, self.id, self.energy),
-                ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, self.energy, self.REST)]
+        rested = self.rested_energy
+        return [('AgentValue', Event.ENERGY_FRACTION, self.id, rested),
+                ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, rested, self.REST)]
 
     # ---------------------------------------------------------------------------------------------- fights
 
@@ -237,10 +254,10 @@ class Agent:
         has_hands = self.connection or self.inventory
         return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
 
-    @property
-    def armor(self):
-        """The part of a blow that is kept off."""
-        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory else 0
+    def find_armor(self, skill):
+        """The part of a wound that is kept off. A shield helps only against blows."""
+        is_blow = not skill or skill.type == SkillType.ATTACK
+        worn = self.add_up(*(item.improved.armor for item in self.inventory.seen if item)) if self.inventory and is_blow else 0
         return (worn + self.total('armor')) / 100
 
     @property
@@ -278,6 +295,7 @@ class Agent:
         """Adrenaline, for all skills that need it and have rested."""
         for used in self.bar:
             if used[0] and used not in self.resting and (most := find_skill(used[0]).adrenaline):
+                self.charged_at = self.place.clock
                 self.charges[used] = min(self.charges.get(used, 0) + amount, most)
         self.send('AdrenalineGain', self.id, amount)
 
@@ -448,8 +466,8 @@ class Place(Fights):
             messages += [('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health), agent.attack_timing]
             if agent.health < 1:
                 messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
-            if agent.is_dead:
-                messages.append(('AgentStateFlags', agent.id, CharStateFlags.DEAD))
+            if agent.state:
+                messages.append(('AgentStateFlags', agent.id, agent.state))
         if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return messages

@@ -69,6 +69,7 @@ class Character(Kept):
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.left_at = 0             # by time.time()
+        self.on_mission = False      # on its map; who comes back alone begins it anew
         self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
@@ -143,7 +144,8 @@ class Account(Kept):
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
-        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them,
+        self.renamed = 0                 # and has done so
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
@@ -158,6 +160,11 @@ class Account(Kept):
         self.described = {}          # what the world's file says of it
         self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
+
+    @property
+    def chosen(self):
+        """The character whom one played last, else the first; None without any."""
+        return self.find(self.played) or next(iter(self.characters), None)
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
@@ -361,8 +368,9 @@ class World:
         if not character:
             return None
         place, account.has_come = self.find_place(character), True
+        character.on_mission = character.on_mission and character.map == place.id
         character.map = place.id
-        return Ticket(account, character, place)
+        return Ticket(account, character, place, on_mission=character.on_mission)
 
     def find_place(self, character, map=0):
         """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match."""

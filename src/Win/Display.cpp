@@ -206,16 +206,21 @@ HWND WindowOf(Uint32 hostId)
 }
 
 // A full-screen picture may be smaller than the display that it fills.
-POINT ToClient(HWND window, Uint32 hostId, POINT point)
+SDL_Point SizeOfPicture(HWND window)
 {
     RECT client = {};
     GetClientRect(window, &client);
-    int width = 0;
-    int height = 0;
-    SDL_GetWindowSize(SDL_GetWindowFromID(hostId), &width, &height);
-    if (width > 0 && height > 0 && (width != client.right || height != client.bottom))
-        return {point.x * client.right / width, point.y * client.bottom / height};
-    return point;
+    return {client.right, client.bottom};
+}
+SDL_Point SizeOf(SDL_Window* host)
+{
+    SDL_Point size = {};
+    SDL_GetWindowSize(host, &size.x, &size.y);
+    return size;
+}
+POINT Scale(POINT point, SDL_Point from, SDL_Point to)
+{
+    return from.x > 0 && from.y > 0 ? POINT{point.x * to.x / from.x, point.y * to.y / from.y} : point;
 }
 
 void UpdateLock()
@@ -268,7 +273,7 @@ void OnMotion(const SDL_MouseMotionEvent& event)
         s_locked.moved = {s_locked.moved.x + event.xrel, s_locked.moved.y + event.yrel};
         return;
     }
-    const POINT place = ToClient(window, event.windowID, {event.x, event.y});
+    const POINT place = Scale({event.x, event.y}, SizeOf(SDL_GetWindowFromID(event.windowID)), SizeOfPicture(window));
     POINT point = place;
     ClientToScreen(window, &point);
     {
@@ -947,9 +952,12 @@ BOOL ClipCursor(const RECT* rect)
         return TRUE;
     if (!rect)
         return SDL_SetWindowMouseRect(host, nullptr) == 0;
+    const SDL_Point picture = SizeOfPicture(s_foreground), size = SizeOf(host);
     POINT corner = {rect->left, rect->top};
     ScreenToClient(s_foreground, &corner);
-    const SDL_Rect area = {corner.x, corner.y, rect->right - rect->left, rect->bottom - rect->top};
+    corner = Scale(corner, picture, size);
+    const POINT extent = Scale({rect->right - rect->left, rect->bottom - rect->top}, picture, size);
+    const SDL_Rect area = {corner.x, corner.y, extent.x, extent.y};
     return SDL_SetWindowMouseRect(host, &area) == 0;
 }
 
@@ -1042,17 +1050,43 @@ HICON LoadIconW(HINSTANCE, const WCHAR*)
 namespace
 {
 // Asks the display, also before the first window: that one is placed by the answer.
-SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect))
+SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect), int display = 0)
 {
     const SIZE size = VirtualSize();
     SDL_Rect rect = {0, 0, size.cx, size.cy};
     if (WinVideoStart(nullptr))
     {
-        get(0, &rect);
+        get(display, &rect);
         WinVideoStop();
     }
     return rect;
 }
+
+RECT RectOf(const SDL_Rect& rect)
+{
+    return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h};
+}
+}
+
+// Monitors are the host's displays, counted from 1.
+HMONITOR MonitorFromRect(const RECT* rect, DWORD)
+{
+    int display = 0;
+    if (WinVideoStart(nullptr))
+    {
+        const SDL_Rect place = {rect->left, rect->top, rect->right - rect->left, rect->bottom - rect->top};
+        display = std::max(SDL_GetRectDisplayIndex(&place), 0);
+        WinVideoStop();
+    }
+    return reinterpret_cast<HMONITOR>(static_cast<intptr_t>(display) + 1);
+}
+
+BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info)
+{
+    const int display = static_cast<int>(reinterpret_cast<intptr_t>(monitor)) - 1;
+    info->rcMonitor = RectOf(ScreenRect(SDL_GetDisplayBounds, display));
+    info->rcWork = RectOf(ScreenRect(SDL_GetDisplayUsableBounds, display));
+    return TRUE;
 }
 
 int GetSystemMetrics(int index)
@@ -1077,7 +1111,6 @@ BOOL SystemParametersInfoW(UINT action, UINT, void* data, UINT)
 {
     if (action != SPI_GETWORKAREA)
         return FALSE;
-    const SDL_Rect area = ScreenRect(SDL_GetDisplayUsableBounds);
-    *static_cast<RECT*>(data) = {area.x, area.y, area.x + area.w, area.y + area.h};
+    *static_cast<RECT*>(data) = RectOf(ScreenRect(SDL_GetDisplayUsableBounds));
     return TRUE;
 }

@@ -517,16 +517,22 @@ BOOL DeleteFileW(const WCHAR* path)
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags)
 {
     const std::string source = WinPathToHost(from);
-    const std::string target = WinPathToHost(to);
+    std::string target = WinPathToHost(to);
     if (source.empty() || target.empty())
         return FALSE;
+    // Only the capitals of a name may change.
+    const std::u16string_view path = to;
+    const std::string name = WinTextToHost(path.substr(path.find_last_of(u"\\/") + 1));
+    const bool isSame = source == target && !name.empty();
+    if (isSame)
+        target.replace(target.rfind('/') + 1, std::string::npos, name);
     struct stat state;
     if (lstat(source.c_str(), &state) != 0)
         return FailForPath(source);
     if (S_ISREG(state.st_mode) && (IsDeletionDenied(source.c_str()) || IsDeletionDenied(target.c_str())))
         return FailWith(ERROR_SHARING_VIOLATION);
 
-    const bool replace = flags & MOVEFILE_REPLACE_EXISTING;
+    const bool replace = flags & MOVEFILE_REPLACE_EXISTING || isSame;
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), replace ? 0 : RENAME_NOREPLACE) == 0)
         return TRUE;
     if (errno != EXDEV || S_ISDIR(state.st_mode))
@@ -740,6 +746,16 @@ BOOL FindNextFileW(HANDLE handle, WIN32_FIND_DATAW* data)
 BOOL FindClose(HANDLE handle)
 {
     return HandleGet<SearchObject>(handle) && CloseHandle(handle);
+}
+
+DWORD GetLogicalDrives()
+{
+    return 1u << ('C' - 'A');
+}
+
+UINT GetDriveTypeW(const WCHAR*)
+{
+    return DRIVE_FIXED;
 }
 
 BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total, ULARGE_INTEGER* free)

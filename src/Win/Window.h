@@ -340,6 +340,19 @@ constexpr int SM_MEDIACENTER = 87;
 constexpr int SM_SHUTTINGDOWN = 0x2000;     // the session ends, or somebody asked this process to
 int GetSystemMetrics(int index);
 
+// The screens, of which there may be several.
+using HMONITOR = struct HMONITOR__*;
+struct MONITORINFO
+{
+    DWORD cbSize;
+    RECT rcMonitor;
+    RECT rcWork;     // without bars of the desktop
+    DWORD dwFlags;
+};
+constexpr DWORD MONITOR_DEFAULTTONEAREST = 2;
+HMONITOR MonitorFromRect(const RECT* rect, DWORD otherwise);     // the one that has most of it, else the nearest one
+BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
+
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;
 constexpr UINT SPI_SETSTICKYKEYS = 0x3B;

@@ -229,6 +229,24 @@ class Fights(PlaceTest):
         self.use(BURST, foe.agent, seconds=2)
         self.assertEqual(self.points(hero), before + 12 - 20)
 
+    def test_weapons_do_what_their_tips_promise(self):
+        """A glaive reaches several, a shield only helps against blows."""
+        bystander, far = self.bring((0.0, -80.0), tag=ANIMAL), self.bring((0.0, 300.0))
+        hero = self.hero.agent
+        hero.inventory.wear_or_carry(Item(KINDS["glaive"]))
+        self.place.strike(hero, self.foe)
+        lost = [100 - self.points(agent) for agent in (self.foe, self.other, bystander, far)]
+        self.assertEqual(lost, [25, 25, 0, 0])
+
+        hero.inventory = Inventory()
+        hero.inventory.wear_or_carry(Item(KINDS["shield"]))
+        lost = []
+        for skill in None, find_skill(GASH), find_skill(BURST):
+            hero.health = 1.0
+            self.place.wound(self.foe, hero, 20, skill)
+            lost.append(hero.most_health - self.points(hero))
+        self.assertEqual(lost, [17, 17, 20])
+
     def test_storms_follow_whom_they_were_called_on(self):
         self.foe.motion.place = 600.0, 0.0
         self.use(STORM, self.foe, seconds=1)
@@ -472,6 +490,48 @@ class Fights(PlaceTest):
             life.leave_things()
             *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
             self.assertEqual(kept_from(), [], "nor for whom the realm plays")
+
+    def test_everybody_sees_who_is_cursed_or_bleeds(self):
+        for skill, sign in (WILTING, CharStateFlags.CURSED), (GASH, CharStateFlags.AFFLICTED):
+            with self.subTest(find_skill(skill).name):
+                self.foe.health = 1.0
+                self.friend.take("AgentStateFlags")
+                self.use(skill, self.foe)
+                told = [flags for agent, flags in self.friend.take("AgentStateFlags") if agent == self.foe.id]
+                self.assertTrue(told and told[0] & sign)
+                self.live(60)
+                self.assertEqual(self.friend.take("AgentStateFlags")[-1], (self.foe.id, 0))
+
+    def test_what_hits_have_brought_is_lost_after_a_while(self):
+        self.hero.ticket.character.bar[0] = (TOLL, 0)
+        for wait, left in (20, 1), (30, 0):
+            self.hero.agent.charge(25)
+            self.live(wait)
+            self.assertEqual(len(self.hero.agent.charges), left)
+        self.assertEqual(self.hero.take("AdrenalineClear"), [(self.hero.agent.id,)])
+
+    def test_who_walks_by_keys_stops_for_a_skill_that_is_refused(self):
+        """The client leaves the walk to the skill. What one can use on the way stops nobody."""
+        hero = self.hero
+        for skill, energy, goes_on in (LANCE, 1.0, False), (LANCE, 0.0, False), (POSTURE, 0.0, True):
+            with self.subTest(find_skill(skill).name, energy=energy):
+                hero.ticket.character.bar = [(skill, 0)]
+                hero.agent.energy, hero.agent.energy_at = energy, self.place.clock
+                self.place.slide(hero.agent, hero.agent.spot, (0.0, -900.0))
+                hero.try_skill(hero.life, skill, 0, 0 if energy else self.foe.id)
+                self.live(0.3)
+                self.assertEqual(hero.agent.is_walking, goes_on)
+                while hero.agent.use:
+                    hero.agent.use.cancel()
+
+    def test_what_can_not_be_done_yet_keeps_what_waits(self):
+        hero, far = self.hero, self.bring((1400.0, 0.0))
+        hero.ticket.character.bar = [(LANCE, 0), (TOLL, 0)]
+        self.take_weapon(hero, TOLL)
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        hero.try_skill(hero.life, TOLL, 0, far.id)          # which needs hits
+        self.assertEqual(hero.agent.use.skill.id, LANCE)
+        self.assertEqual([text for text, in hero.take("why not")], [NO_ADRENALINE])
 
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059

@@ -16,6 +16,7 @@ from types import SimpleNamespace
 from stage import PROJECT, Told     # it finds the realm, too
 import coded
 import mastery
+import week
 import wire
 from authentication import AuthenticationConnection
 from companion import ECHO, Companion
@@ -110,6 +111,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
 class Players(unittest.IsolatedAsyncioTestCase):
     async def asyncSetUp(self):
         asyncio.get_running_loop().slow_callback_duration = 60
+        self.enterContext(unittest.mock.patch("week.factor", lambda event: 1))
         self.realm, self.place = Realm(), Place(Map(1, 410000))
         self.hero, self.friend = (Client(self.realm, self.place, name) for name in ("Hero", "Old Friend"))
         self.addCleanup(self.place.task.cancel)
@@ -1280,6 +1282,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
 
+    async def test_taken_names_are_called_so(self):
+        client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
+        client.send, account = unittest.mock.Mock(), Account("ada@example.test")
+        account.characters = [Character("Ada")]
+        client.greet()
+        client.enter(account, account.characters[0])
+        for deed, answer in ((client.create_account(1, "tester@example.test", b"", ""), ServerResult.NAME_IN_USE),
+                             (client.rename_character_paid(1, "Ada", "Test Hero"), ServerResult.CHARACTER_NAME_IN_USE),
+                             (client.rename_character_paid(1, "Ada", "The Keeper"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE)):
+            await deed
+            client.send.assert_called_with("AuthDone", 1, answer)
+        self.assertEqual(account.renamed, 1)
+
     async def test_companions_are_known_before_they_are_there(self):
         ada = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         ada.send = unittest.mock.Mock()
@@ -1734,6 +1750,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
+    async def test_missions_begin_anew_when_one_has_left_them(self):
+        hero, character = self.hero, self.hero.ticket.character
+        character.map, hero.ticket.on_mission = 19, True
+        hero.show_mission()
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        client.enter(Account(), character)
+        for map, expected in (19, True), (2, False), (19, False):
+            await client.transfer(1, TransferKind.ANYWHERE, map, 0, 0, 0)
+            self.assertEqual([*self.realm.world.tickets.values()][-1].on_mission, expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
+    async def test_who_grows_keeps_energy_and_gains_health(self):
+        hero, agent = self.hero, self.hero.agent
+        agent.energy, agent.energy_at, agent.health = 0.1, self.place.clock - 20_000, 0.5
+        former = agent.most_health * agent.health
+        hero.gain(5000)
+        self.assertAlmostEqual(agent.health * agent.most_health, former + agent.most_health - 100)
+        self.assertGreater(hero.take("Energy")[-1][1], 0.6)
+
     async def test_a_mission_whose_time_runs_out_says_so(self):
         hero = self.hero
         hero.ticket.on_mission = True
@@ -1859,6 +1897,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.set_target(ysolde.agent.id, wolf.id)
         self.assertIs(ysolde.choose(), wolf)
 
+    async def test_each_hero_has_a_flag_and_all_have_one(self):
+        hero, A, B, NOWHERE = self.hero, (900.0, 0.0), (0.0, 900.0), (math.inf, math.inf)
+        for number in 1, 6:
+            hero.add(number)
+        first, second = hero.heroes
+        flags = lambda: [ally.flag and ally.flag[:2] for ally in hero.heroes]
+        await hero.place_flag(first.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*B, 0))
+        self.assertEqual(flags(), [A, B])
+        await hero.place_flag(first.agent.id, (*NOWHERE, 0))
+        self.assertEqual(flags(), [B, B])
+        await hero.place_flag(second.agent.id, (*A, 0))
+        await hero.place_flag_for_all((*NOWHERE, 0))
+        self.assertEqual(flags(), [None, A])
+
+    async def test_one_order_to_attack_does_not_make_a_pet_wild(self):
+        hero, place = self.hero, self.place
+        hero.call_pet()
+        pet, = hero.pets
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        await hero.set_target(pet.agent.id, wolf.id)
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual((pet.choose(), pet.mode), (wolf, GUARDS))
+        wolf.health = 0
+        self.assertIsNone(pet.choose())
+        await hero.set_mode(pet.agent.id, FIGHTS)
+        self.assertEqual(pet.mode, FIGHTS)
+
     async def test_heroes_who_lie_on_the_ground_go_to_their_flag_later(self):
         hero, place = self.hero, self.place
         hero.add(6)
@@ -1883,13 +1949,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             with self.subTest(kit, chance=chance), unittest.mock.patch("random.random", lambda: chance):
                 kit, blade = hero.own(kit), hero.own("blade")
                 hero.inventory.equip(blade)
-                blow, armor = hero.agent.blow, hero.agent.armor
+                blow, armor = hero.agent.blow, hero.agent.find_armor(None)
                 for upgrade in edge, pommel:
                     await hero.choose_upgraded(hero.agent.id, blade.id)
                     await hero.choose_upgrade(0, hero.own(upgrade.name).id)
                     await hero.accept_upgrade()
-                self.assertGreater((hero.agent.blow, hero.agent.armor), (blow, armor))
-                self.assertGreater(hero.agent.armor, armor)
+                self.assertGreater((hero.agent.blow, hero.agent.find_armor(None)), (blow, armor))
+                self.assertGreater(hero.agent.find_armor(None), armor)
                 await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
                 await hero.get_part(0)
                 self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
@@ -2086,6 +2152,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_skills_of_other_professions_wait_until_one_has_them(self):
+        hero, character, BARD, SONG = self.hero, self.hero.ticket.character, 4, 601
+        character.profession, character.secondary_profession = 1, 3
+        hero.learn_and_place(SONG)
+        self.assertEqual((SONG in character.skills, character.bar[0]), (True, (0, 0)))
+        for has_it in False, True:
+            await hero.put_skill(hero.agent.id, 0, SONG, 0)
+            self.assertEqual(character.bar[0] == (SONG, 0), has_it)
+            await hero.choose_profession(hero.agent.id, BARD)
+
     async def test_commands_that_make_no_sense_do_no_harm(self):
         """Nor what such a command has left in a character that is kept."""
         hero = self.hero
@@ -2106,7 +2182,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(self.hero.has_business_with(hob), has_business)
         self.place.map.kind = 0
         self.hero.speak_to(hob)
-        self.assertEqual(len(self.hero.take("DialogText")), 1)
+        self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
@@ -2414,11 +2490,11 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
-                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
+                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
@@ -2538,6 +2614,17 @@ class Kept(unittest.TestCase):
         self.assertFalse(self.path.exists())
         keeper.save()
         self.assertTrue(self.path.exists())
+
+
+class Weeks(unittest.TestCase):
+    def test_events_take_turns(self):
+        """As the client tells: at this time the weeks of the collectors and of the tournaments."""
+        TUESDAY, WEEK = 1_798_560_000, 7 * 24 * 3600
+        for weeks, event in (0, week.COLLECTORS), (1, week.TRADERS), (9, week.COLLECTORS):
+            with unittest.mock.patch.object(time, "time", lambda: TUESDAY + weeks * WEEK):
+                events = [each for each in (week.COLLECTORS, week.TRADERS, week.MISSIONS) if week.factor(each) == 2]
+                self.assertEqual(events, [event])
+                self.assertEqual(Item(KINDS["blade"]).worth, 40 if event == week.TRADERS else 20)
 
 
 class Requests(unittest.TestCase):

@@ -433,10 +433,14 @@ TEST_F(KeyTest, ThePressedKeyIsAssigned)
 TEST_F(KeyTest, AKeyAfterTheActionIsForIt)
 {
     const Vec2 first = FrMapPoint(At(ACTIONS), {40, FrGetSize(At(ACTIONS)).height - 12});
-    ControlsTest::Click(first.x, first.y);
-    Press('Q');
-    Settle();
-    EXPECT_EQ(Captured(), u"Q");
+    for (const auto& [key, name] : {std::pair('Q', u"Q"), {'R', u"R"}})     // the second time it is chosen already
+    {
+        FrSetKeyFocus(At(KEYS));
+        ControlsTest::Click(first.x, first.y);
+        Press(key);
+        Settle();
+        EXPECT_EQ(Captured(), name);
+    }
 }
 
 TEST_F(KeyTest, SomeKeysClearTheBoxOrLeaveIt)

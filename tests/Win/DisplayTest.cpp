@@ -296,13 +296,16 @@ TEST_ON_DISPLAY(Display, PlacementByUserAndProgram)
     ShowWindow(window, SW_RESTORE);
     EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
 
-    // A picture that is smaller than the display fills it, and the mouse follows.
+    // A picture that is smaller than the display fills it, and the mouse reaches all of it, also when held there.
     SetStyle(window, WS_POPUP);
     WinSetFullScreen(window, 512, 384);
     Settle();
     EXPECT_EQ(client().x, 512);
+    constexpr RECT PICTURE = {0, 0, 512, 384};
+    ClipCursor(&PICTURE);
     ASSERT_TRUE(Drive("mousemove 1000 400 click 1", WM_LBUTTONUP));
     EXPECT_EQ(Find(WM_LBUTTONDOWN)->lParam, MakeLParam(500, 200));
+    ClipCursor(nullptr);
     SetStyle(window, WS_OVERLAPPEDWINDOW);
     WinSetFullScreen(window, 0, 0);
     ASSERT_TRUE(StandsAt(window, {104, 128, 400, 300}));

@@ -200,6 +200,8 @@ TEST_F(Files, MoveWithoutReplacingUnlessTold)
     EXPECT_TRUE(MoveFileExW(u"C:\\a", u"C:\\b", MOVEFILE_REPLACE_EXISTING));
     EXPECT_EQ(std::filesystem::file_size(m_root + "/b"), 1u);
     EXPECT_FALSE(std::filesystem::exists(m_root + "/a"));
+    EXPECT_TRUE(MoveFileW(u"C:\\b", u"C:\\B")) << "which is the same file";
+    EXPECT_TRUE(std::filesystem::exists(m_root + "/B"));
 }
 
 TEST_F(Files, AreFoundByPattern)

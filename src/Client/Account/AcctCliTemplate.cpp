@@ -27,17 +27,23 @@ bool IsKind(AcctTemplateKind kind)
 
 // --- Names and paths ---
 
+constexpr char16_t BLANK = u' ', SEPARATOR = u'\\';
+
+bool IsForbidden(char16_t c)
+{
+    constexpr std::u16string_view FORBIDDEN = u"*:/<>|\"?";
+    return c < BLANK || FORBIDDEN.find(c) != std::u16string_view::npos;
+}
+
 // What may be a path within the folder, and never one that leaves it.
 std::u16string CleanName(std::u16string_view text)
 {
-    constexpr std::u16string_view FORBIDDEN = u".*:/<>|\"?";
-    constexpr char16_t BLANK = u' ', SEPARATOR = u'\\';
     std::u16string name;
     for (const char16_t c : text)
     {
         const bool isAtStart = name.empty() || name.back() == SEPARATOR;
-        const bool isDropped = c < BLANK || FORBIDDEN.find(c) != std::u16string_view::npos;
-        if (!isDropped && !(isAtStart && (c == BLANK || c == SEPARATOR)) && name.size() < PATH_SIZE - 1)
+        if (!IsForbidden(c) && c != u'.' && !(isAtStart && (c == BLANK || c == SEPARATOR)) &&
+            name.size() < PATH_SIZE - 1)
             name += c;
     }
     while (!name.empty() && (name.back() <= BLANK || name.back() == SEPARATOR))
@@ -52,7 +58,7 @@ std::u16string BuildPath(AcctTemplateKind kind, const std::u16string& name)
     return path.size() < PATH_SIZE ? path : std::u16string();
 }
 
-// The names of all that the folder and those below it hold.
+// The names of all that the folder and those below it hold. Players also get files whose names nobody could type here.
 std::vector<std::u16string> ListNames(AcctTemplateKind kind, const char16_t* pattern, uint32_t what)
 {
     const std::u16string folder = AcctCliTemplateGetFolderPath(kind) + u'\\';
@@ -65,7 +71,7 @@ std::vector<std::u16string> ListNames(AcctTemplateKind kind, const char16_t* pat
             continue;
         if (what == PATH_FIND_FILES)
             PathRemoveExt(file.path, file.path, PATH_SIZE);
-        if (std::u16string name = CleanName(file.path + folder.size()); !name.empty())
+        if (std::u16string name = file.path + folder.size(); !name.empty() && std::ranges::none_of(name, IsForbidden))
             names.push_back(std::move(name));
     }
     return names;
@@ -89,6 +95,22 @@ Entry* Add(Table& table, AcctTemplateKind kind, const std::u16string& name)
     entry.kind = kind;
     entry.name = name;
     return table.Add(std::move(entry));
+}
+
+// What is typed names a template that is there, or a new one.
+std::u16string FindName(AcctTemplateKind kind, const char16_t* text)
+{
+    const AcctTemplate* known = FindByName(Store().templates, kind, text);
+    return known ? known->name : CleanName(text);
+}
+
+// Answers the name as it is in the folders that are there already.
+std::u16string AddFolders(AcctTemplateKind kind, std::u16string name)
+{
+    for (size_t end = 0; (end = name.find(SEPARATOR, end)) != name.npos; ++end)
+        if (const AcctFolder* folder = Add<AcctFolder>(Store().folders, kind, name.substr(0, end)))
+            name.replace(0, end, folder->name);
+    return name;
 }
 
 // The next one that lies right in the folder, whose path ends with its separator.
@@ -162,7 +184,7 @@ template <typename Body>
 AcctTemplateResult Save(AcctTemplateKind kind, const char16_t* text, std::optional<Body> AcctTemplate::*member,
                         void (*encode)(const Body&, Array<char16_t>&), const Body& body)
 {
-    const std::u16string name = CleanName(text);
+    std::u16string name = FindName(kind, text);
     if (name.empty())
         return AcctTemplateResult::NO_NAME;
     Array<char16_t> code;
@@ -170,6 +192,7 @@ AcctTemplateResult Save(AcctTemplateKind kind, const char16_t* text, std::option
     if (code.Count() <= 1 || !WriteCode(BuildPath(kind, name), code))
         return AcctTemplateResult::FILE_ERROR;
 
+    name = AddFolders(kind, name);
     const bool isNew = !FindByName(Store().templates, kind, name);
     AcctTemplate* entry = Add<AcctTemplate>(Store().templates, kind, name);
     if (!entry)
@@ -227,7 +250,7 @@ uint32_t AcctCliTemplateNextFolder(AcctTemplateKind kind, const char16_t* folder
 
 uint32_t AcctCliTemplateFind(AcctTemplateKind kind, const char16_t* name)
 {
-    const AcctTemplate* entry = FindByName(Store().templates, kind, CleanName(name));
+    const AcctTemplate* entry = FindByName(Store().templates, kind, FindName(kind, name));
     return entry ? entry->slot : 0;
 }
 
@@ -287,15 +310,23 @@ AcctTemplateResult AcctCliTemplateSaveEquipment(const char16_t* name, const Acct
 AcctTemplateResult AcctCliTemplateRename(uint32_t id, const char16_t* text)
 {
     AcctTemplate* entry = Store().templates.Get(id);
-    const std::u16string name = CleanName(text);
+    std::u16string name = CleanName(text);
     if (name.empty())
         return AcctTemplateResult::NO_NAME;
-    const bool isFree = entry && !FindByName(Store().templates, entry->kind, name);
+    const AcctTemplate* known = entry ? FindByName(Store().templates, entry->kind, name) : nullptr;
+    const bool isFree = entry && (!known || known == entry);     // only capitals may change, too
     const std::u16string to = isFree ? BuildPath(entry->kind, name) : std::u16string();
     if (to.empty() || PathCreateDirectory(to.c_str(), PATH_FOLDER_CHAIN | PATH_FOLDER_OF_FILE) ||
         !OsAnsiMoveFile(BuildPath(entry->kind, entry->name).c_str(), to.c_str()))
         return AcctTemplateResult::FILE_ERROR;
 
+    name = AddFolders(entry->kind, name);
+    if (known)
+    {
+        entry->name = name;
+        GamePost(TemplateSaved{id});
+        return AcctTemplateResult::DONE;
+    }
     if (AcctTemplate* renamed = Add<AcctTemplate>(Store().templates, entry->kind, name))
     {
         renamed->skills = entry->skills;

@@ -253,9 +253,11 @@ private:
         const FcState servers = FcGetProgress(counts);
         const DnProgress progress = DnTrackProgress(servers, counts);
         const TimeMs now = ExeTimeGetMs();
-        if (progress.percent == m_percent || (now - m_changed < REFRESH_MS && progress.percent != 100))
+        const bool isShown = progress.percent == m_percent && progress.state == m_shown;
+        if (isShown || (now - m_changed < REFRESH_MS && progress.percent != 100))
             return;
         m_percent = progress.percent;
+        m_shown = progress.state;
         m_changed = now;
         DlgSetControlValue(*this, BAR, progress.percent);
         DlgSetControlText(*this, STATUS, Describe(progress).c_str());
@@ -265,6 +267,7 @@ private:
     }
 
     uint32_t m_percent = 0;
+    DnState m_shown = DnState::CONNECTING;
     TimeMs m_changed = 0;
 };
 

@@ -26,6 +26,7 @@ bool EvtOsIsKeyDown(uint32_t keyCode);
 bool EvtOsIsButtonDown(OsMouseButton button);
 bool EvtOsIsKeyDownNow(uint32_t keyCode);     // the keyboard itself; only for the keys of OsInputIsKeyDown
 bool EvtIsKeyToggled(uint32_t keyCode);       // only Caps Lock
+uint32_t EvtFindLetter(uint32_t keyCode);     // that the player types with it, A to Z; another key stays what it is
 EvtPair EvtOsGetWindowSize();
 
 // How the focused text field wants its input; input methods change it too.

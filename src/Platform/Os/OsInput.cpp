@@ -168,6 +168,12 @@ struct OsInputQueue
                                    });
     }
 
+    bool HoldsMove() const
+    {
+        return std::ranges::any_of(std::span(entries).subspan(read),
+                                   [](const OsInputEntry& entry) { return entry.message == WM_MOUSEMOVE; });
+    }
+
     void Reset()
     {
         entries.Clear();
@@ -210,8 +216,8 @@ struct Mouse
     bool tracksLeave = false;     // a leave notification was asked for
     bool locked = false;
     int32_t wheelRest = 0;     // that is no whole notch yet
-    POINT centre = {};         // where the cursor is kept while it is locked
-    POINT saved = {};          // where it was before
+    POINT from = {};           // while it is locked: where the next movement begins, mostly the centre
+    POINT saved = {};          // where the cursor was before
 };
 constinit Mouse s_mouse;
 
@@ -265,8 +271,11 @@ bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
         // A minimised window is far off the screen, and what was moved before would be by as much.
         if (IsIconic(entry.window) || !ClientToScreen(entry.window, &place))
             return false;
-        place = {place.x - s_mouse.centre.x, place.y - s_mouse.centre.y};
-        OsInputCentreCursor(&s_mouse.centre);
+        // A fast mouse moves several times before anybody looks, and goes on from where it was.
+        const POINT from = std::exchange(s_mouse.from, place);
+        place = {place.x - from.x, place.y - from.y};
+        if (!s_queue->HoldsMove())
+            OsInputCentreCursor(&s_mouse.from);
     }
     *record = {OsInputKind::MOUSE_MOVE, place.x, place.y, 0, 0, nullptr};
     return true;
@@ -503,7 +512,7 @@ bool OsInputLockCursor()
 {
     if (s_mouse.locked)
         return true;
-    if (!GetCursorPos(&s_mouse.saved) || !OsInputCentreCursor(&s_mouse.centre))
+    if (!GetCursorPos(&s_mouse.saved) || !OsInputCentreCursor(&s_mouse.from))
         return false;
     ShowCursor(FALSE);
     s_mouse.locked = true;
@@ -525,7 +534,8 @@ bool OsInputCentreCursor(POINT* centre)
     if (!GetClipCursor(&clip))
         return false;
     *centre = {(clip.left + clip.right) / 2, (clip.top + clip.bottom) / 2};
-    return SetCursorPos(centre->x, centre->y);
+    // The middle of several screens may lie on none of them: the cursor goes to the nearest place.
+    return SetCursorPos(centre->x, centre->y) && GetCursorPos(centre);
 }
 
 void OsInputPressPageDown()

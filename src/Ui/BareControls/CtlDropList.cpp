@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Polygon.h"
 #include "Base/rtl/Str.h"
+#include "Platform/Evt/EvtOs.h"
 #include "Ui/BareControls/CtlDef.h"
 #include "Ui/BareControls/CtlLabel.h"
 #include "Ui/BareControls/CtlList.h"
@@ -413,8 +414,8 @@ FrFlow DropList::KeyDown(const FrKeyDownMsg& in)
         Step(1);
     else if (in.key == KEY_UP || in.key == KEY_LEFT)
         Step(-1);
-    else if (IsTyped(in.key) && (in.modifiers & ~SHIFT) == 0)
-        Type(in.key);
+    else if (const uint32_t key = EvtFindLetter(in.key); IsTyped(key) && (in.modifiers & ~SHIFT) == 0)
+        Type(key);
     else
         return FrFlow::GO_ON;
     return FrFlow::STOP;

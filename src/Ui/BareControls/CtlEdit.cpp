@@ -342,7 +342,7 @@ void CtlEditBox::HandleKey(const FrKey& in)
         break;
     default:
         if (hasCtrl)
-            HandleShortcut(in.key);
+            HandleShortcut(EvtFindLetter(in.key));
     }
 }
 

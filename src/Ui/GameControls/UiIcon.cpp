@@ -39,6 +39,7 @@ public:
         }
         return Owned<HGrTexture>(HandleDuplicate(m_icons.back().texture.get()));
     }
+    void Clear() { m_icons.clear(); }
     void Remove(uint32_t key)
     {
         if (const auto known = Find(key); known != m_icons.end())
@@ -142,6 +143,11 @@ void UiIconItemChanged(ItemId item)
 void UiIconItemForget(ItemId item)
 {
     s_state.items.Remove(IdNumber(item));
+}
+
+void UiIconForgetItems()
+{
+    s_state.items.Clear();
 }
 
 void UiIconOverlayCreate()

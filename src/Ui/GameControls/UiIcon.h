@@ -12,6 +12,7 @@ Owned<HGrTexture> UiIconGetPvpUnlockTexture(uint32_t row);
 
 void UiIconItemChanged(ItemId item);     // posts ItemIconChanged
 void UiIconItemForget(ItemId item);
+void UiIconForgetItems();     // all: the next server may number others so
 
 // What lies over all icons. The screens that show icons make it when they open, and end everything when they close.
 void UiIconOverlayCreate();

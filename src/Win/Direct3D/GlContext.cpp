@@ -114,7 +114,8 @@ bool GlContext::ReadLimits(std::string& missing)
         glGetIntegerv(limit, &size);
         m_limits.size = std::min(m_limits.size, size);
     }
-    if (epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic"))
+    // In software, one picture may take seconds: the filter walks through all texels of far, flat ground.
+    if (!m_limits.isSoftware && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic"))
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &m_limits.anisotropy);
     return true;
 }

@@ -119,14 +119,37 @@ TEST_F(AcctCliTemplates, KeepTheirContentUnderAnotherName)
     AcctCliTemplateUnload(SKILLS);
     AcctCliTemplateLoad(SKILLS);
     EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"Ice"), FILE_ERROR);
-    EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"fire"), FILE_ERROR) << "which is the same file";
-    EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"Hot\\Lava"), DONE) << "nobody has opened it yet";
+    EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"fire"), DONE) << "which is the same file";
+    EXPECT_EQ(List(u""), (std::vector<std::u16string>{u"Ice", u"fire"}));
+    EXPECT_EQ(AcctCliTemplateRename(Find(u"fire"), u"Hot\\Lava"), DONE) << "nobody has opened it yet";
     EXPECT_EQ(AcctCliTemplateDelete(Find(u"Ice")), DONE);
     EXPECT_EQ(List(u""), std::vector<std::u16string>());
+
+    EXPECT_NE(AcctCliTemplateNextFolder(SKILLS, u"", 0), 0u) << "its folder is listed, too";
 
     AcctSkillTemplate read;
     EXPECT_EQ(AcctCliTemplateGetSkill(AcctCliTemplateNext(SKILLS, u"Hot\\", 0), read), DONE);
     EXPECT_EQ(read, BUILD);
+}
+
+// Players pass them on under names that nobody can type here.
+TEST_F(AcctCliTemplates, FilesOfOthersKeepTheirNames)
+{
+    using enum AcctTemplateResult;
+    AcctCliTemplateSaveSkill(u"Fire", BUILD);
+    AcctCliTemplateUnload(SKILLS);
+    const std::u16string folder = AcctCliTemplateGetFolderPath(SKILLS);
+    ASSERT_TRUE(MoveFileW((folder + u"\\Fire.txt").c_str(), (folder + u"\\Fire 2.0.txt").c_str()));
+    AcctCliTemplateLoad(SKILLS);
+    EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire 2.0"});
+
+    AcctSkillTemplate read;
+    EXPECT_EQ(AcctCliTemplateGetSkill(Find(u"Fire 2.0"), read), DONE);
+    EXPECT_EQ(read, BUILD);
+    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Fire 2.0", OTHER), DONE);
+    EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire 2.0"}) << "saved over";
+    EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire 2.0"), u"Fire"), DONE);
+    EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire"});
 }
 
 TEST_F(AcctCliTemplates, AFullDiskTakesNoneAndLeavesNoPart)

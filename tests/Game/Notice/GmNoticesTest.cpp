@@ -109,6 +109,28 @@ TEST_F(GmNoticesTest, GoalsThatWereClearedBehindAHintStayAway)
     EXPECT_GT(FrGetAlpha(goals), 0.9f) << "the next ones are shown";
 }
 
+// They stay for long, and what happens meanwhile would be told too late.
+TEST_F(GmNoticesTest, GoalsKeepNoOtherNoticeWaiting)
+{
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    const FrameId goals = UiFrameQueueAdd(m_opened, {.id = 1, .proc = &GmNoticeBlurbProc});
+    const CodedText text(TEXT_CANCEL);
+    for (const uint32_t id : {2, 3})
+    {
+        GamePost(ObjectiveTextAdded{text, 0});
+        Settle();
+        const FrameId notice =
+            UiFrameQueueAdd(m_opened, {.id = id, .proc = &GmNotifyTextProc, .parameter = NoticeLine{text}});
+        Settle();
+        m_user.Wait(2);
+        EXPECT_GT(FrGetAlpha(notice), 0.9f) << id;
+        EXPECT_GT(FrGetAlpha(goals), 0.9f) << id;
+        m_user.Wait(5);     // its turn is over
+    }
+    m_user.Wait(30);
+    EXPECT_FALSE(FrIsVisible(goals));
+}
+
 TEST_F(GmNoticesTest, LaterGoalsAreHeardToo)
 {
     SoundSystem sounds(MainSoundDevice::MUTE);

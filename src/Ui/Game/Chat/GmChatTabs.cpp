@@ -13,7 +13,7 @@ constexpr UiPartLook TAB_PARTS[] = {{CTL_BTN_PART_BOX, {}}};
 constexpr UiTextLook TAB_TEXT[] = {{CTL_DISABLED, 0xFF808080, FNT_EFFECT_SHADOW},
                                    {CTL_CHECKED, CTL_COLOR_LABEL, FNT_EFFECT_SHADOW},
                                    {0, CTL_COLOR_TEXT, FNT_EFFECT_SHADOW}};
-constexpr UiSkin TAB = {.margins = Rect{3, 2, 3, 2},
+constexpr UiSkin TAB = {.margins = Rect{2, 2, 2, 2},
                         .back = TAB_BACK,
                         .lightsUp = true,
                         .parts = TAB_PARTS,

@@ -202,7 +202,8 @@ void InvSalvage::Create(const FrCreateMsg& in)
     constexpr uint32_t BUTTON = CTL_BTN_ART | FR_STYLE_ARRANGED;
     FrCreate(Frame(),
              {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
-    FrCreate(Frame(), {.id = SALVAGE, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = TEXT_SALVAGE});
+    FrCreate(Frame(),
+             {.id = SALVAGE, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_DEFAULT, .parameter = TEXT_SALVAGE});
     // Nothing is said of armour that a hero wears.
     const uint32_t worn = ItCliItemGetEquipSlot(target);
     if (!GmItemHelpersIsArmorSlotMask(worn < EQUIPMENT_SLOTS ? 1u << worn : 0) ||

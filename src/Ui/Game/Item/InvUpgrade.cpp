@@ -40,8 +40,10 @@ public:
         m_texts.Create(Frame());
         m_texts.SetTexts(Frame(), ItCliItemGetName(shown, FULL),
                          ItCliItemGetDescription(shown, FULL, GmTipItemGetLevel(m_param.target)));
-        FrCreate(Frame(), {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = TEXT_CANCEL});
-        FrCreate(Frame(), {.id = ACCEPT, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = TEXT_USE_ITEM});
+        FrCreate(Frame(),
+                 {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
+        FrCreate(Frame(),
+                 {.id = ACCEPT, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_DEFAULT, .parameter = TEXT_USE_ITEM});
     }
     void Arrange(FrRoom& in)
     {

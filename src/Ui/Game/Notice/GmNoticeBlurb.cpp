@@ -78,7 +78,7 @@ public:
         FrIgnoreMouse(FrCreate(
             Frame(), {.proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_NARROW | FR_STYLE_FILL | FR_STYLE_MEASURES}));
         FrHandlerPush(Frame(), &UiCtlTipProc, 1);
-        FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT | GM_NOTICE_CLICK | GM_NOTICE_RETURNS);
+        FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT | GM_NOTICE_CLICK | GM_NOTICE_RETURNS | GM_NOTICE_SHARES);
         for (const CharCliObjectiveText& line : CharCliObjectiveTextEnum())
             Add({line.text.c_str(), line.value});
     }
@@ -116,7 +116,7 @@ void Blurb::Add(const ObjectiveTextAdded& in)
     if (std::exchange(m_isCleared, false) || in.value & CLEARS)
         FrSendMessage(list, CtlFrameListClearMsg{});
     const bool isFirst = FrSendMessage(list, CtlFrameListIsEmptyMsg{}).isEmpty;
-    m_isNew = m_isNew || isFirst || !FrNotifyParent(Frame(), CtlTurnIsMine{}).isMine;     // it comes anew
+    m_isNew = m_isNew || isFirst || !FrIsShown(Frame());     // it comes anew
     CtlFrameListAddItem(list, {.proc = &LINE, .style = FR_STYLE_ARRANGED, .parameter = in});
     const CtlFrameListFindMsg first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST, 0}});
     FrSendMessage(first.item, GmNoticeBulletMsg{!isFirst});

@@ -120,7 +120,8 @@ void PtTown::Refresh()
     CtlBtnSetText(Child(ENTER), enter);
     FrEnable(Child(ENTER),
              isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliMayChooseBattle()));
-    FrEnable(Child(LEAVE), !isAlone && !isHeld);
+    const bool mayGo = !isHeld || (!leads && !isPending);     // whoever leads may choose a battle for long
+    FrEnable(Child(LEAVE), !isAlone && mayGo);
 }
 
 // Whose name is written; without one, who is chosen.

@@ -65,6 +65,7 @@ public:
             GmScreenShowDeath(false);
         if (!MsCliIsObserving())
             UiPlaySound(ROSE);
+        UiIconForgetItems();
         GamePost(LeaveWanted{false, false});     // whether to another map or out of the game, nobody has to ask for it
     }
 

@@ -124,6 +124,8 @@ public:
 
     void HearActions(const CtlFrameListNote& in)
     {
+        if (in.item.As<CtlItemClicked>())     // also the one that was chosen already: the new key is pressed next
+            FrSetKeyFocus(Child(CAPTURE));
         if (!in.item.As<CtlTextReady>())
             return;
         FrSendMessage(Child(ACTIONS), CtlFrameListSortItemMsg{in.item.child});
@@ -140,8 +142,6 @@ public:
         CtlTextSetText(Child(DESCRIPTION), ConstKeyGetActionDescription(m_action));
         ListKeys();
         ShowActionSoon();
-        if (FrIsAncestor(Child(ACTIONS), FrGetHoverFrame()))     // the player has, who presses the new key next
-            FrSetKeyFocus(Child(CAPTURE));
     }
     void ChooseKey(const CtlListSelected& in) { FrEnable(Child(REMOVE), in.row >= 0); }
     void TakeKey(const DlgKeyCaptured& in)

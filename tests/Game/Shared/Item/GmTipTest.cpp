@@ -101,7 +101,7 @@ TEST_F(GmTipTest, AttributesAreToldWithWhatTheyCost)
     EXPECT_EQ(Tip(GmTipCharAttribProc, GmTipCharAttribParam{OWN, ATTRIBUTE}),
               "Blades\nBlades cut deep and keep enemies from running.");
     EXPECT_EQ(Tip(GmTipCharAttribProc, GmTipCharAttribParam{OWN, ATTRIBUTE}, GM_TIP_ATTRIB_RANK),
-              "Blades: 10 (8 without items)");
+              "Blades: 10 (8 from points)");
     EXPECT_EQ(Tip(GmTipCharAttribProc, GmTipCharAttribParam{OWN, ATTRIBUTE}, GM_TIP_ATTRIB_LOWER),
               "This frees 9 attribute points and lowers Blades from 8 to 7.\nYou can do this only in towns.");
     EXPECT_EQ(Tip(GmTipCharAttribProc, GmTipCharAttribParam{OWN, ATTRIBUTE}, GM_TIP_ATTRIB_RAISE),

@@ -46,11 +46,12 @@ Rects FindWindows()
 }
 
 // What others asked to spare.
-void AddSpared(Rects& taken)
+void AddSpared(Rects& taken, FrameId notice)
 {
     std::erase_if(s_spared, [](FrameId frame) { return !FrIsValid(frame); });
     for (const FrameId frame : s_spared)
-        taken.push_back(FindPlace(frame));
+        if (frame != notice && FrIsVisible(frame))
+            taken.push_back(FindPlace(frame));
 }
 
 // Which notices cover only when nothing else is left.
@@ -113,13 +114,15 @@ public:
     {
         if (Has(GM_NOTICE_RETURNS) && m_seconds == 0)
             FrNotifyParent(Frame(), CtlTurnDone{});
+        if (Has(GM_NOTICE_SHARES))
+            GmNoticeSpare(Frame());
     }
 
     void Stay(const GmNoticeStayMsg& in)
     {
         m_seconds = in.seconds;
         m_isTold = false;
-        if (FrNotifyParent(Frame(), CtlTurnIsMine{}).isMine)
+        if (m_isShown || FrNotifyParent(Frame(), CtlTurnIsMine{}).isMine)
             Show();
         else if (Has(GM_NOTICE_RETURNS))
             FrNotifyParent(Frame(), CtlTurnWanted{});
@@ -238,6 +241,8 @@ private:
             FrActivate(Frame());
         if (!std::exchange(m_isTold, true))
             FrSendMessage(Frame(), GmNoticeShownMsg{});
+        if (Has(GM_NOTICE_SHARES))
+            FrNotifyParent(Frame(), CtlTurnDone{.staysShown = true});
     }
     // Whether it covers no window now.
     bool StepAside()
@@ -247,7 +252,7 @@ private:
             return true;
         const Rect place = FindPlace(Frame());
         Rects taken = FindWindows();
-        AddSpared(taken);
+        AddSpared(taken, Frame());
         const bool isFree = IsFree(taken, place);
         if (isFree && !m_hadNoRoom)
             return true;

@@ -14,15 +14,16 @@
 
 extern const FrClass GmNoticeProc;
 
-void GmNoticeSpare(FrameId frame);             // no notice covers it either, as long as it exists
+void GmNoticeSpare(FrameId frame);             // no notice covers it either, while it is shown
 Rect GmNoticeFindRoom(const Rect& wanted);     // in the view: the nearest place that no window covers, if there is any
 
 enum GmNoticeFlags : uint32_t
 {
-    GM_NOTICE_FRONT = 0x1,      // comes to the front when it is shown
-    GM_NOTICE_CLICK = 0x2,      // a double click ends it
-    GM_NOTICE_HURRY = 0x4,      // stays only for four seconds while others wait
-    GM_NOTICE_RETURNS = 0x8     // isn't destroyed: when the window tells again how long it stays, it has another turn
+    GM_NOTICE_FRONT = 0x1,       // comes to the front when it is shown
+    GM_NOTICE_CLICK = 0x2,       // a double click ends it
+    GM_NOTICE_HURRY = 0x4,       // stays only for four seconds while others wait
+    GM_NOTICE_RETURNS = 0x8,     // isn't destroyed: when the window tells again how long it stays, it has another turn
+    GM_NOTICE_SHARES = 0x10      // long ones: the next has its turn, beside it, as soon as this one is there
 };
 
 // To the notice: how long it can be read, after it has faded in. One that is shown begins anew.
