@@ -325,7 +325,6 @@ constexpr UINT KEYEVENTF_KEYUP = 2;
 
 int16_t GetKeyState(int virtualKey);          // as of the last key message taken: bit 15 down, bit 0 toggled
 int16_t GetAsyncKeyState(int virtualKey);     // now, from any thread, also while the window's thread hangs
-HKL LoadKeyboardLayoutW(const WCHAR* id, UINT flags);     // eight hex digits: "00000409" is US English
 HKL GetKeyboardLayout(DWORD threadId);
 UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout);
 void keybd_event(BYTE virtualKey, BYTE scanCode, DWORD flags, uintptr_t extra);     // as if the key had been pressed

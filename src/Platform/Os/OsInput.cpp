@@ -5,6 +5,7 @@
 #include "Base/rtl/Lasting.h"
 #include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsFpu.h"
+#include "Win/UsKeys.h"
 
 #include <algorithm>
 #include <array>
@@ -103,19 +104,13 @@ constexpr auto BY_VIRTUAL_KEY = SortedBy(&KeyPair::virtualKey);
 constexpr auto BY_KEY_CODE = SortedBy(&KeyPair::keyCode);
 static_assert(BY_VIRTUAL_KEY.size() == 111);
 
-HKL UsLayout()
-{
-    static const HKL layout = LoadKeyboardLayoutW(u"00000409", 0);
-    return layout;
-}
-
 // By its place on the keyboard, so that the layout makes no difference.
 uint32_t KeyCodeOf(WPARAM virtualKey, LPARAM keyData)
 {
     if (virtualKey == VK_SNAPSHOT)
         return KEY_PRINT_SCREEN;
     const uint32_t data = static_cast<uint32_t>(keyData);
-    const uint32_t usKey = MapVirtualKeyExW(data >> 16 & 0xFF, MAPVK_VSC_TO_VK, UsLayout());
+    const auto usKey = static_cast<uint32_t>(WinUsKeyFromScan(data >> 16 & 0xFF));
     const uint32_t wanted = data & KEY_EXTENDED ? usKey | EXTENDED : usKey;
     const auto found = std::ranges::lower_bound(BY_VIRTUAL_KEY, wanted, {}, &KeyPair::virtualKey);
     return found != BY_VIRTUAL_KEY.end() && found->virtualKey == wanted ? found->keyCode : uint32_t{KEY_UNKNOWN};
@@ -503,7 +498,7 @@ char16_t OsInputKeyCodeToChar(uint32_t keyCode)
     if (!usKey)
         return 0;
     const HKL layout = GetKeyboardLayout(0);
-    const UINT scanCode = MapVirtualKeyExW(usKey, MAPVK_VK_TO_VSC, UsLayout());
+    const UINT scanCode = WinUsScanFromKey(static_cast<int>(usKey)) & 0xFF;
     const UINT virtualKey = MapVirtualKeyExW(scanCode, MAPVK_VSC_TO_VK, layout);
     return static_cast<char16_t>(MapVirtualKeyExW(virtualKey, MAPVK_VK_TO_CHAR, layout));
 }
