@@ -93,7 +93,7 @@ class AuthenticationConnection(MessageConnection):
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
         self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, account.block, character, 0,
                   struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, account.slots, AccountFeature.RENAMES, account.renames),
-                  agreed, 0)
+                  agreed, self.account.renamed)
 
     def ask_more(self, request):
         """What some accounts have to do before they may play."""
@@ -134,7 +134,7 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, Result.WRONG_PASSWORD)
         if account.banned:
             return self.send('AuthBan', request, account.banned, account.reason, Result.SUSPENDED)
-        chosen = account.find(character) or account.find(account.played) or next(iter(account.characters), None)
+        chosen = account.find(character) or account.chosen
         self.enter(account, chosen)
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
@@ -159,7 +159,7 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
         if not name or self.realm.world.find_account(name):
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.done(request, Result.NAME_IN_USE if name else Result.IMPOSSIBLE)
         self.enter(Account(name, region=self.realm.world.region), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
@@ -185,7 +185,7 @@ class AuthenticationConnection(MessageConnection):
         if not self.knows_password(self.account, client_value, challenge):
             return self.done(request, Result.WRONG_PASSWORD)
         if name and self.realm.world.find_account(name) not in (None, self.account):
-            return self.done(request, Result.IMPOSSIBLE)
+            return self.done(request, Result.NAME_IN_USE)
         self.account.name, self.account.credential = name or self.account.name, credential
         self.done(request)
 
@@ -247,16 +247,23 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthRenameCharacter')
     async def rename_character(self, request, old, new):
-        character = self.account.find(old)
-        if not character or not new or self.realm.world.find_character(new) not in (None, character):
+        """Whether it works."""
+        character, world = self.account.find(old), self.realm.world
+        if not character or not new:
             return self.deny(request)
-        self.realm.world.rename(self.account, character, new)
+        if new.lower() in world.reserved:
+            return self.done(request, Result.NAME_IS_RESERVED)
+        if world.find_character(new) not in (None, character):
+            return self.done(request, Result.CHARACTER_NAME_IN_USE)
+        world.rename(self.account, character, new)
         character.status = 0
         self.done(request)
+        return True
 
     @answers('AuthRenameCharacter2')
     async def rename_character_paid(self, request, old, new):
-        await self.rename_character(request, old, new)
+        if await self.rename_character(request, old, new):
+            self.account.renamed += 1
 
     @answers('AuthCharacterSelect')
     async def offers(self, request):

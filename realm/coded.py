@@ -5,10 +5,11 @@ import re
 from shared import TEXTS, read_texts
 
 END = '\x01'                 # of a parameter that is a text
+AND = '\x02'                 # between two texts
 FIRST_VALUE, VALUES = 0x100, 0x7F00
 MORE = 0x8000                # of all digits but the last
 NUMBER, PLAIN, CODED = 0x101, 0x107, 0x10A     # the first parameter of each kind
-ANY_TEXT = 8                 # the entry that is its parameter
+ANY_TEXT, LINE_BREAK = 8, 2  # entries: the first is its parameter
 LANGUAGES = 'en', 'ko', 'fr', 'de', 'it', 'es', 'zh-Hant', 'zh-Hans', 'ja', 'pl', 'ru'    # by the numbers of clients
 
 
@@ -46,6 +47,11 @@ def text(entry, *parameters):
             result += chr(CODED + texts) + value + END if isinstance(value, Coded) else chr(PLAIN + texts) + plain + END
             texts += 1
     return Coded(result)
+
+
+def lines(*texts):
+    """Below each other."""
+    return Coded((AND + number(LINE_BREAK) + AND).join(texts))
 
 
 def say(words):

@@ -45,6 +45,11 @@ class Combat(Person):
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 
+    def end_key_walk(self, skill):
+        """The client leaves it to a skill to end that, and would run on when nothing comes of the skill."""
+        if self.life and self.agent.heading and find_skill(skill).stops:
+            self.place.stop(self.agent)
+
     @answers('Attack')
     async def attack(self, agent, tells_party):
         """Friends are no targets."""
@@ -64,6 +69,7 @@ class Combat(Person):
             self.try_skill(self.life, skill, copy, target)
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
+            self.end_key_walk(skill)
             raise
 
     @answers('AttackSkillUse')

@@ -12,7 +12,7 @@ from game_quests import QUESTS
 from life import Player
 from motion import distance
 from person import SPEED
-from place import ELBOW_ROOM, Agent, count_health
+from place import ELBOW_ROOM, HENCHMAN, HERO, Agent, count_health
 from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -135,9 +135,9 @@ class Heroes(Combat, Looks):
                 self.show_hero(hero)
                 self.send('HeroUnlocked', hero.id, 0, hero.model, 0, 0)
 
-    def bring(self, name, model, level, profession=0, hero=None):
-        at = self.find_place_beside()
-        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession), at, name, self.agent.tag,
+    def bring(self, name, model, level, profession=0, hero=None, flags=0):
+        at, flags = self.find_place_beside(), HERO if hero else flags
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(model, level, profession, flags), at, name, self.agent.tag,
                       SPEED, 12.0, count_health(level))
         agent.master = self
         if hero:
@@ -241,7 +241,7 @@ class Heroes(Combat, Looks):
         if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
         for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
-            ally = self.bring(name, model, level, profession)
+            ally = self.bring(name, model, level, profession, flags=HENCHMAN)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
         for henchman in self.ticket.waiting:

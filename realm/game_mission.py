@@ -51,9 +51,12 @@ class Missions(Person):
     async def run_out(self, seconds):
         await asyncio.sleep(seconds)
         if self.is_on_mission:
-            self.send('ObjectiveReplace', OBJECTIVE, coded.text(TIME_IS_OVER, self.beaten))
-            self.send('Announcement', coded.text(TIME_IS_OVER, self.beaten))
+            self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
             self.end_mission()
+
+    def announce_end(self, result):
+        self.send('ObjectiveReplace', OBJECTIVE, result)
+        self.send('Announcement', coded.lines(result, coded.text(IS_OVER)))
 
     def end_mission(self):
         """Whoever fell is as strong as ever again; who wins may be stronger, as long as they are there."""
@@ -64,7 +67,6 @@ class Missions(Person):
             self.send('CountdownRemove')
             self.send('ProgressRemove', METER)
             self.send('BuffTargetRemove', self.agent.id, self.counter)
-            self.notify(IS_OVER)
 
     def win(self):
         """All see who has beaten how many."""
@@ -83,9 +85,8 @@ class Missions(Person):
             self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))
             self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
             return
-        self.send('ObjectiveReplace', OBJECTIVE, coded.text(BEATEN, self.beaten))
+        self.announce_end(coded.text(BEATEN, self.beaten))
         self.send('ObjectiveComplete', OBJECTIVE)
-        self.send('Announcement', coded.text(BEATEN, self.beaten))
         self.change_morale(TRIUMPH)
         experience = EXPERIENCE * week.factor(week.MISSIONS)
         self.send('RewardOffer151', FIRST_GOAL, 0, experience, 0, GOLD)

@@ -18,7 +18,7 @@ PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
-UNKNOWN_SKILLS, LACKS_POINTS = 45906, 45907         # of data/texts
+UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
 
@@ -158,17 +158,23 @@ class Skills(Person):
         self.send('PointCounterAdd', PointCounter.FREE_SKILL_POINTS, -1 & 0xFFFFFFFF)
         self.learn_and_place(skill)
 
+    def suits(self, skill):
+        """One of the character's professions, which may change."""
+        return leave_fitting([skill], self.ticket.character.profession, self.ticket.character.secondary_profession) == [skill]
+
     def learn(self, skill):
         """It goes into the bar while there is room."""
         character = self.ticket.character
         character.skills = (*character.skills, skill)
         self.send('KnownSkillAdd', skill, 1)
-        if NO_SKILL in character.bar:
+        if not self.suits(skill):
+            self.tell_why_not(OTHER_PROFESSION)
+        elif NO_SKILL in character.bar:
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
     def learn_and_place(self, skill):
         """A window asks where, if the bar is full."""
-        if NO_SKILL not in self.ticket.character.bar:
+        if NO_SKILL not in self.ticket.character.bar and self.suits(skill):
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)
         self.learn(skill)
@@ -230,7 +236,7 @@ class Skills(Person):
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""
         known = {0, *self.ticket.character.skills}
-        if agent == self.agent.id and all(skill in known for skill, copy in bar):
+        if agent == self.agent.id and all(skill in known and self.suits(skill) for skill, copy in bar):
             self.ticket.character.bar = bar
         else:
             self.show_bar()
@@ -254,7 +260,7 @@ class Skills(Person):
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
         """As a template has them, without those that one doesn't know."""
-        skills, all_known = self.leave_known(skills, self.ticket.character.skills)
+        skills, all_known = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
         self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
         if not all_known:
             self.show_bar()

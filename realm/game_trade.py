@@ -203,6 +203,7 @@ SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded t
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
+FOLLOWS = 5             # times that one goes after somebody with whom one wants to speak
 
 
 class Merchants(Quests):
@@ -219,10 +220,13 @@ class Merchants(Quests):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
         expect(not self.agent.is_dead, 'the dead say nothing')
         self.life.give_up()
-        self.place.approach(self.agent, other, fights=False)
-        while self.agent.is_walking:
-            await asyncio.sleep(0.05)
-        expect(distance(self.agent.at, other.at) < 2 * self.agent.arm(other), f'{other.name} is too far away')
+        for _ in range(FOLLOWS):            # who walks about may have gone on
+            self.place.approach(self.agent, other, fights=False)
+            while self.agent.is_walking:
+                await asyncio.sleep(0.05)
+            if is_there := distance(self.agent.at, other.at) < 2 * self.agent.arm(other):
+                break
+        expect(is_there, f'{other.name} is too far away')
         self.place.turn_to(self.agent, other)
         self.speak_to(other)
 
@@ -235,6 +239,8 @@ class Merchants(Quests):
         return not self.place.map.kind and other.can_be_hired
 
     def speak_to(self, other):
+        if self.is_henchman(other) and not self.find_news(other):
+            return self.converse(other, coded.text(COMES_ALONG))
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
@@ -255,8 +261,6 @@ class Merchants(Quests):
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
                 self.tell_why_not(NO_SKILL_POINTS)
-        if self.is_henchman(other):
-            self.converse(other, coded.text(COMES_ALONG))
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]

@@ -38,9 +38,6 @@ class Keeper:
                 self.recall(account, known)
         self.world.accounts += former.values()
         self.recall_guilds(guilds, described)
-        for account in self.world.accounts:
-            if account.find(account.played):
-                print(f'{account.name} played {account.played} last', flush=True)
 
     @staticmethod
     def recall(account, known):

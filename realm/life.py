@@ -7,7 +7,7 @@ import coded
 from deeds import find_skill
 from inventory import KINDS, Item
 from motion import distance
-from place import ANIMAL, FOE, OWN_SIDE, PEACEFUL, Agent, count_health
+from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
 from use import REACH, Use
 from words import AgentType, ItemType, SkillTarget
 
@@ -152,8 +152,12 @@ class Creature:
         """At once, or when the one that it uses has ended, or it stands again."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
         lies = self.place.clock < agent.lies_until
+        waits = agent.use and (agent.use.next if agent.use.has_begun else agent.use)
         if use.skill.is_at_once and not lies:
             use.live()
+        elif waits and player and (reason := use.find_hindrance()):         # it doesn't take the place of what one can do
+            player.tell_why_not(reason)
+            use.cancel()
         elif agent.use and agent.use.has_begun:
             if agent.use.next:
                 agent.use.next.cancel()
@@ -320,8 +324,8 @@ def populate(place):
     """Brings in all that the realm's file says of the map."""
     kinds = {}
 
-    def kind(entry):
-        look = entry['model'], entry.get('level', 1)
+    def kind(entry, flags=0):
+        look = entry['model'], entry.get('level', 1), 0, flags
         kinds[look] = kinds[look] if look in kinds else place.define(*look)
         return kinds[look]
 
@@ -336,7 +340,7 @@ def populate(place):
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))
     for entry in place.map.walker:
-        agent = Agent(place, AgentType.CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        agent = Agent(place, AgentType.CHARACTER, kind(entry, 0 if place.map.kind else HENCHMAN), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
         agent.says = entry.get('says', '')
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:

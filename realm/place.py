@@ -45,6 +45,7 @@ FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1)
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
+HENCHMAN, HERO = 0x18, 0x28     # flags of definitions: who can be hired or comes along is chosen by a click, also when they have fallen
 HEAD = 4                        # its slot
 CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
 

@@ -88,6 +88,8 @@ class Use:
         if reason := self.find_hindrance():
             if self.player and not (self.target and self.has_lost_target):
                 self.player.tell_why_not(reason)
+            if self.player and self.player.agent is agent:
+                self.player.end_key_walk(skill.id)
             self.cancel()
             return False
         reach = agent.reach(self.target) if skill.type == SkillType.ATTACK else REACH

@@ -144,7 +144,8 @@ class Account(Kept):
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
-        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them,
+        self.renamed = 0                 # and has done so
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
@@ -159,6 +160,11 @@ class Account(Kept):
         self.described = {}          # what the world's file says of it
         self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
+
+    @property
+    def chosen(self):
+        """The character whom one played last, else the first; None without any."""
+        return self.find(self.played) or next(iter(self.characters), None)
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)

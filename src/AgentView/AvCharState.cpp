@@ -43,6 +43,12 @@ constexpr Material MATERIALS[] = {
     {MODEL_OF_FUR, MATERIAL_FUR},     {MODEL_OF_LEATHER, MATERIAL_LEATHER}, {MODEL_OF_IRON, MATERIAL_IRON},
     {MODEL_OF_STONE, MATERIAL_STONE}, {MODEL_OF_BONE, MATERIAL_BONE},       {MODEL_OF_METAL, MATERIAL_METAL},
     {MODEL_OF_WOOD, MATERIAL_WOOD},   {MODEL_OF_ICE, MATERIAL_ICE},         {MODEL_OF_SCALES, MATERIAL_SCALES}};
+
+// Those who watch a match see it so of whomever they follow. The dead may follow somebody, too, and lie there all the same.
+bool IsSeenAsOwn(const CharView& view)
+{
+    return view.isOwn || (view.isViewAgent && g_avServices.isObserving && g_avServices.isObserving());
+}
 }
 
 // --- What the server says of its state ---
@@ -110,7 +116,7 @@ void CharView::CompleteDeath()
 void CharView::OnDeathDone(float shadowFade)
 {
     FinishActions();
-    if (isViewAgent)
+    if (IsSeenAsOwn(*this))
         GameShow(OwnDied{});
     FadeShadow(shadowFade);
 }
@@ -138,7 +144,7 @@ void CharView::Rise()
     FadeShadow(0);
     PlayKind(ANIM_RISE);
     ScheduleIdleVariation();     // its death has ended them
-    if (isViewAgent)
+    if (IsSeenAsOwn(*this))
         GameShow(OwnRose{});
     RefreshTag();
     AvSelectRefreshAgent(agent);

@@ -1050,17 +1050,43 @@ HICON LoadIconW(HINSTANCE, const WCHAR*)
 namespace
 {
 // Asks the display, also before the first window: that one is placed by the answer.
-SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect))
+SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect), int display = 0)
 {
     const SIZE size = VirtualSize();
     SDL_Rect rect = {0, 0, size.cx, size.cy};
     if (WinVideoStart(nullptr))
     {
-        get(0, &rect);
+        get(display, &rect);
         WinVideoStop();
     }
     return rect;
 }
+
+RECT RectOf(const SDL_Rect& rect)
+{
+    return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h};
+}
+}
+
+// Monitors are the host's displays, counted from 1.
+HMONITOR MonitorFromRect(const RECT* rect, DWORD)
+{
+    int display = 0;
+    if (WinVideoStart(nullptr))
+    {
+        const SDL_Rect place = {rect->left, rect->top, rect->right - rect->left, rect->bottom - rect->top};
+        display = std::max(SDL_GetRectDisplayIndex(&place), 0);
+        WinVideoStop();
+    }
+    return reinterpret_cast<HMONITOR>(static_cast<intptr_t>(display) + 1);
+}
+
+BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info)
+{
+    const int display = static_cast<int>(reinterpret_cast<intptr_t>(monitor)) - 1;
+    info->rcMonitor = RectOf(ScreenRect(SDL_GetDisplayBounds, display));
+    info->rcWork = RectOf(ScreenRect(SDL_GetDisplayUsableBounds, display));
+    return TRUE;
 }
 
 int GetSystemMetrics(int index)
@@ -1085,7 +1111,6 @@ BOOL SystemParametersInfoW(UINT action, UINT, void* data, UINT)
 {
     if (action != SPI_GETWORKAREA)
         return FALSE;
-    const SDL_Rect area = ScreenRect(SDL_GetDisplayUsableBounds);
-    *static_cast<RECT*>(data) = {area.x, area.y, area.x + area.w, area.y + area.h};
+    *static_cast<RECT*>(data) = RectOf(ScreenRect(SDL_GetDisplayUsableBounds));
     return TRUE;
 }

@@ -748,6 +748,16 @@ BOOL FindClose(HANDLE handle)
     return HandleGet<SearchObject>(handle) && CloseHandle(handle);
 }
 
+DWORD GetLogicalDrives()
+{
+    return 1u << ('C' - 'A');
+}
+
+UINT GetDriveTypeW(const WCHAR*)
+{
+    return DRIVE_FIXED;
+}
+
 BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total, ULARGE_INTEGER* free)
 {
     const std::string host = WinPathToHost(folder ? folder : u".");

@@ -132,6 +132,10 @@ BOOL SetCurrentDirectoryW(const WCHAR* path);
 DWORD GetModuleFileNameW(HMODULE module, WCHAR* buffer, DWORD size);
 
 // Bytes, free for this user, in all and free in all. The folder must exist.
+constexpr UINT DRIVE_FIXED = 3;
+constexpr UINT DRIVE_RAMDISK = 6;
+DWORD GetLogicalDrives();     // one bit a letter, of which this system has C alone
+UINT GetDriveTypeW(const WCHAR* root);
 BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total, ULARGE_INTEGER* free);
 
 // ------------------------------------------------------------------------------------------------ the host's paths

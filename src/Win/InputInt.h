@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Win/QueueInt.h"
+#include "Win/UsKeys.h"
 #include "Win/WindowInt.h"
 
 // A physical key: the PC scan code, with 0x100 added for extended keys.
@@ -32,10 +33,7 @@ enum class WinReport
 void WinMoved(HWND window, int x, int y, WinReport report);
 void WinSized(HWND window, int width, int height, WPARAM kind, WinReport report);
 
-// The US layout, and the current one where the host has another.
-int WinUsKeyFromScan(int scanCode);
-int WinUsScanFromKey(int virtualKey);
-char16_t WinUsCharacter(int virtualKey);
+char16_t WinUsCharacter(int virtualKey);     // of the US layout, which counts where the host has none
 
 // --- The host's display
 

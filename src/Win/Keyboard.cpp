@@ -16,30 +16,6 @@ HKL Layout(uintptr_t number)
     return reinterpret_cast<HKL>(number);
 }
 
-// The US layout: virtual keys by PC scan code. Extended keys have the same codes, but for those below.
-constexpr uint8_t US_KEYS[] = {
-    0,         VK_ESCAPE,   '1',         '2',          '3',         '4',        '5',          '6',           '7',
-    '8',       '9',         '0',         VK_OEM_MINUS, VK_OEM_PLUS, VK_BACK,    VK_TAB,       'Q',           'W',
-    'E',       'R',         'T',         'Y',          'U',         'I',        'O',          'P',           VK_OEM_4,
-    VK_OEM_6,  VK_RETURN,   VK_CONTROL,  'A',          'S',         'D',        'F',          'G',           'H',
-    'J',       'K',         'L',         VK_OEM_1,     VK_OEM_7,    VK_OEM_3,   VK_SHIFT,     VK_OEM_5,      'Z',
-    'X',       'C',         'V',         'B',          'N',         'M',        VK_OEM_COMMA, VK_OEM_PERIOD, VK_OEM_2,
-    VK_SHIFT,  VK_MULTIPLY, VK_MENU,     VK_SPACE,     VK_CAPITAL,  VK_F1,      VK_F1 + 1,    VK_F1 + 2,     VK_F1 + 3,
-    VK_F1 + 4, VK_F1 + 5,   VK_F1 + 6,   VK_F1 + 7,    VK_F1 + 8,   VK_F1 + 9,  VK_NUMLOCK,   VK_SCROLL,     VK_HOME,
-    VK_UP,     VK_PRIOR,    VK_SUBTRACT, VK_LEFT,      VK_CLEAR,    VK_RIGHT,   VK_ADD,       VK_END,        VK_DOWN,
-    VK_NEXT,   VK_INSERT,   VK_DELETE,   VK_SNAPSHOT,  0,           VK_OEM_102, VK_F1 + 10,   VK_F1 + 11,    0,
-    0,         VK_LWIN,     VK_RWIN,     VK_APPS,
-};
-constexpr int SCAN_KANA = 0x70;
-constexpr int SCAN_KANJI = 0x71;
-constexpr int SCAN_HANGUL = 0x72;
-
-constexpr struct
-{
-    int scanCode;
-    int virtualKey;
-} EXTENDED_KEYS[] = {{0x135, VK_DIVIDE}, {0x137, VK_SNAPSHOT}};
-
 constexpr struct
 {
     int virtualKey;
@@ -93,31 +69,6 @@ char16_t KeyCap(char16_t character)
 }
 }     // namespace
 
-int WinUsKeyFromScan(int scanCode)
-{
-    for (const auto& extended : EXTENDED_KEYS)
-        if (extended.scanCode == scanCode)
-            return extended.virtualKey;
-    const int plain = scanCode & 0xFF;
-    if (plain == SCAN_KANA || plain == SCAN_HANGUL)
-        return VK_KANA;
-    if (plain == SCAN_KANJI)
-        return VK_KANJI;
-    return plain < static_cast<int>(std::size(US_KEYS)) ? US_KEYS[plain] : 0;
-}
-
-int WinUsScanFromKey(int virtualKey)
-{
-    // The code alone must lead back to the key, so one that isn't extended comes first.
-    const auto found = std::find(std::begin(US_KEYS) + 1, std::end(US_KEYS), virtualKey);
-    if (found != std::end(US_KEYS))
-        return static_cast<int>(found - US_KEYS);
-    for (const auto& extended : EXTENDED_KEYS)
-        if (extended.virtualKey == virtualKey)
-            return extended.scanCode;
-    return 0;
-}
-
 char16_t WinUsCharacter(int virtualKey)
 {
     if (virtualKey >= 'A' && virtualKey <= 'Z')
@@ -138,22 +89,6 @@ int16_t GetAsyncKeyState(int virtualKey)
     else if (virtualKey == VK_CONTROL || virtualKey == VK_MENU || (virtualKey >= VK_LEFT && virtualKey <= VK_DOWN))
         down = down || IsDownNow(WinUsScanFromKey(virtualKey) | 0x100, virtualKey);
     return static_cast<int16_t>(down ? 0x8000 : 0);
-}
-
-HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
-{
-    uintptr_t language = 0;
-    for (; *id; ++id)
-    {
-        const int digit = *id >= '0' && *id <= '9'                     ? *id - '0'
-                          : (*id | 0x20) >= 'a' && (*id | 0x20) <= 'f' ? (*id | 0x20) - 'a' + 10
-                                                                       : -1;
-        if (digit < 0)
-            return 0;
-        language = language << 4 | static_cast<uintptr_t>(digit);
-    }
-    language &= 0xFFFF;
-    return Layout(language << 16 | language);
 }
 
 HKL GetKeyboardLayout(DWORD)
@@ -180,13 +115,13 @@ UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout)
         return static_cast<UINT>(!us && WinHostKey(value, &key) ? key.virtualKey : WinUsKeyFromScan(value));
     case MAPVK_VK_TO_VSC:
         if (!us)
-            for (int scanCode = 1; scanCode < static_cast<int>(std::size(US_KEYS)); ++scanCode)
+            for (int scanCode = 1; scanCode < static_cast<int>(std::size(WIN_US_KEYS)); ++scanCode)
                 if (WinHostKey(scanCode, &key) && key.virtualKey == value)
                     return static_cast<UINT>(scanCode);
         return static_cast<UINT>(WinUsScanFromKey(value)) & 0xFF;
     case MAPVK_VK_TO_CHAR:
         if (!us)
-            for (int scanCode = 1; scanCode < static_cast<int>(std::size(US_KEYS)); ++scanCode)
+            for (int scanCode = 1; scanCode < static_cast<int>(std::size(WIN_US_KEYS)); ++scanCode)
                 if (WinHostKey(scanCode, &key) && key.virtualKey == value)
                     return KeyCap(key.character);
         return KeyCap(WinUsCharacter(value));

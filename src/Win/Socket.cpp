@@ -239,6 +239,9 @@ int connect(SOCKET socket, const sockaddr* address, int size)
     // A peer that is silent is given up after 15 seconds. The host's own patience is two minutes, and callers try again.
     constexpr int REPETITIONS = 3;
     ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_SYNCNT, &REPETITIONS, sizeof REPETITIONS);
+    // So is one that answers no more, as when the network has gone. The host would wait for a quarter of an hour.
+    constexpr unsigned SILENCE_MS = 30'000;
+    ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_USER_TIMEOUT, &SILENCE_MS, sizeof SILENCE_MS);
     return Answer(::connect(Descriptor(socket), address, static_cast<socklen_t>(size)));
 }
 

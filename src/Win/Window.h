@@ -325,7 +325,6 @@ constexpr UINT KEYEVENTF_KEYUP = 2;
 
 int16_t GetKeyState(int virtualKey);          // as of the last key message taken: bit 15 down, bit 0 toggled
 int16_t GetAsyncKeyState(int virtualKey);     // now, from any thread, also while the window's thread hangs
-HKL LoadKeyboardLayoutW(const WCHAR* id, UINT flags);     // eight hex digits: "00000409" is US English
 HKL GetKeyboardLayout(DWORD threadId);
 UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout);
 void keybd_event(BYTE virtualKey, BYTE scanCode, DWORD flags, uintptr_t extra);     // as if the key had been pressed
@@ -339,6 +338,19 @@ constexpr int SM_CYCURSOR = 14;
 constexpr int SM_MEDIACENTER = 87;
 constexpr int SM_SHUTTINGDOWN = 0x2000;     // the session ends, or somebody asked this process to
 int GetSystemMetrics(int index);
+
+// The screens, of which there may be several.
+using HMONITOR = struct HMONITOR__*;
+struct MONITORINFO
+{
+    DWORD cbSize;
+    RECT rcMonitor;
+    RECT rcWork;     // without bars of the desktop
+    DWORD dwFlags;
+};
+constexpr DWORD MONITOR_DEFAULTTONEAREST = 2;
+HMONITOR MonitorFromRect(const RECT* rect, DWORD otherwise);     // the one that has most of it, else the nearest one
+BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
 
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;

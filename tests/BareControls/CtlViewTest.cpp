@@ -162,7 +162,7 @@ TEST_F(CtlViewTest, IsTransparentForWhatIsSaid)
     EXPECT_EQ(FrSendMessage(view, CtlStateMsg{}).state, uint32_t{CTL_OPEN});
 }
 
-TEST_F(CtlViewTest, TellsThatTheContentHasAnotherSize)
+TEST_F(CtlViewTest, TellsThatTheContentOrItsRoomHasAnotherSize)
 {
     Array<CtlViewResized> heard;
     ControlsWindow::s_onNote = [&](const FrNotifyMsg& in)
@@ -186,6 +186,12 @@ TEST_F(CtlViewTest, TellsThatTheContentHasAnotherSize)
     FrInvalidateRect(view);
     Show();
     EXPECT_EQ(heard.Count(), 2u);
+
+    FrSetSize(view, {WIDTH, 80});
+    Show();
+    ASSERT_EQ(heard.Count(), 3u) << "less of it is seen";
+    EXPECT_EQ(heard[2].before.y.page, 150u);
+    EXPECT_EQ(heard[2].now.y.page, 80u);
 }
 
 TEST_F(CtlViewTest, AHeaderStaysAboveTheContent)

@@ -104,6 +104,29 @@ TEST_F(DeviceTest, GoesOnBehindPacketsThatItRefuses)
     EXPECT_EQ(checks.Take(), 1u);
 }
 
+// Also when the screen is gone on which it stood.
+TEST_F(DeviceTest, StandsWhereItsUserCanTakeHoldOfIt)
+{
+    Start();
+    core.banks[2][GR_SET_WIDTH] = 300;
+    const LONG right = GetSystemMetrics(SM_CXSCREEN), bottom = GetSystemMetrics(SM_CYSCREEN);
+    const auto place = [this](LONG x, LONG y)
+    {
+        core.banks[2][GR_SET_WINDOW_X] = static_cast<uint32_t>(x);
+        core.banks[2][GR_SET_WINDOW_Y] = static_cast<uint32_t>(y);
+        EXPECT_EQ(Apply(0x2400), DdiResult::OK);
+        return POINT{static_cast<LONG>(core.banks[2][GR_SET_WINDOW_X]),
+                     static_cast<LONG>(core.banks[2][GR_SET_WINDOW_Y])};
+    };
+    for (const POINT& far : {POINT{right + 50, 90}, {90, bottom + 50}, {-5000, 90}, {INT32_MAX, INT32_MAX}})
+    {
+        const POINT at = place(far.x, far.y);
+        EXPECT_TRUE(at.x >= 0 && at.x + 300 <= right && at.y >= 0 && at.y + 48 <= bottom) << at.x << ", " << at.y;
+    }
+    for (const POINT& near : {POINT{90, 90}, {-50, 90}, {right - 150, 90}})     // partly outside is near enough
+        EXPECT_EQ(place(near.x, near.y).x, near.x);
+}
+
 TEST_F(DeviceTest, ShowsFramesInTheSizeAskedFor)
 {
     Start();

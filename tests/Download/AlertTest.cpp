@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Setting.h"
 #include "Download/Alert/DnImage.h"
+#include "Download/Dn/DnArchive.h"
 #include "Platform/Os/OsUrl.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
@@ -30,8 +31,10 @@ TEST(Alert, IsPrintedWhereNobodyCanAnswer)
     AlertShow("No device", HELP_PAGE);
     EXPECT_FALSE(AlertAsk("Old driver", "Go on?", HELP_PAGE));
     DnErrorShow("No archive");
+    DnArchiveTellFailure(u"C:\\Spiele und \u00C4hnliches \u0436\\Ky.dat");
     const std::string printed = testing::internal::GetCapturedStderr();
-    for (const char* text : {"No device", "Old driver", "Go on?", "No archive"})
+    for (const char* text :
+         {"No device", "Old driver", "Go on?", "No archive", "Spiele und Ähnliches ж/Ky.dat. Please"})
         EXPECT_NE(printed.find(text), std::string::npos) << text;
 }
 

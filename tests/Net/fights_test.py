@@ -510,6 +510,29 @@ class Fights(PlaceTest):
             self.assertEqual(len(self.hero.agent.charges), left)
         self.assertEqual(self.hero.take("AdrenalineClear"), [(self.hero.agent.id,)])
 
+    def test_who_walks_by_keys_stops_for_a_skill_that_is_refused(self):
+        """The client leaves the walk to the skill. What one can use on the way stops nobody."""
+        hero = self.hero
+        for skill, energy, goes_on in (LANCE, 1.0, False), (LANCE, 0.0, False), (POSTURE, 0.0, True):
+            with self.subTest(find_skill(skill).name, energy=energy):
+                hero.ticket.character.bar = [(skill, 0)]
+                hero.agent.energy, hero.agent.energy_at = energy, self.place.clock
+                self.place.slide(hero.agent, hero.agent.spot, (0.0, -900.0))
+                hero.try_skill(hero.life, skill, 0, 0 if energy else self.foe.id)
+                self.live(0.3)
+                self.assertEqual(hero.agent.is_walking, goes_on)
+                while hero.agent.use:
+                    hero.agent.use.cancel()
+
+    def test_what_can_not_be_done_yet_keeps_what_waits(self):
+        hero, far = self.hero, self.bring((1400.0, 0.0))
+        hero.ticket.character.bar = [(LANCE, 0), (TOLL, 0)]
+        self.take_weapon(hero, TOLL)
+        hero.try_skill(hero.life, LANCE, 0, far.id)
+        hero.try_skill(hero.life, TOLL, 0, far.id)          # which needs hits
+        self.assertEqual(hero.agent.use.skill.id, LANCE)
+        self.assertEqual([text for text, in hero.take("why not")], [NO_ADRENALINE])
+
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059
         hero, told = self.hero, []

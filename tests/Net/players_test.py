@@ -1282,6 +1282,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
 
+    async def test_taken_names_are_called_so(self):
+        client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
+        client.send, account = unittest.mock.Mock(), Account("ada@example.test")
+        account.characters = [Character("Ada")]
+        client.greet()
+        client.enter(account, account.characters[0])
+        for deed, answer in ((client.create_account(1, "tester@example.test", b"", ""), ServerResult.NAME_IN_USE),
+                             (client.rename_character_paid(1, "Ada", "Test Hero"), ServerResult.CHARACTER_NAME_IN_USE),
+                             (client.rename_character_paid(1, "Ada", "The Keeper"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE)):
+            await deed
+            client.send.assert_called_with("AuthDone", 1, answer)
+        self.assertEqual(account.renamed, 1)
+
     async def test_companions_are_known_before_they_are_there(self):
         ada = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         ada.send = unittest.mock.Mock()
@@ -2138,6 +2152,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_skills_of_other_professions_wait_until_one_has_them(self):
+        hero, character, BARD, SONG = self.hero, self.hero.ticket.character, 4, 601
+        character.profession, character.secondary_profession = 1, 3
+        hero.learn_and_place(SONG)
+        self.assertEqual((SONG in character.skills, character.bar[0]), (True, (0, 0)))
+        for has_it in False, True:
+            await hero.put_skill(hero.agent.id, 0, SONG, 0)
+            self.assertEqual(character.bar[0] == (SONG, 0), has_it)
+            await hero.choose_profession(hero.agent.id, BARD)
+
     async def test_commands_that_make_no_sense_do_no_harm(self):
         """Nor what such a command has left in a character that is kept."""
         hero = self.hero
@@ -2158,7 +2182,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(self.hero.has_business_with(hob), has_business)
         self.place.map.kind = 0
         self.hero.speak_to(hob)
-        self.assertEqual(len(self.hero.take("DialogText")), 1)
+        self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
@@ -2470,7 +2494,7 @@ class Kept(unittest.TestCase):
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
-                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1,
+                name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
                 settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},

@@ -31,7 +31,7 @@ Rows that belong to a grid are numbered by it:  rows 3x40  makes 120 of them, an
 in each of the three.
 
 Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (its name in en.txt, or its number), file (an id in the
-archive), filename (the same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, constant,
+archive), filename (the same as an archive name), string ("..." in UTF-16), utf8 ("..." in UTF-8), index, constant,
 the names of tables, and LOW..HIGH/TABLE for such numbers or, by its name, a row there.
 """
 import math
@@ -108,7 +108,7 @@ def wide_literal(units):
     return " ".join(f'u"{chr(u)}"' if 32 <= u < 127 and u not in (34, 92) else f'u"\\x{u:04x}"' for u in units) or 'u""'
 
 
-def ansi_literal(data):
+def narrow_literal(data):
     return '"' + "".join(chr(b) if 32 <= b < 127 and b not in (34, 63, 92) else f"\\{b:03o}" for b in data) + '"'
 
 
@@ -132,13 +132,13 @@ class Column:
         kind = self.kind
         if kind == "index":
             return id_literal(self.table, row)
-        if text == "none" and (kind == "string" or kind.startswith("ansi/")):
+        if text == "none" and kind in ("string", "utf8"):
             return "nullptr"
         if kind == "string":
             data = unquote(text).encode("utf-16-le")
             return wide_literal(int.from_bytes(data[i : i + 2], "little") for i in range(0, len(data), 2))
-        if kind.startswith("ansi/"):
-            return ansi_literal(unquote(text).encode(kind[5:]))
+        if kind == "utf8":
+            return narrow_literal(unquote(text).encode())
         if kind == "float":
             try:
                 return repr(float(text)) + "f"
@@ -191,7 +191,7 @@ class Column:
             return row
         if text is None or text == "none":
             return None
-        if self.kind == "string" or self.kind.startswith("ansi/"):
+        if self.kind in ("string", "utf8"):
             return unquote(text)
         if self.kind == "constant":
             return text

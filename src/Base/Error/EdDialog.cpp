@@ -22,12 +22,14 @@
 namespace
 {
 constexpr size_t TEXTS = static_cast<size_t>(EdText::COUNT);
+constexpr size_t TEXT_SIZE = 512;
 constexpr char PROGRAM[] = "Ky.exe";
+constexpr char16_t TITLE[] = u"Ky.exe";
 
 // What the failing process hands over, followed by the report.
 struct Handed
 {
-    char texts[TEXTS][512];
+    char texts[TEXTS][TEXT_SIZE];
     char replyAddress[128];
     char kind[32];
     char file[128];
@@ -193,9 +195,7 @@ public:
 private:
     void Open(int height)
     {
-        char16_t title[std::size(PROGRAM)];
-        OsStrToWide(title, PROGRAM, std::size(title));
-        OsWindowCreate(this, title, WIDTH, height, true);
+        OsWindowCreate(this, TITLE, WIDTH, height, true);
         m_font = OsWindowAddFont(this, -11, false, false);
         if (m_sending)
             OsWindowStartTimer(this, TICK_MS);
@@ -289,7 +289,9 @@ private:
 
     void Tell(EdText index) const
     {
-        MessageBoxA(0, m_handed.texts[static_cast<size_t>(index)], PROGRAM, MB_OK | MB_TASKMODAL);
+        char16_t text[TEXT_SIZE];
+        OsStrFromShown(text, m_handed.texts[static_cast<size_t>(index)], TEXT_SIZE);
+        MessageBoxW(0, text, TITLE, MB_OK | MB_TASKMODAL);
     }
 
     // ------------------------------------------------------------------------------------------ drawing
@@ -392,7 +394,7 @@ private:
 void EdSetText(EdText index, const char* text)
 {
     if (index < EdText::COUNT)
-        StrCopyA(s_handed.texts[static_cast<size_t>(index)], text, std::size(s_handed.texts[0]));
+        StrCopyA(s_handed.texts[static_cast<size_t>(index)], text, TEXT_SIZE);
 }
 
 void EdSetReplyAddress(const char16_t* address)

@@ -1,7 +1,7 @@
 // Small windows that say what went wrong while the game can't say it itself. They wait for the player, except where
 // nobody can answer: there they print their text.
 //
-// Texts are embedded ones or in the same code page.
+// Texts are embedded ones, or written in the same way (OsStrToShown).
 #pragma once
 
 #include "Base/rtl/Types.h"

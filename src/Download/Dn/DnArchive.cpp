@@ -226,7 +226,6 @@ private:
 
 bool DnArchiveOpen(bool really, bool isForInstall)
 {
-    constexpr uint32_t NO_ARCHIVE_TEXT = 10;
     ++s_state.opens;
     if (s_state.archive || !really)
         return true;
@@ -242,13 +241,18 @@ bool DnArchiveOpen(bool really, bool isForInstall)
     }
     if (!s_state.archive)
     {
-        PathForUser(path, path, PATH_SIZE);
-        DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
+        DnArchiveTellFailure(path);
         return false;
     }
     OsFileGrantEveryone(path);
     FileSetDefaultArchive(s_state.archive);
     return true;
+}
+
+void DnArchiveTellFailure(const char16_t* path)
+{
+    constexpr uint32_t NO_ARCHIVE_TEXT = 10;
+    DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, DnShownPath(path).c_str()).c_str());
 }
 
 void DnArchiveClose()

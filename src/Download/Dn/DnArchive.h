@@ -10,7 +10,8 @@
 // with a name of its own: what a killed process leaves would make the next one believe that the game is installed here.
 bool DnArchiveOpen(bool really, bool isForInstall = false);
 void DnArchiveClose();
-HArchive DnArchiveGet();     // null while it isn't open
+HArchive DnArchiveGet();                             // null while it isn't open
+void DnArchiveTellFailure(const char16_t* path);     // it can't be opened, or lacks what every start needs
 
 // Off: its tables are written when this is called again only.
 void DnArchiveSetWriteThrough(bool on);

@@ -15,7 +15,6 @@
 #include "Platform/Install/InInstall.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsPath.h"
-#include "Platform/Os/OsStr.h"
 #include "Text/Const/ConstManifest.h"
 #include "Win/Window.h"
 
@@ -56,13 +55,6 @@ enum EmbeddedText : uint32_t
 DlgControl OkButton(uint32_t id)
 {
     return DlgButton(id, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT));
-}
-
-void DescribePath(char (&out)[PATH_SIZE], const char16_t* path)
-{
-    char16_t shown[PATH_SIZE];
-    PathForUser(shown, path, PATH_SIZE);
-    OsStrToShown(out, shown, PATH_SIZE);
 }
 
 // A window of the start. It goes through its pages by itself, as it hears of the servers.
@@ -197,11 +189,10 @@ private:
 
     void AskFolder()
     {
-        char folder[PATH_SIZE];
-        DescribePath(folder, m_folder);
         m_state = State::ASKING;
         constexpr OsRect CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
-        ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)), DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
+        ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)),
+                  DnStatusText(0, DN_STATUS, DnShownPath(m_folder).c_str()), OkButton(ACCEPT),
                   DlgButton(CHANGE, CHANGE_BUTTON, DLG_FACE, ConstTxtEmbGet(CHANGE_TEXT))});
     }
 
@@ -262,9 +253,11 @@ private:
         const FcState servers = FcGetProgress(counts);
         const DnProgress progress = DnTrackProgress(servers, counts);
         const TimeMs now = ExeTimeGetMs();
-        if (progress.percent == m_percent || (now - m_changed < REFRESH_MS && progress.percent != 100))
+        const bool isShown = progress.percent == m_percent && progress.state == m_shown;
+        if (isShown || (now - m_changed < REFRESH_MS && progress.percent != 100))
             return;
         m_percent = progress.percent;
+        m_shown = progress.state;
         m_changed = now;
         DlgSetControlValue(*this, BAR, progress.percent);
         DlgSetControlText(*this, STATUS, Describe(progress).c_str());
@@ -274,6 +267,7 @@ private:
     }
 
     uint32_t m_percent = 0;
+    DnState m_shown = DnState::CONNECTING;
     TimeMs m_changed = 0;
 };
 
@@ -291,12 +285,11 @@ public:
             return DlgChoice(id, line(288 + number * 22), DN_TEXT_COLOR, DN_CHOSEN_COLOR, DLG_TEXT_MIDDLE,
                              ConstTxtEmbGet(text));
         };
-        char path[PATH_SIZE];
-        DescribePath(path, installedPath);
         const EmbeddedText heading = patches && !isUninstall ? PATCH_HEADING_TEXT : QUESTION_TEXT;
-        ShowPage({DnStatusText(0, line(176), ConstTxtEmbGet(LOCATION_TEXT)),
-                  DlgText(0, line(196), DN_TEXT_COLOR, DLG_TEXT_MIDDLE | DLG_TEXT_BOLD, path),
-                  DnStatusText(0, line(240), ConstTxtEmbGet(heading))});
+        ShowPage(
+            {DnStatusText(0, line(176), ConstTxtEmbGet(LOCATION_TEXT)),
+             DlgText(0, line(196), DN_TEXT_COLOR, DLG_TEXT_MIDDLE | DLG_TEXT_BOLD, DnShownPath(installedPath).c_str()),
+             DnStatusText(0, line(240), ConstTxtEmbGet(heading))});
         if (!isUninstall)
             DlgAddControls(*this, {choice(RUN, 0, patches ? PATCH_TEXT : RUN_TEXT)});
         DlgAddControls(*this, {choice(UNINSTALL, 1, UNINSTALL_TEXT), choice(REINSTALL, 2, REINSTALL_TEXT)});

@@ -1,6 +1,8 @@
 #include "Download/Dn/DnWindow.h"
 
 #include "Base/rtl/Path.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Os/OsStr.h"
 #include "Win/Window.h"
 
 DnWindow::DnWindow() : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, true)
@@ -25,6 +27,14 @@ bool DnWindow::Pump()
         OsWindowPumpMessage(false);
     OsWindowPumpMessage(false);     // paints, now that nothing else waits
     return OsWindowIsOpen(this);
+}
+
+std::string DnShownPath(const char16_t* path)
+{
+    char16_t wide[PATH_SIZE];
+    char shown[3 * PATH_SIZE];     // bytes
+    PathForUser(wide, path, PATH_SIZE);
+    return {shown, OsStrToShown(shown, wide, sizeof shown)};
 }
 
 DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text)

@@ -33,6 +33,8 @@ public:
 DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text);
 DlgControl DnPageText(const char* text);
 
+std::string DnShownPath(const char16_t* path);     // as the player's system writes it
+
 // An embedded text with its parameters in place.
 template <typename... Args>
 std::string DnFormat(uint32_t embeddedText, Args... args)

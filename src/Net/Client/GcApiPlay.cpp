@@ -28,7 +28,10 @@ void Rename(void (*send)(GcCall<Reply>& call), const char16_t* oldName, const ch
             [](Call& call)
         {
             if (GcCharacterSummary* character = GcAccountFindCharacter(call.reply.oldName))
+            {
                 GcCopyText(character->name, call.reply.newName);
+                character->status = GC_SUCCESS;     // which may have asked for another name
+            }
             char16_t(&current)[GC_CHARACTER_NAME_SIZE] = GcGetAccount().characterName;
             if (!StrCompareW(current, call.reply.oldName))
                 GcCopyText(current, call.reply.newName);

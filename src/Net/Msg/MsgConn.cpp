@@ -33,7 +33,8 @@ enum class ControlKind : uint8_t
     SERVER_CODE = 2,
 };
 
-// Holds flushes back when there were too many of late.
+// Holds flushes back when there were too many of late. Once half of them have gone out, the others are spread over the time
+// that is left: whatever the player does then waits for a moment only, and not for the end of the interval.
 class RateLimiter
 {
 public:
@@ -54,7 +55,11 @@ public:
         if (!m_interval)
             return false;
         Forget(now);
-        return m_flushes.Count() >= m_max;
+        const auto count = static_cast<uint32_t>(m_flushes.Count());
+        if (count >= m_max || count < m_max / 2 || !count)
+            return count >= m_max;
+        const int32_t left = m_interval - TimeDiff(now, m_flushes[0]);
+        return TimeDiff(now, m_flushes[count - 1]) < left / static_cast<int32_t>(m_max - count);
     }
 
 private:

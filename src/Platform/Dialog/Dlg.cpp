@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/Window.h"
 
@@ -162,9 +163,9 @@ bool DlgPrintUnattended(const char* text)
 {
     if (!WinIsUnattended())
         return false;
-    char title[64];
-    OsStrToAnsi(title, AppGetProductName(), sizeof title);
-    MessageBoxA(0, text, title, MB_OK);     // which prints it then
+    std::u16string wide(StrLenA(text) + 1, u'\0');
+    OsStrFromShown(wide.data(), text, wide.size());
+    MessageBoxW(0, wide.c_str(), AppGetProductName(), MB_OK);     // which prints it then
     return true;
 }
 

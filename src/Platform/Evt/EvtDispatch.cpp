@@ -82,8 +82,8 @@ bool TypesCharacter(const EvtKey& event)
                                   KEY_LEFT_BRACKET, KEY_PERIOD,      KEY_RIGHT_BRACKET, KEY_SEMICOLON,   KEY_SLASH,
                                   KEY_GRAVE,        KEY_SPACE,       KEY_PAD_ADD,       KEY_PAD_DECIMAL, KEY_PAD_DIVIDE,
                                   KEY_PAD_MULTIPLY, KEY_PAD_SUBTRACT};
-    const uint32_t key = event.key;
-    return !(event.modifiers & COMMANDS) &&
+    const uint32_t key = event.key, commands = event.modifiers & COMMANDS;
+    return (commands == 0 || commands == COMMANDS) &&     // both write letters on many keyboards
            (key - KEY_0 < DIGITS || key - KEY_A < LETTERS || key - KEY_PAD_0 < DIGITS ||
             std::ranges::find(SIGNS, key) != std::end(SIGNS));
 }

@@ -28,7 +28,6 @@ struct Place
 struct Posted
 {
     Keys keys;
-    uint32_t modifiers = 0;
     uint32_t buttons = 0;
     uint32_t lookButtons = 0;     // those that keep the mouse-look on
     Place place;
@@ -64,12 +63,20 @@ void PostPayload(EvtType type, const Payload& payload)
 
 // ---------------------------------------------------------------------------------------- keys
 
+// One bit a key. Many keyboards write letters with the right Alt, which some systems report as Ctrl and that key: with Ctrl
+// alone the letters would be commands.
+uint32_t HeldModifiers()
+{
+    uint32_t held = 0;
+    for (uint32_t key = 0; key < MODIFIER_KEYS; ++key)
+        held |= static_cast<uint32_t>(s_posted.keys[key]) << key;
+    return s_posted.keys[KEY_CTRL] && s_posted.keys[KEY_RIGHT_ALT] ? held | 1u << KEY_ALT : held;
+}
+
 void KeyDown(uint32_t key, uint32_t repeat)
 {
     s_posted.keys[key] = true;
-    if (key < MODIFIER_KEYS)
-        s_posted.modifiers |= 1u << key;
-    PostPayload(EvtType::KEY_DOWN, EvtKey{key, repeat, s_posted.modifiers});
+    PostPayload(EvtType::KEY_DOWN, EvtKey{key, repeat, HeldModifiers()});
 }
 
 void KeyUp(uint32_t key, uint32_t repeat)
@@ -81,9 +88,7 @@ void KeyUp(uint32_t key, uint32_t repeat)
         KeyDown(key, 0);
     }
     s_posted.keys[key] = false;
-    if (key < MODIFIER_KEYS)
-        s_posted.modifiers &= ~(1u << key);
-    PostPayload(EvtType::KEY_UP, EvtKey{key, repeat, s_posted.modifiers});
+    PostPayload(EvtType::KEY_UP, EvtKey{key, repeat, HeldModifiers()});
 }
 
 // What is released in other windows is never heard of.
@@ -93,7 +98,6 @@ void ReleaseAllKeys()
         if (s_posted.keys[key])
             PostPayload(EvtType::KEY_UP, EvtKey{key, 0, 0});
     s_posted.keys.reset();
-    s_posted.modifiers = 0;
 }
 
 // ---------------------------------------------------------------------------------------- mouse
@@ -109,7 +113,7 @@ Place PlaceOf(const OsInputRecord& record)
 
 void PostMouse(EvtType type, uint32_t button, uint32_t second, const Place& place)
 {
-    PostPayload(type, EvtMouse{button, second, place.x, place.y, s_posted.buttons, s_posted.modifiers});
+    PostPayload(type, EvtMouse{button, second, place.x, place.y, s_posted.buttons, HeldModifiers()});
 }
 
 void EndMouseLook()
@@ -229,7 +233,7 @@ void Convert(const OsInputRecord& record)
 {
     const EvtPair pair = {static_cast<uint32_t>(record.x), static_cast<uint32_t>(record.y)};
     const auto character = [&](EvtType type) {
-        PostPayload(type, EvtChar{static_cast<char16_t>(record.first), 0, record.second, s_posted.modifiers});
+        PostPayload(type, EvtChar{static_cast<char16_t>(record.first), 0, record.second, HeldModifiers()});
     };
     switch (record.kind)
     {

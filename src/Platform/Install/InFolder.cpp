@@ -38,10 +38,10 @@ uint32_t TryToWrite(const char16_t* folder)
 
 std::u16string DescribeError(uint32_t error)
 {
-    char16_t reason[256], text[512];
+    char16_t what[256], reason[256], text[512];
+    InStringGetW(error == ERROR_PATH_NOT_FOUND ? INVALID_NAME : CANT_CREATE, std::size(what), what);
     OsAnsiFormatSystemMessage(error, std::size(reason), reason);
-    StrPrintfW(text, std::size(text), u"%S %s (%u)",
-               InStringGet(error == ERROR_PATH_NOT_FOUND ? INVALID_NAME : CANT_CREATE), reason, error);
+    StrPrintfW(text, std::size(text), u"%s %s (%u)", what, reason, error);
     return text;
 }
 

@@ -198,6 +198,13 @@ std::vector<std::u16string> FindFolders(const std::u16string& path, bool isOneEn
     return names;
 }
 
+// Drives that hold what is installed on them, and not one today and another tomorrow.
+bool StaysThere(const std::u16string& root)
+{
+    const UINT type = GetDriveTypeW(root.c_str());
+    return type == DRIVE_FIXED || type == DRIVE_RAMDISK;
+}
+
 class Tree
 {
 public:
@@ -206,7 +213,10 @@ public:
         char16_t home[PATH_SIZE];
         if (SUCCEEDED(SHGetFolderPathW(0, CSIDL_PROFILE, nullptr, 0, home)))
             Insert(0, 0, home, PathGetFileName(home));
-        Insert(m_rows.size(), 0, u"C:\\", Shown(u"C:\\"));
+        const DWORD letters = GetLogicalDrives();
+        for (char16_t letter = 'A'; letter <= 'Z'; ++letter)
+            if (const std::u16string root = {letter, u':', u'\\'}; letters >> (letter - 'A') & 1 && StaysThere(root))
+                Insert(m_rows.size(), 0, root, Shown(root));
     }
 
     // The path of the row that is marked; empty while none is.
@@ -443,7 +453,7 @@ private:
         switch (input.kind)
         {
         case OsInputKind::CHARACTER:
-            if (Focused() == FIELD && !OsInputIsKeyDown(KEY_CTRL))
+            if (Focused() == FIELD)
                 m_field.Type(std::u16string(1, static_cast<char16_t>(input.first)));
             return true;
         case OsInputKind::KEY_DOWN:

@@ -86,9 +86,8 @@ bool RemoveArchive(const char16_t* program)
 void TellRunning()
 {
     constexpr uint32_t RUNNING = 61;     // of the embedded texts
-    char16_t text[PATH_SIZE] = u"";
-    if (g_mainServices.embeddedText)
-        OsStrToWide(text, g_mainServices.embeddedText(RUNNING), PATH_SIZE);
+    char16_t text[PATH_SIZE];
+    OsStrFromShown(text, MainGetEmbeddedText(RUNNING), PATH_SIZE);
     MessageBoxW(0, text, s_state.displayName, MB_OK | MB_ICONWARNING);
 }
 }     // namespace
@@ -98,7 +97,7 @@ void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUI
     if (!ED_CHECK(!s_state.productKey[0]))
         return;
     std::ranges::copy(texts, s_state.texts.begin());
-    OsStrToWide(s_state.displayName, s_state.texts[DISPLAY_NAME], PATH_SIZE);
+    OsStrFromShown(s_state.displayName, s_state.texts[DISPLAY_NAME], PATH_SIZE);
     s_state.gameId = gameId;
     PathJoin(s_state.productKey, u"Software\\Dramhold", AppGetProductName(), PATH_SIZE);
 }
@@ -110,7 +109,7 @@ const char* InStringGet(uint32_t index)
 
 char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text)
 {
-    OsStrToWide(text, InStringGet(index), size);
+    OsStrFromShown(text, InStringGet(index), size);
     return text;
 }
 

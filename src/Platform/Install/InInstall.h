@@ -44,7 +44,7 @@ void InSetChapter(uint32_t chapter);     // notes that this chapter is installed
 // the process. When a step fails, all is as before.
 bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwitch);
 
-// Takes the installed program off the machine, and tells the player what came of it. While somebody plays, all of it stays.
+// Takes the installed program off the machine, and tells the player what came of it. While somebody plays, all stays.
 void InUninstall();
 void InDeleteProductKey();     // and with it what is stored for this product
 

@@ -170,9 +170,8 @@ public:
 std::u16string GetUninstallLabel()
 {
     constexpr uint32_t UNINSTALL_LINE = 5;     // of the embedded texts
-    char16_t label[64] = u"";
-    if (g_mainServices.embeddedText)
-        OsStrToWide(label, g_mainServices.embeddedText(UNINSTALL_LINE), std::size(label));
+    char16_t label[64];
+    OsStrFromShown(label, MainGetEmbeddedText(UNINSTALL_LINE), std::size(label));
     const std::u16string_view text = label;
     const size_t start = text.find_first_not_of(u"> ");
     return start == text.npos ? u"Uninstall" : std::u16string(text.substr(start));

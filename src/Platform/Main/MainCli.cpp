@@ -76,27 +76,22 @@ Result CallOr(Result without, Result (*proc)(Parameters...), Args... args)
     return proc ? proc(args...) : without;
 }
 
-const char* EmbeddedText(uint32_t number)
-{
-    return CallOr<const char*>("", g_mainServices.embeddedText, number);
-}
-
 // ------------------------------------------------------------------------------------------------ before the events
 
 void MainSetCrashTexts()
 {
     for (uint32_t i = 0; i < CRASH_TEXTS && g_mainServices.embeddedText; ++i)
-        EdSetText(static_cast<EdText>(i), EmbeddedText(FIRST_CRASH_TEXT + i));
+        EdSetText(static_cast<EdText>(i), MainGetEmbeddedText(FIRST_CRASH_TEXT + i));
 }
 
 // The first text names the folder of the user's files, so there is always one.
 void MainInitInstaller()
 {
     static constinit char productName[64] = "";
-    OsStrToAnsi(productName, AppGetProductName(), sizeof productName);
+    OsStrToShown(productName, AppGetProductName(), sizeof productName);
     std::array<const char*, IN_STRING_COUNT> texts;
     for (uint32_t i = 0; i < IN_STRING_COUNT; ++i)
-        texts[i] = EmbeddedText(FIRST_INSTALLER_TEXT + i);
+        texts[i] = MainGetEmbeddedText(FIRST_INSTALLER_TEXT + i);
     if (!texts[0][0])
         texts[0] = productName;
     InInitialize(texts, GAME_ID);
@@ -404,6 +399,11 @@ void MainExit()
         LogQueueClose(std::exchange(s_state.log, nullptr));
     ReturnToMediaCenter();
 }
+}
+
+const char* MainGetEmbeddedText(uint32_t number)
+{
+    return CallOr<const char*>("", g_mainServices.embeddedText, number);
 }
 
 int ExeMain()

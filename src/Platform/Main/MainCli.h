@@ -49,6 +49,9 @@ enum class MainSoundDevice : uint32_t
     NONE = 4
 };
 
+// Empty when the program has none. See ConstTxtEmb.h.
+const char* MainGetEmbeddedText(uint32_t number);
+
 struct MainDownloadOptions
 {
     bool isOtherCopy;     // not the installed one

@@ -5,6 +5,7 @@
 #include "Base/rtl/Lasting.h"
 #include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsFpu.h"
+#include "Win/UsKeys.h"
 
 #include <algorithm>
 #include <array>
@@ -103,19 +104,13 @@ constexpr auto BY_VIRTUAL_KEY = SortedBy(&KeyPair::virtualKey);
 constexpr auto BY_KEY_CODE = SortedBy(&KeyPair::keyCode);
 static_assert(BY_VIRTUAL_KEY.size() == 111);
 
-HKL UsLayout()
-{
-    static const HKL layout = LoadKeyboardLayoutW(u"00000409", 0);
-    return layout;
-}
-
 // By its place on the keyboard, so that the layout makes no difference.
 uint32_t KeyCodeOf(WPARAM virtualKey, LPARAM keyData)
 {
     if (virtualKey == VK_SNAPSHOT)
         return KEY_PRINT_SCREEN;
     const uint32_t data = static_cast<uint32_t>(keyData);
-    const uint32_t usKey = MapVirtualKeyExW(data >> 16 & 0xFF, MAPVK_VSC_TO_VK, UsLayout());
+    const auto usKey = static_cast<uint32_t>(WinUsKeyFromScan(data >> 16 & 0xFF));
     const uint32_t wanted = data & KEY_EXTENDED ? usKey | EXTENDED : usKey;
     const auto found = std::ranges::lower_bound(BY_VIRTUAL_KEY, wanted, {}, &KeyPair::virtualKey);
     return found != BY_VIRTUAL_KEY.end() && found->virtualKey == wanted ? found->keyCode : uint32_t{KEY_UNKNOWN};
@@ -168,6 +163,12 @@ struct OsInputQueue
                                    });
     }
 
+    bool HoldsMove() const
+    {
+        return std::ranges::any_of(std::span(entries).subspan(read),
+                                   [](const OsInputEntry& entry) { return entry.message == WM_MOUSEMOVE; });
+    }
+
     void Reset()
     {
         entries.Clear();
@@ -210,8 +211,8 @@ struct Mouse
     bool tracksLeave = false;     // a leave notification was asked for
     bool locked = false;
     int32_t wheelRest = 0;     // that is no whole notch yet
-    POINT centre = {};         // where the cursor is kept while it is locked
-    POINT saved = {};          // where it was before
+    POINT from = {};           // while it is locked: where the next movement begins, mostly the centre
+    POINT saved = {};          // where the cursor was before
 };
 constinit Mouse s_mouse;
 
@@ -265,8 +266,11 @@ bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
         // A minimised window is far off the screen, and what was moved before would be by as much.
         if (IsIconic(entry.window) || !ClientToScreen(entry.window, &place))
             return false;
-        place = {place.x - s_mouse.centre.x, place.y - s_mouse.centre.y};
-        OsInputCentreCursor(&s_mouse.centre);
+        // A fast mouse moves several times before anybody looks, and goes on from where it was.
+        const POINT from = std::exchange(s_mouse.from, place);
+        place = {place.x - from.x, place.y - from.y};
+        if (!s_queue->HoldsMove())
+            OsInputCentreCursor(&s_mouse.from);
     }
     *record = {OsInputKind::MOUSE_MOVE, place.x, place.y, 0, 0, nullptr};
     return true;
@@ -494,7 +498,7 @@ char16_t OsInputKeyCodeToChar(uint32_t keyCode)
     if (!usKey)
         return 0;
     const HKL layout = GetKeyboardLayout(0);
-    const UINT scanCode = MapVirtualKeyExW(usKey, MAPVK_VK_TO_VSC, UsLayout());
+    const UINT scanCode = WinUsScanFromKey(static_cast<int>(usKey)) & 0xFF;
     const UINT virtualKey = MapVirtualKeyExW(scanCode, MAPVK_VSC_TO_VK, layout);
     return static_cast<char16_t>(MapVirtualKeyExW(virtualKey, MAPVK_VK_TO_CHAR, layout));
 }
@@ -503,7 +507,7 @@ bool OsInputLockCursor()
 {
     if (s_mouse.locked)
         return true;
-    if (!GetCursorPos(&s_mouse.saved) || !OsInputCentreCursor(&s_mouse.centre))
+    if (!GetCursorPos(&s_mouse.saved) || !OsInputCentreCursor(&s_mouse.from))
         return false;
     ShowCursor(FALSE);
     s_mouse.locked = true;
@@ -525,7 +529,8 @@ bool OsInputCentreCursor(POINT* centre)
     if (!GetClipCursor(&clip))
         return false;
     *centre = {(clip.left + clip.right) / 2, (clip.top + clip.bottom) / 2};
-    return SetCursorPos(centre->x, centre->y);
+    // The middle of several screens may lie on none of them: the cursor goes to the nearest place.
+    return SetCursorPos(centre->x, centre->y) && GetCursorPos(centre);
 }
 
 void OsInputPressPageDown()

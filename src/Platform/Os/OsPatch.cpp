@@ -80,7 +80,9 @@ bool Replace(const char16_t* path, const char16_t* by, uint32_t milliseconds)
         if (MoveFileExW(by, path, MOVEFILE_REPLACE_EXISTING))
             return true;
         const DWORD error = GetLastError();
-        if (error != ERROR_SHARING_VIOLATION || milliseconds == 0)
+        // The second is said of a program that still runs, or that something looks into.
+        const bool isInUse = error == ERROR_SHARING_VIOLATION || error == ERROR_ACCESS_DENIED;
+        if (!isInUse || milliseconds == 0)
         {
             LogPrint(LOG_FAILURE, "OsPatch: '%S' can't be replaced [%u]", path, error);
             return false;

@@ -30,23 +30,18 @@ static_assert(std::size(TXT_EMB) == EMBEDDED_TEXTS);
     return true;
 }();
 
-struct Language
-{
-    const char* EmbeddedText::*text;
-    uint32_t codePage;     // as OsGetCodePageLanguage numbers them
-};
-constexpr Language LANGUAGES[] = {
-    {&EmbeddedText::english, 0},
-    {&EmbeddedText::korean, 2},
-    {&EmbeddedText::french, 1},
-    {&EmbeddedText::german, 1},
-    {&EmbeddedText::italian, 1},
-    {&EmbeddedText::spanish, 1},
-    {&EmbeddedText::chineseTraditional, 3},
-    {&EmbeddedText::chineseSimplified, 4},
-    {&EmbeddedText::japanese, 5},
-    {&EmbeddedText::polish, 6},
-    {&EmbeddedText::russian, 7},
+constexpr const char* EmbeddedText::*LANGUAGES[] = {
+    &EmbeddedText::english,
+    &EmbeddedText::korean,
+    &EmbeddedText::french,
+    &EmbeddedText::german,
+    &EmbeddedText::italian,
+    &EmbeddedText::spanish,
+    &EmbeddedText::chineseTraditional,
+    &EmbeddedText::chineseSimplified,
+    &EmbeddedText::japanese,
+    &EmbeddedText::polish,
+    &EmbeddedText::russian,
 };
 static_assert(std::size(LANGUAGES) == static_cast<size_t>(OsLanguage::COUNT));
 }
@@ -55,8 +50,6 @@ const char* ConstTxtEmbGet(uint32_t text)
 {
     const EmbeddedText& row = ConstRow(TXT_EMB, text);
     const uint32_t language = OsGetUserLanguage();
-    if (language >= std::size(LANGUAGES) || LANGUAGES[language].codePage != OsGetCodePageLanguage())
-        return row.english;
-    const char* translated = row.*LANGUAGES[language].text;
+    const char* translated = language < std::size(LANGUAGES) ? row.*LANGUAGES[language] : nullptr;
     return translated ? translated : row.english;
 }

@@ -6,5 +6,5 @@
 
 constexpr uint32_t EMBEDDED_TEXTS = 62;
 
-// In the user's language and its ANSI code page, or in English where the system's code page can't show the language.
+// In the user's language, as plain windows show it (OsStrToShown); in English what isn't translated.
 const char* ConstTxtEmbGet(uint32_t text);

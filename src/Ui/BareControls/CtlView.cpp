@@ -236,8 +236,9 @@ void View::LayOut(const FrLayoutMsg& in)
 
     const bool scrolls = m_showsBars && (HasBar(X) || HasBar(Y));
     FrSetMouseMask(Frame(), scrolls ? uint32_t{FR_MOUSE_WHEEL} : 0, FR_MOUSE_WHEEL);
-    if (m_content != before.content)
-        FrNotifyParent(Frame(), CtlViewResized{before, {m_content, GetInfo(X), GetInfo(Y)}});
+    const CtlViewPlace now = {m_content, GetInfo(X), GetInfo(Y)};
+    if (now.content != before.content || now.x.page != before.x.page || now.y.page != before.y.page)
+        FrNotifyParent(Frame(), CtlViewResized{before, now});
 }
 
 // --- Scrolling ---

@@ -48,7 +48,7 @@ FR_MESSAGE(0x7FFFFFFD, CtlViewBarMsg, const FrClass* skin;);     // asked of the
 FR_MESSAGE_LIKE(0x7FFFFFFE, CtlViewGetXMsg, CtlScrollInfo);
 FR_MESSAGE(0x7FFFFFFF, CtlViewGetHeaderMsg, FrameId frame;);
 
-// The content has another size.
+// The content has another size, or the room in which it is seen.
 struct CtlViewPlace
 {
     FrArea content;

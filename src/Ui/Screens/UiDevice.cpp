@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Path.h"
 #include "Download/Alert/Alert.h"
+#include "Graphics/Core/DdiCaps.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Pref/PrApi.h"
@@ -9,6 +10,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 #include <vector>
 
@@ -82,6 +84,25 @@ struct Size
 Size s_keptSize;
 bool s_isFullScreenTried = false;
 
+// Where the window stands. Other screens may lie left of the main one or above it, and preferences have no sign.
+struct PlaceRow
+{
+    GrSetting setting;
+    PrNumber distance;
+    PrFlag isNegative;
+};
+constexpr PlaceRow PLACE[] = {{GR_SET_WINDOW_X, PR_NUMBER_WINDOW_X, PR_FLAG_WINDOW_IS_LEFT},
+                              {GR_SET_WINDOW_Y, PR_NUMBER_WINDOW_Y, PR_FLAG_WINDOW_IS_ABOVE}};
+
+// With a smoothing that the adapter lacks there would be no window. It may be another adapter than the last time.
+uint32_t ChooseSamples(GrApi api)
+{
+    const auto level = static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE));
+    GrAdapterInfo adapter;
+    GrDeviceQueryApi(api, 0, {}, &adapter);
+    return level > 0 && adapter.caps & DDI_CAP_SAMPLES_2 << (level - 1) ? level : 0;
+}
+
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode = UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(),
@@ -92,14 +113,18 @@ void ApplyPreferences(HGrDevice device, GrApi api)
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
 
     SetSize(device, GrBank::WINDOWED, PrGetNumber(PR_NUMBER_WINDOW_WIDTH), PrGetNumber(PR_NUMBER_WINDOW_HEIGHT));
-    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_X, PrGetNumber(PR_NUMBER_WINDOW_X));
-    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_Y, PrGetNumber(PR_NUMBER_WINDOW_Y));
+    for (const PlaceRow& row : PLACE)
+    {
+        const uint32_t distance = PrGetNumber(row.distance);
+        GrDeviceSetSetting(device, GrBank::WINDOWED, row.setting, PrGetFlag(row.isNegative) ? 0 - distance : distance);
+    }
 
     UiDeviceSetVerticalSync(device, PrGetFlag(PR_FLAG_VERTICAL_SYNC), mode.refreshRate);
+    const uint32_t samples = ChooseSamples(api);
     for (const GrBank bank : BANKS)
     {
         GrDeviceSetSetting(device, bank, GR_SET_GAMMA, PrGetNumber(PR_NUMBER_FULLSCREEN_GAMMA));
-        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE)));
+        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, samples);
         GrDeviceSetSetting(device, bank, GR_SET_SHADER_QUALITY,
                            static_cast<uint32_t>(PrGetEnum(PR_ENUM_SHADER_QUALITY)));
         GrDeviceSetSetting(device, bank, GR_SET_MATERIAL_MODE, PrGetNumber(PR_NUMBER_TEXTURE_FILTER));
@@ -172,6 +197,16 @@ void UiDeviceKeepMode()
         PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
     PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
     PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
+}
+
+void UiDeviceKeepPlace()
+{
+    for (const PlaceRow& row : PLACE)
+    {
+        const auto place = static_cast<int32_t>(GrDeviceGetSetting(nullptr, row.setting));
+        PrSetNumber(row.distance, static_cast<uint32_t>(std::abs(place)));
+        PrSetFlag(row.isNegative, place < 0);
+    }
 }
 
 void UiDeviceBeginTrial()

@@ -17,6 +17,7 @@ void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate);
 
 // Has the next start show pictures as they are shown now. It does nothing while they have a mode that is only tried.
 void UiDeviceKeepMode();
+void UiDeviceKeepPlace();     // likewise the window, where it stands now
 
 // What the full screen gets next is only tried, until the player says that it can be seen. A program that ends before that
 // begins with the last mode that was kept.

@@ -362,8 +362,7 @@ void Root::OnWindowMoved(const EvtInfo&, const void*)
 {
     if (!GrDeviceExists() || GrDeviceGetSettingBank(nullptr) != GrBank::WINDOWED)
         return;
-    PrSetNumber(PR_NUMBER_WINDOW_X, GrDeviceGetSetting(nullptr, GR_SET_WINDOW_X));
-    PrSetNumber(PR_NUMBER_WINDOW_Y, GrDeviceGetSetting(nullptr, GR_SET_WINDOW_Y));
+    UiDeviceKeepPlace();
 }
 
 void Root::Arrange()

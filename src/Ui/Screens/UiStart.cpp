@@ -7,7 +7,7 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Download/Alert/Alert.h"
-#include "Download/Dn/DnWindow.h"
+#include "Download/Dn/DnArchive.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
@@ -67,12 +67,11 @@ void OnOutOfStep(const EvtInfo& info, const void*)
 // Without the forms, nothing has a place on the screen.
 bool CheckContent()
 {
-    constexpr uint32_t ARCHIVE_TEXT = 10;
     if (const Owned<HFile> forms{FileOpenId(FORMS, FILE_ACCESS_READ)})
         return true;
     char16_t path[PATH_SIZE] = u"";
     MainGetArchivePath(path);
-    DnErrorShow(DnFormat(ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
+    DnArchiveTellFailure(path);
     return false;
 }
 

@@ -246,6 +246,8 @@ TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
     Open(MpWorldProc, 0, ConstMissionGet(FIRST).worldMap, {900, 700});
     const FrameId chart = At(CHART);
     EXPECT_FALSE(FrIsValid(FrGetChild(chart, 2))) << "the other one isn't known";
+    constexpr uint32_t WORLDS = 1;
+    EXPECT_EQ(CtlDropListGetCount(At(WORLDS)), 1u) << "the one that several campaigns share";
 
     const auto countNames = [chart] { return FrFind(chart)->layers[FR_LAYER_TEXT].Count(); };
     const size_t names = countNames();

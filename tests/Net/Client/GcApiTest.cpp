@@ -321,6 +321,8 @@ TEST_F(Api, RequestsChangeTheCharacters)
     Done();
     Ended<GcCharacterDataReply>();
 
+    constexpr uint32_t NEEDS_ANOTHER_NAME = 107;
+    GcAccountFindCharacter(u"Mira")->status = NEEDS_ANOTHER_NAME;
     Do([] { GcRequestRenameCharacter(u"Mira", u"Lena"); });
     const auto* renamed = Next<Out::AuthRenameCharacter>();
     ASSERT_TRUE(renamed);
@@ -328,6 +330,7 @@ TEST_F(Api, RequestsChangeTheCharacters)
     EXPECT_EQ(std::u16string(renamed->newName), u"Lena");
     Done();
     EXPECT_EQ(std::u16string(Ended<GcRenameReply>().newName), u"Lena");
+    EXPECT_EQ(GcAccountFindCharacter(u"Lena")->status, GC_SUCCESS);
     Do(
         []
         {

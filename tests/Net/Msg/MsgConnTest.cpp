@@ -13,6 +13,7 @@
 #include <cmath>
 #include <functional>
 #include <thread>
+#include <vector>
 
 namespace
 {
@@ -360,14 +361,24 @@ TEST_F(Messages, FlushesAreHeldBackWhenThereAreMany)
         MsgConnListFlush(list);
         return std::isinf(MsgConnListSecondsToFlush(list));     // nothing waits
     };
-    for (int i = 0; i < 12; ++i)
+    for (int i = 0; i < 6; ++i)
         EXPECT_TRUE(sendAndFlush()) << i;
     EXPECT_FALSE(sendAndFlush());
     EXPECT_LE(MsgConnListSecondsToFlush(list), 0);
-    TimeAdvance(2999);
-    EXPECT_FALSE(sendAndFlush());
-    TimeAdvance(1);
-    EXPECT_TRUE(sendAndFlush());
+
+    // From then on they are spread, so that nothing waits for long.
+    constexpr uint32_t STEP = 10, WINDOW = 3000, MOST = 12, LONGEST_WAIT = 450;
+    std::vector<uint32_t> flushes(6, 0);
+    for (uint32_t now = STEP; now < 4 * WINDOW; now += STEP)
+    {
+        TimeAdvance(STEP);
+        if (!sendAndFlush())
+            continue;
+        EXPECT_LE(now - flushes.back(), LONGEST_WAIT) << now;
+        flushes.push_back(now);
+        const uint32_t before = flushes.size() > MOST ? flushes[flushes.size() - 1 - MOST] : now - WINDOW;
+        EXPECT_GE(now - before, WINDOW) << now;
+    }
     while (sendAndFlush())
         ;
     MsgConnListFlush(list, true);

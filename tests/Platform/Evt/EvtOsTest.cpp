@@ -131,6 +131,22 @@ TEST_F(EvtOs, ReleasesHeldKeysWhenTheWindowIsLeft)
     EXPECT_FALSE(EvtOsIsKeyDown('A'));
 }
 
+// As systems report the right Alt of keyboards that write letters with it: none of these may be taken for a command.
+TEST_F(EvtOs, CtrlWithTheRightAltIsNoCommand)
+{
+    constexpr uint32_t CTRL = 1u << KEY_CTRL, ALT = 1u << KEY_ALT;
+    const auto modifiersOf = [this](int scanCode, bool isDown)
+    {
+        WinInject::Key(window, scanCode, isDown);
+        return Pump().back().As<EvtKey>().modifiers;
+    };
+    EXPECT_EQ(modifiersOf(0x1D, true), CTRL);
+    EXPECT_EQ(modifiersOf(0x138, true), CTRL | ALT);
+    EXPECT_EQ(modifiersOf(0x1E, true), CTRL | ALT);     // A
+    EXPECT_EQ(modifiersOf(0x1D, false), 0u) << "alone it is a key like others";
+    EXPECT_EQ(modifiersOf(0x138, false), 0u);
+}
+
 TEST_F(EvtOs, GivesTheKeyThatOnlyReportsItsReleaseAPress)
 {
     WinInject::Key(window, 0x137, false);     // Print Screen

@@ -161,6 +161,17 @@ TEST_F(OsInput, LockedCursorReportsMovement)
     ASSERT_EQ(records.size(), 1u);
     EXPECT_EQ(records[0].x, 5);
     EXPECT_EQ(records[0].y, 0);
+
+    // Two that are read together, as a fast mouse sends them.
+    WinInject::MouseMove(window, client.x + 5, client.y);
+    WinInject::Key(window, 0x1E, true);
+    WinInject::MouseMove(window, client.x + 8, client.y - 2);
+    POINT moved = {};
+    for (const OsInputRecord& record : Records())
+        if (record.kind == MOUSE_MOVE)
+            moved = {moved.x + record.x, moved.y + record.y};
+    EXPECT_EQ(moved.x, 8);
+    EXPECT_EQ(moved.y, -2);
     OsInputUnlockCursor();
     POINT after;
     GetCursorPos(&after);

@@ -96,6 +96,22 @@ TEST(OsPatch, KeepsTheOldProgramOnAFullDisk)
     EXPECT_FALSE(std::filesystem::exists(root / "Ky.new"));
 }
 
+// A folder in its place is refused in the same words as a program that still runs.
+TEST(OsPatch, WaitsUntilTheOldProgramCanBeReplaced)
+{
+    TestRoot root;
+    root.Write("Ky.exe/something");
+    std::thread ending(
+        [&]
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(120));
+            std::filesystem::remove_all(root / "Ky.exe");
+        });
+    EXPECT_TRUE(OsPatchWriteFile(PROGRAM, BytesOf("new"), 60000));
+    ending.join();
+    EXPECT_EQ(root.Read("Ky.exe"), "new");
+}
+
 TEST(OsPatch, StartsTheNewProgramWithTheSameArguments)
 {
     TestRoot root;

@@ -1,6 +1,7 @@
 // Times and texts that follow the machine's time zone and language.
 
 #include "CodedText.h"
+#include "Platform/Os/OsStr.h"
 #include "Platform/Os/OsTime.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTxtEmb.h"
@@ -39,6 +40,14 @@ TEST_F(Locale, TellDatesInTheLocalTimeZone)
 
 TEST(ConstTxtEmb, SpeaksTheUsersLanguage)
 {
+    const auto shown = [](const char* text)     // by a plain window
+    {
+        char16_t wide[1024];
+        char back[3 * std::size(wide)];
+        OsStrFromShown(wide, text, std::size(wide));
+        OsStrToShown(back, wide, std::size(back));
+        return std::string(back);
+    };
     const char* before = getenv("LC_ALL");
     const std::string kept = before ? before : "";
     std::set<std::string> yes;
@@ -48,7 +57,10 @@ TEST(ConstTxtEmb, SpeaksTheUsersLanguage)
         setenv("LC_ALL", locale, 1);
         yes.insert(ConstTxtEmbGet(56));
         for (uint32_t text = 0; text < EMBEDDED_TEXTS; ++text)
+        {
             ASSERT_GT(strlen(ConstTxtEmbGet(text)), 0u) << locale << ", text " << text;
+            ASSERT_EQ(shown(ConstTxtEmbGet(text)), ConstTxtEmbGet(text)) << locale;
+        }
     }
     EXPECT_EQ(yes.size(), 11u) << "each language asks in its own words whether to go on";
     before ? setenv("LC_ALL", kept.c_str(), 1) : unsetenv("LC_ALL");

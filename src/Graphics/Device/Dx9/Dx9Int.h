@@ -240,7 +240,6 @@ struct Dx9Window
     RECT client = {};                // on the screen
     RECT margins = {};               // from the client area to the window's edges
     D3DDISPLAYMODE desktop = {};
-    RECT workArea = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
     struct StickyKeys
     {

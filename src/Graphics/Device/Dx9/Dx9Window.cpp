@@ -39,6 +39,42 @@ RECT WorkArea()
     return area;
 }
 
+// The one that has most of the place, or is nearest to it.
+MONITORINFO ScreenAt(const RECT& place)
+{
+    MONITORINFO screen = {};
+    screen.cbSize = sizeof screen;
+    if (!GetMonitorInfoW(MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), &screen))
+        screen.rcMonitor = screen.rcWork = WorkArea();
+    return screen;
+}
+
+// A client area no larger than the screen, where its user can get hold of the title bar: the screen on which it stood the
+// last time may be gone.
+RECT FitOnScreen(LONG x, LONG y, uint32_t width, uint32_t height, const RECT& margins)
+{
+    constexpr LONG FARTHEST = 0x8000, LEAST_TITLE = 100;
+    x = std::clamp(x, -FARTHEST, FARTHEST);
+    y = std::clamp(y, -FARTHEST, FARTHEST);
+    const LONG titleWidth = static_cast<LONG>(std::min<uint32_t>(width, FARTHEST));
+    const MONITORINFO screen = ScreenAt({x, y - margins.top, x + titleWidth, y});
+    const RECT& work = screen.rcWork;
+    const RECT room = {work.left + margins.left, work.top + margins.top, work.right - margins.right,
+                       work.bottom - margins.bottom};
+    const LONG fitWidth = std::min(titleWidth, room.right - room.left);
+    const LONG fitHeight = static_cast<LONG>(std::min(height, static_cast<uint32_t>(room.bottom - room.top)));
+    const bool isInReach = x + fitWidth >= work.left + LEAST_TITLE && x + LEAST_TITLE <= work.right && y <= work.bottom;
+    if (!isInReach)
+    {
+        x = std::min(x, room.right - fitWidth);
+        y = std::min(y, room.bottom - fitHeight);
+    }
+    if (!isInReach || x >= screen.rcMonitor.left)     // else somebody has moved it partly outside
+        x = std::max(x, room.left);
+    y = std::max(y, room.top);
+    return {x, y, x + fitWidth, y + fitHeight};
+}
+
 RECT ClientOnScreen(HWND window)
 {
     RECT client = {};
@@ -386,7 +422,6 @@ void Dx9DeviceReadDesktopMode(Dx9Device& device)
         device.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
     else
         Dx9Check(result);
-    device.window.workArea = WorkArea();
 }
 
 void Dx9DeviceSetWindowStyle(Dx9Device& device)
@@ -413,27 +448,15 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
                  static_cast<LONG>(Dx9GetSetting(device, GR_SET_WINDOW_Y, static_cast<uint32_t>(now.top))),
                  now.right - now.left, now.bottom - now.top};
     }
-    auto x = static_cast<uint32_t>(place.left);
-    auto y = static_cast<uint32_t>(place.top);
-    uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
-    uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
-
-    if (window.bank != GrBank::FULL_SCREEN)
-    {
-        // Unsigned on purpose: places left of the main screen stay as they are.
-        const RECT& work = window.workArea;
-        const RECT& margins = window.margins;
-        x = std::max(x, static_cast<uint32_t>(work.left + margins.left));
-        y = std::max(y, static_cast<uint32_t>(work.top + margins.top));
-        width = std::min(width, static_cast<uint32_t>(work.right - work.left - margins.left - margins.right));
-        height = std::min(height, static_cast<uint32_t>(work.bottom - work.top - margins.top - margins.bottom));
-    }
-    window.client = {static_cast<LONG>(x), static_cast<LONG>(y), static_cast<LONG>(x + width),
-                     static_cast<LONG>(y + height)};
-    Store(device, GR_SET_WINDOW_X, static_cast<int32_t>(x), false);
-    Store(device, GR_SET_WINDOW_Y, static_cast<int32_t>(y), false);
-    Store(device, GR_SET_WIDTH, static_cast<int32_t>(width), false);
-    Store(device, GR_SET_HEIGHT, static_cast<int32_t>(height), false);
+    const uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
+    const uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
+    window.client = window.bank == GrBank::FULL_SCREEN
+                        ? RECT{0, 0, static_cast<LONG>(width), static_cast<LONG>(height)}
+                        : FitOnScreen(place.left, place.top, width, height, window.margins);
+    Store(device, GR_SET_WINDOW_X, window.client.left, false);
+    Store(device, GR_SET_WINDOW_Y, window.client.top, false);
+    Store(device, GR_SET_WIDTH, window.client.right - window.client.left, false);
+    Store(device, GR_SET_HEIGHT, window.client.bottom - window.client.top, false);
 }
 
 void Dx9DeviceMoveWindow(Dx9Device& device)

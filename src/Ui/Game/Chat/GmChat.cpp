@@ -99,6 +99,7 @@ class Chat : public CtlInstance
 {
 public:
     void Create();
+    void Measure(FrMeasureMsg& in) { in.needed = in; }     // as large as the player wants it
 
     // --- Keys and other windows ---
     void KeyDown(const FrKeyDownMsg& in);
@@ -574,6 +575,7 @@ void Chat::OfferNames(std::span<const char16_t> names) const
 
 constexpr FrRow<Chat> ROWS[] = {
     FrOn<FrCreateMsg, &Chat::Create>,
+    FrOn<FrMeasureMsg, &Chat::Measure>,
     FrOn<FrKeyDownMsg, &Chat::KeyDown>,
     // the view's keys and other windows
     FrOn<GmChatCloseMsg, &Chat::Close>,

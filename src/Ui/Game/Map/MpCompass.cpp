@@ -145,6 +145,7 @@ public:
         if (in.Has(0))
             UiArtAdd(Frame(), ART_PANEL_POPUP, {in.rect.x0, in.rect.y0 + FLAGS_HEIGHT, in.rect.x1, in.rect.y1}, 0);
     }
+    void Measure(FrMeasureMsg& in) { in.needed = in; }     // as large as the player wants it
     void Refresh() override
     {
         for (uint32_t flag = 0; flag < MP_FLAGS; ++flag)
@@ -168,6 +169,7 @@ public:
 constexpr FrRow<Compass> ROWS[] = {
     FrOn<FrCreateMsg, &Compass::Create>,
     FrOn<FrBuildMsg, &Compass::Build>,
+    FrOn<FrMeasureMsg, &Compass::Measure>,
     FrOn<MpCompassFlagMsg, &Compass::TakeFlag>,
     FrOn<MpCompassFlagsBackMsg, &Compass::TakeFlagsBack>,
     // flags, and those whom they send; during a scene none are seen

@@ -15,6 +15,8 @@
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
 
+#include <bitset>
+
 namespace
 {
 enum : uint32_t
@@ -83,14 +85,19 @@ void World::Create(const FrCreateMsg& in)
     FrTimerSet(Frame(), COVERS, FADE_SECONDS);
 }
 
+// Several campaigns may begin in one world, which has the name of the first.
 void World::Refresh()
 {
     FrSendMessage(Child(WORLDS), CtlDropListClearMsg{});
+    std::bitset<MISSION_WORLD_COUNT> listed;
     for (uint32_t i = 0; i < CAMPAIGN_COUNT; ++i)
     {
         const ConstCampaign& campaign = ConstMissionGetCampaign(i);
-        if (!campaign.worldMaps.empty() && (MpPlaceIsReached(campaign.maps[0]) || campaign.worldMaps[0] == m_world))
-            CtlDropListAddItem(Child(WORLDS), ConstChapterGetName(i), campaign.worldMaps[0]);
+        if (campaign.worldMaps.empty() || listed[campaign.worldMaps[0]] ||
+            !(MpPlaceIsReached(campaign.maps[0]) || campaign.worldMaps[0] == m_world))
+            continue;
+        listed[campaign.worldMaps[0]] = true;
+        CtlDropListAddItem(Child(WORLDS), ConstChapterGetName(i), campaign.worldMaps[0]);
     }
     CtlDropListChooseValue(Child(WORLDS), m_world);
 }

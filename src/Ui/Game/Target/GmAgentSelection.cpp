@@ -76,10 +76,16 @@ public:
         if (isShown)
         {
             FrFade(status, FR_FADE_JUMP, wasShown ? DIM : 1, 1, wasShown ? SECONDS : 0);
-            FrSendMessage(Child(BACK), UiCtlBackColorMsg{FindTint(active)});
+            Tint();
         }
         for (const uint32_t child : {STATUS, BACK, CLEAR})
             FrShow(Child(child), isShown);
+    }
+    void Tint() { FrSendMessage(Child(BACK), UiCtlBackColorMsg{FindTint(AvSelectGetActive())}); }
+    void HearState(const AgentStateChanged& in)
+    {
+        if (in.agent == AvSelectGetActive())     // may have fallen, or risen
+            Tint();
     }
     void LetGo() { AvSelectSetTarget({}); }
 
@@ -100,9 +106,13 @@ public:
     }
 };
 constexpr FrRow<Selection> ROWS[] = {
-    FrOn<FrCreateMsg, &Selection::Create>,        FrOn<FrMarginsMsg, &Selection::GetMargins>,
-    FrOn<FrMeasureMsg, &Selection::Measure>,      FrOn<FrLayoutMsg, &Selection::Place>,
-    FrFrom<CLEAR, CtlClicked, &Selection::LetGo>, FrHear<TargetChanged, &Selection::Update>,
+    FrOn<FrCreateMsg, &Selection::Create>,
+    FrOn<FrMarginsMsg, &Selection::GetMargins>,
+    FrOn<FrMeasureMsg, &Selection::Measure>,
+    FrOn<FrLayoutMsg, &Selection::Place>,
+    FrFrom<CLEAR, CtlClicked, &Selection::LetGo>,
+    FrHear<TargetChanged, &Selection::Update>,
+    FrHear<AgentStateChanged, &Selection::HearState>,
 };
 }
 

@@ -42,8 +42,8 @@ float YawOf(const Vec2& direction)
 }
 
 // Whoever has a wall at their back is seen all the same: the eye goes into it, and looks out through its back, which
-// isn't drawn. Behind a wall that is too thin for that, it stays so near that the near plane cuts the wall away. Answers
-// how much of their room is in the wall.
+// isn't drawn. Behind a wall that is too thin for that, it stays so near that the near plane cuts the wall away.
+// Answers how much of their room is in the wall.
 float KeepBeforeWalls(const Vec3& from, Vec3& eye)
 {
     const MapSight sight = MapQueryLineOfSight(from, eye, ST_BLOCKS_A);
