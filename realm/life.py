@@ -153,7 +153,10 @@ class Creature:
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
         lies = self.place.clock < agent.lies_until
         waits = agent.use and (agent.use.next if agent.use.has_begun else agent.use)
-        if use.skill.is_at_once and not lies:
+        is_in_use = agent.use and agent.use.has_begun and (agent.use.skill, agent.use.copy) == (use.skill, copy)
+        if is_in_use and use.skill.rests:       # and has to rest then: the key was pressed twice
+            use.cancel()
+        elif use.skill.is_at_once and not lies:
             use.live()
         elif waits and player and (reason := use.find_hindrance()):         # it doesn't take the place of what one can do
             player.tell_why_not(reason)

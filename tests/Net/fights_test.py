@@ -533,6 +533,15 @@ class Fights(PlaceTest):
         self.assertEqual(hero.agent.use.skill.id, LANCE)
         self.assertEqual([text for text, in hero.take("why not")], [NO_ADRENALINE])
 
+    def test_a_key_that_is_pressed_twice_uses_a_skill_once(self):
+        hero = self.hero
+        hero.ticket.character.bar = [(LANCE, 0), (BURST, 0)]
+        hero.agent.energy, hero.agent.energy_at = 1.0, self.place.clock
+        for skill in LANCE, LANCE, BURST, LANCE:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+            self.live(0.1)
+        self.assertEqual((hero.agent.use.skill.id, hero.agent.use.next.skill.id), (LANCE, BURST))
+
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059
         hero, told = self.hero, []
