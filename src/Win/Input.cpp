@@ -231,10 +231,17 @@ void WinMouseLeaveMessage(HWND window)
 
 BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
 {
-    if (request->dwFlags != TME_LEAVE || !IsWindow(request->hwndTrack))
+    const bool asks = request->dwFlags == TME_QUERY;
+    if (!asks && (request->dwFlags != TME_LEAVE || !IsWindow(request->hwndTrack)))
         return FALSE;
     State& state = Input();
     std::lock_guard guard(state.lock);
+    if (asks)
+    {
+        request->dwFlags = state.tracked ? TME_LEAVE : 0;
+        request->hwndTrack = state.tracked;
+        return TRUE;
+    }
     // The window asks when it takes a move, and the mouse may have left behind that one.
     const bool isOver = state.under == request->hwndTrack;
     state.tracked = isOver ? request->hwndTrack : 0;

@@ -221,6 +221,7 @@ BOOL KillTimer(HWND window, uintptr_t id);
 // --- Mouse
 
 constexpr DWORD TME_LEAVE = 2;
+constexpr DWORD TME_QUERY = 0x40000000;     // what was asked for, and is still to come
 
 struct TRACKMOUSEEVENT
 {

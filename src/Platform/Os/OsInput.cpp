@@ -207,8 +207,7 @@ constinit Lasting<OsInputQueue> s_queue;
 
 struct Mouse
 {
-    uint32_t held = 0;            // one bit a button
-    bool tracksLeave = false;     // a leave notification was asked for
+    uint32_t held = 0;     // one bit a button
     bool locked = false;
     int32_t wheelRest = 0;     // that is no whole notch yet
     POINT from = {};           // while it is locked: where the next movement begins, mostly the centre
@@ -253,13 +252,19 @@ bool TranslateButton(const OsInputEntry& entry, OsInputRecord* record)
     return true;
 }
 
+// Some systems agree also when the mouse has left already, and then never tell of it: so they are asked what they do.
+void AskForLeave(HWND window)
+{
+    TRACKMOUSEEVENT request = {sizeof(request), TME_QUERY, nullptr, 0};
+    if (TrackMouseEvent(&request) && request.hwndTrack == window)
+        return;
+    request = {sizeof(request), TME_LEAVE, window, 0};
+    TrackMouseEvent(&request);
+}
+
 bool TranslateMove(const OsInputEntry& entry, OsInputRecord* record)
 {
-    if (!s_mouse.tracksLeave)
-    {
-        TRACKMOUSEEVENT request = {sizeof(request), TME_LEAVE, entry.window, 0};
-        s_mouse.tracksLeave = TrackMouseEvent(&request);
-    }
+    AskForLeave(entry.window);
     POINT place = PlaceOf(entry.second);
     if (s_mouse.locked)
     {
@@ -444,7 +449,6 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case WM_MOUSEMOVE:
         return TranslateMove(entry, record);
     case WM_MOUSELEAVE:
-        s_mouse.tracksLeave = false;
         return plain(OsInputKind::MOUSE_LEFT_WINDOW);
     case WM_MOUSEWHEEL:
         return TranslateWheel(entry, record);

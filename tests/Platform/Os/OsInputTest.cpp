@@ -148,6 +148,22 @@ TEST_F(OsInput, ATouchpadTurnsTheWheelByWholeNotches)
     EXPECT_EQ(turns, (std::vector<int32_t>{120, 120, -120, -240, 120}));
 }
 
+TEST_F(OsInput, TellsEachTimeThatTheMouseLeft)
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        for (const int x : {5, 7})
+        {
+            WinInject::MouseMove(window, x, 6);
+            EXPECT_EQ(Records().size(), 1u);
+        }
+        WinInject::MouseLeave(window);
+        const auto records = Records();
+        ASSERT_EQ(records.size(), 1u);
+        EXPECT_EQ(records[0].kind, MOUSE_LEFT_WINDOW);
+    }
+}
+
 TEST_F(OsInput, LockedCursorReportsMovement)
 {
     SetCursorPos(321, 123);
