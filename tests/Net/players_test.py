@@ -2162,6 +2162,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(character.bar[0] == (SONG, 0), has_it)
             await hero.choose_profession(hero.agent.id, BARD)
 
+    async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
+        hero, character, SONG = self.hero, self.hero.ticket.character, 601
+        character.profession, character.skills, character.bar = 1, (3, 4, SONG), [(SONG, 0), (3, 0), *[(0, 0)] * 6]
+        hero.show_skills()
+        await hero.put_skill(hero.agent.id, 2, 4, 0)
+        self.assertEqual(character.bar[:4], [(0, 0), (3, 0), (4, 0), (0, 0)])
+
     async def test_commands_that_make_no_sense_do_no_harm(self):
         """Nor what such a command has left in a character that is kept."""
         hero = self.hero
