@@ -17,13 +17,14 @@ void BuildItemImages(Board& board)
         return board.Add(GmCtlItemImageProc, size, 0, GmItemImageParam{flags, 0, ITEM, GmItemKind::ITEM});
     };
 
-    board.Row(u"Empty: plain, without a back, lit, framed, another back");
-    for (const uint32_t flags : {0u, +GM_ITEM_NO_BACK, +GM_ITEM_LIT, +GM_ITEM_FRAMED, +GM_ITEM_OTHER_BACK})
+    board.Row(u"Empty: plain, without a back, inactive, framed, another back");
+    for (const uint32_t flags : {0u, +GM_ITEM_NO_BACK, +GM_ITEM_INACTIVE, +GM_ITEM_FRAMED, +GM_ITEM_OTHER_BACK})
         board.Add(GmCtlItemImageProc, SIZE, 0, GmItemImageParam{.flags = flags});
 
-    board.Row(u"An item: plain, without a back, lit, faded, marked, marked otherwise, hidden, framed, another back");
-    for (const uint32_t flags : {0u, +GM_ITEM_NO_BACK, +GM_ITEM_LIT, +GM_ITEM_FADED, +GM_ITEM_MARK, +GM_ITEM_OTHER_MARK,
-                                 +GM_ITEM_HIDDEN, +GM_ITEM_FRAMED, +GM_ITEM_OTHER_BACK})
+    board.Row(
+        u"An item: plain, without a back, inactive, faded, marked, marked otherwise, hidden, framed, another back");
+    for (const uint32_t flags : {0u, +GM_ITEM_NO_BACK, +GM_ITEM_INACTIVE, +GM_ITEM_FADED, +GM_ITEM_MARK,
+                                 +GM_ITEM_OTHER_MARK, +GM_ITEM_HIDDEN, +GM_ITEM_FRAMED, +GM_ITEM_OTHER_BACK})
         add(flags);
 
     board.Row(u"Counts of 1, 2, 10 and 250; with a key; smaller; its model is on its way");

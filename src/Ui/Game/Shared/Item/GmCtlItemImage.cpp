@@ -34,8 +34,8 @@ struct Look
 {
     uint32_t flag, cell;
 };
-constexpr Look BACKS[] = {{GM_ITEM_OTHER_BACK, 2}, {GM_ITEM_LIT, 3}};
-constexpr Look FRAMES[] = {{GM_ITEM_LIT, 3}, {GM_ITEM_FADED, 2}, {GM_ITEM_FRAMED, 1}};
+constexpr Look BACKS[] = {{GM_ITEM_OTHER_BACK, 2}, {GM_ITEM_INACTIVE, 3}};
+constexpr Look FRAMES[] = {{GM_ITEM_INACTIVE, 3}, {GM_ITEM_FADED, 2}, {GM_ITEM_FRAMED, 1}};
 
 uint32_t FindCell(std::span<const Look> looks, uint32_t flags)
 {
@@ -194,7 +194,7 @@ private:
             const UiArt& art = isHidden ? ART_ITEM_HIDDEN : ART_ITEM_PICTURE;
             model = GmCellAdd(Frame(), art, 0, place, ICON_LAYER);
         }
-        if (model && m_flags & GM_ITEM_FADED)
+        if (model && m_flags & (GM_ITEM_FADED | GM_ITEM_INACTIVE))
             GrModelSetAlpha(model, FADED);
     }
 

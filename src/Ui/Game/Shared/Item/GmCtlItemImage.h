@@ -15,9 +15,9 @@ enum class GmItemKind : uint32_t
 
 enum GmItemImageFlags : uint32_t
 {
-    GM_ITEM_NO_BACK = 0x3,     // either
-    GM_ITEM_LIT = 0x4,         // back and frame
-    GM_ITEM_FADED = 0x8,       // without a tip
+    GM_ITEM_NO_BACK = 0x3,      // either
+    GM_ITEM_INACTIVE = 0x4,     // pale, with a tip
+    GM_ITEM_FADED = 0x8,        // pale, without a tip
     GM_ITEM_COUNT = 0x20,
     GM_ITEM_MARK = 0x40,
     GM_ITEM_OTHER_MARK = 0x80,

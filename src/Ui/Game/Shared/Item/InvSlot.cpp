@@ -171,7 +171,7 @@ private:
         if (IsAway())
             image |= GM_ITEM_OTHER_BACK;
         else if (m_target.flags & INV_SLOT_INACTIVE)
-            image |= GM_ITEM_LIT;
+            image |= GM_ITEM_INACTIVE | GM_ITEM_NO_BACK;
         else if (HasBack())
             image |= GM_ITEM_NO_BACK;
         FrSendMessage(Frame(), GmItemImageFlagsMsg{image});
