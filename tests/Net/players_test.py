@@ -1956,6 +1956,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     await hero.accept_upgrade()
                 self.assertGreater((hero.agent.blow, hero.agent.find_armor(None)), (blow, armor))
                 self.assertGreater(hero.agent.find_armor(None), armor)
+                flags = [flags for id, *_, flags, _, _, _, _, _ in hero.take("ItemCreateInFull") if id == blade.id]
+                self.assertTrue(flags[-1] & ItemFlags.UNCOMMON, "clients ask before a kit for materials takes it apart")
                 await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
                 await hero.get_part(0)
                 self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
