@@ -1942,6 +1942,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ysolde.wander()
         self.assertEqual(agent.end, (900.0, 0.0))
 
+    async def test_the_sign_of_what_a_hero_uses_stays(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0].agent
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (80.0, 0.0), "Wolf", FOE, most_health=100))
+        used, rests = [skill for skill in ysolde.skills if find_skill(skill).seconds and find_skill(skill).rests][:2]
+        ysolde.resting[rests, 0] = math.inf
+        for skill in used, used, rests:
+            await carry_out(hero, hero.use_hero_skill(ysolde.id, skill, 0, foe.id))
+            signs = [message for message in hero.told if message[0].startswith("SkillActive")]
+            self.assertEqual(signs[-1], ("SkillActiveSet", ysolde.id, used, 0))
+
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
         hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
@@ -2031,6 +2043,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.add(1)
         with self.assertRaises(Refused):
             await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        hero.ticket.character.chapter = 0
+        made = next(row for row, kind in ITEMS.items() if kind.body_slot == coat.kind.body_slot)
+        with self.assertRaises(Refused):
+            await hero.make_for_matches(hero.heroes[0].agent.id, made, [], 0, coat.kind.body_slot, 0)
+        self.assertEqual(hero.inventory.items, [coat])
         gear = hero.heroes[0].agent.inventory
         gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
         hero.dismiss(hero.heroes[0])
@@ -2185,6 +2202,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.place.map.kind = 0
         self.hero.speak_to(hob)
         self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
+        self.hero.party.add_henchman(hob)
+        self.hero.speak_to(hob)
+        self.assertIn("I am with you", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
