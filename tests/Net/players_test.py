@@ -44,7 +44,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -2337,6 +2337,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.until(hero.deed.done)
             gc.collect()
         self.assertEqual([str(warning.message) for warning in warned], [])
+
+    async def test_who_fights_on_the_way_speaks_to_nobody(self):
+        hero, place = self.hero, self.place
+        maren, wolf = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), name, side, most_health=1000))
+                       for name, y, side in (("Maren", 400.0, OWN_SIDE), ("Wolf", -100.0, FOE)))
+        lance = next(skill for skill in hero.unlocked if find_skill(skill).target == SkillTarget.ENEMY and find_skill(skill).stops
+                     and not find_skill(skill).adrenaline and not find_skill(skill).row.weapons)
+        hero.ticket.character.bar[0] = lance, 0
+        for deed in lambda: hero.attack(wolf.id, 0), lambda: hero.use_skill(lance, 0, wolf.id, 0):
+            await hero.speak(maren.id, 0)
+            await asyncio.sleep(0.1)
+            self.assertTrue(hero.agent.is_walking)
+            await deed()
+            await self.until(hero.deed.done)
+            self.assertEqual(hero.take("DialogText"), [])
+            hero.life.give_up()
 
     async def until(self, is_so):
         async with asyncio.timeout(60):
