@@ -58,6 +58,7 @@ class Skills(Person):
         character, agent = self.ticket.character, self.agent.id
         if not self.may_have(character.ranks):      # kept from when there were more points
             character.ranks = {}
+        self.clear_unusable()
         self.send('AttributePoints', agent, self.free_points, self.most_points)
         self.show_professions()
         self.send('ProfessionSecondaryBits', agent, sum(1 << other for other in PROFESSIONS if other != character.profession))
@@ -133,8 +134,7 @@ class Skills(Person):
         self.show_professions()
         self.show_free_points()
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
-        fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, profession)
-        character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]
+        self.clear_unusable()
         self.show_bar()
         self.show_lessons()
 
@@ -232,6 +232,11 @@ class Skills(Person):
         if not all_known:
             self.tell_why_not(UNKNOWN_SKILLS)
         return [*found, *[0] * SLOTS][:SLOTS], all_known
+
+    def clear_unusable(self):
+        """Skills of other professions leave the bar, which could not be changed with them."""
+        character = self.ticket.character
+        character.bar = [used if self.suits(used[0]) else NO_SKILL for used in character.bar]
 
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""

@@ -219,12 +219,13 @@ class Merchants(Quests):
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
-        expect(not self.agent.is_dead, 'the dead say nothing')
+        expect(not self.agent.is_down, 'who lies on the ground says nothing')
         self.life.give_up()
         for _ in range(FOLLOWS):            # who walks about may have gone on
             self.place.approach(self.agent, other, fights=False)
             while self.agent.is_walking:
                 await asyncio.sleep(0.05)
+            expect(not self.agent.is_down, 'who falls on the way says nothing')
             if is_there := distance(self.agent.at, other.at) < 2 * self.agent.arm(other):
                 break
         expect(is_there, f'{other.name} is too far away')

@@ -2181,6 +2181,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(character.bar[0] == (SONG, 0), has_it)
             await hero.choose_profession(hero.agent.id, BARD)
 
+    async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
+        hero, character, SONG = self.hero, self.hero.ticket.character, 601
+        character.profession, character.skills, character.bar = 1, (3, 4, SONG), [(SONG, 0), (3, 0), *[(0, 0)] * 6]
+        hero.show_skills()
+        await hero.put_skill(hero.agent.id, 2, 4, 0)
+        self.assertEqual(character.bar[:4], [(0, 0), (3, 0), (4, 0), (0, 0)])
+
+    async def test_who_falls_on_the_way_to_somebody_stays_there(self):
+        hero, smith = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (900.0, 0.0), "Smith", most_health=100))
+        smith.keeps_storage = True
+        way = asyncio.create_task(hero.go_and_speak(smith))
+        await asyncio.sleep(0)
+        self.assertTrue(hero.agent.is_walking)
+        self.place.hurt(smith, hero.agent, math.inf)
+        with self.assertRaises(Refused):
+            await asyncio.wait_for(way, 5)
+        self.assertFalse(hero.agent.is_walking)
+
     async def test_commands_that_make_no_sense_do_no_harm(self):
         """Nor what such a command has left in a character that is kept."""
         hero = self.hero
