@@ -58,6 +58,7 @@ class Combat(Person):
             self.call_agent(agent)
         if self.is_alive() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
+            self.leave_deed()
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
 
@@ -67,6 +68,8 @@ class Combat(Person):
             self.call_use(skill, target)
         try:
             self.try_skill(self.life, skill, copy, target)
+            if self.agent.use and find_skill(skill).stops:
+                self.leave_deed()
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
             self.end_key_walk(skill)
@@ -89,6 +92,10 @@ class Combat(Person):
         following = self.agent.use and self.agent.use.next
         if following and following.skill.stops:
             following.cancel()
+        self.leave_deed()
+
+    def leave_deed(self):
+        """Else one would go back to somebody in the middle of a fight."""
         if self.deed:
             self.deed.cancel()
 

@@ -160,6 +160,8 @@ class Item(Kept):
     def describe(self, price):
         kind = self.improved
         flags = kind.flags & ~ItemFlags.HAS_VALUE | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
+        if self.upgrades:
+            flags |= ItemFlags.UNCOMMON     # so that clients ask before any kit takes it apart
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS

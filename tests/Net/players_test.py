@@ -44,7 +44,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -1942,6 +1942,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ysolde.wander()
         self.assertEqual(agent.end, (900.0, 0.0))
 
+    async def test_the_sign_of_what_a_hero_uses_stays(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0].agent
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (80.0, 0.0), "Wolf", FOE, most_health=100))
+        used, rests = [skill for skill in ysolde.skills if find_skill(skill).seconds and find_skill(skill).rests][:2]
+        ysolde.resting[rests, 0] = math.inf
+        for skill in used, used, rests:
+            await carry_out(hero, hero.use_hero_skill(ysolde.id, skill, 0, foe.id))
+            signs = [message for message in hero.told if message[0].startswith("SkillActive")]
+            self.assertEqual(signs[-1], ("SkillActiveSet", ysolde.id, used, 0))
+
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
         hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
@@ -1956,6 +1968,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     await hero.accept_upgrade()
                 self.assertGreater((hero.agent.blow, hero.agent.find_armor(None)), (blow, armor))
                 self.assertGreater(hero.agent.find_armor(None), armor)
+                flags = [flags for id, *_, flags, _, _, _, _, _ in hero.take("ItemCreateInFull") if id == blade.id]
+                self.assertTrue(flags[-1] & ItemFlags.UNCOMMON, "clients ask before a kit for materials takes it apart")
                 await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
                 await hero.get_part(0)
                 self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
@@ -2029,6 +2043,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.add(1)
         with self.assertRaises(Refused):
             await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        hero.ticket.character.chapter = 0
+        made = next(row for row, kind in ITEMS.items() if kind.body_slot == coat.kind.body_slot)
+        with self.assertRaises(Refused):
+            await hero.make_for_matches(hero.heroes[0].agent.id, made, [], 0, coat.kind.body_slot, 0)
+        self.assertEqual(hero.inventory.items, [coat])
         gear = hero.heroes[0].agent.inventory
         gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
         hero.dismiss(hero.heroes[0])
@@ -2218,6 +2237,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.place.map.kind = 0
         self.hero.speak_to(hob)
         self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
+        self.hero.party.add_henchman(hob)
+        self.hero.speak_to(hob)
+        self.assertIn("I am with you", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
@@ -2350,6 +2372,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.until(hero.deed.done)
             gc.collect()
         self.assertEqual([str(warning.message) for warning in warned], [])
+
+    async def test_who_fights_on_the_way_speaks_to_nobody(self):
+        hero, place = self.hero, self.place
+        maren, wolf = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), name, side, most_health=1000))
+                       for name, y, side in (("Maren", 400.0, OWN_SIDE), ("Wolf", -100.0, FOE)))
+        lance = next(skill for skill in hero.unlocked if find_skill(skill).target == SkillTarget.ENEMY and find_skill(skill).stops
+                     and not find_skill(skill).adrenaline and not find_skill(skill).row.weapons)
+        hero.ticket.character.bar[0] = lance, 0
+        for deed in lambda: hero.attack(wolf.id, 0), lambda: hero.use_skill(lance, 0, wolf.id, 0):
+            await hero.speak(maren.id, 0)
+            await asyncio.sleep(0.1)
+            self.assertTrue(hero.agent.is_walking)
+            await deed()
+            await self.until(hero.deed.done)
+            self.assertEqual(hero.take("DialogText"), [])
+            hero.life.give_up()
 
     async def until(self, is_so):
         async with asyncio.timeout(60):
