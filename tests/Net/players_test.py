@@ -29,6 +29,7 @@ from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS, GUARDS
+from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
 from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
@@ -2025,6 +2026,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                                (lambda: hero.drop_item(blade.id, 1), (mine, None, None))):
             await deed()
             self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
+
+    def test_nobody_earns_gold_with_books(self):
+        """By taking them apart, or by handing in whole ones."""
+        page = KINDS["loose page 1"]
+        for kind in (kind for kind in KINDS.values() if kind.pages):
+            book, pages = Item(kind), kind.pages.bit_count()
+            self.assertGreater(kind.value + (len(read_table("Book")[kind.book].pages) - pages) * page.value, BOOK_GOLD, kind.name)
+            book.pages = 0
+            for factor in 1, 2:
+                with unittest.mock.patch.object(week, "factor", lambda _: factor):
+                    self.assertLessEqual(book.worth + pages * Item(page).worth, kind.value, (kind.name, factor))
 
     async def test_whole_books_are_rewarded(self):
         hero, book = self.hero, self.hero.own("book 0")
