@@ -59,6 +59,9 @@ class Combat(Person):
         if self.is_alive() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
             self.leave_deed()
+            use = self.agent.use
+            if use and not use.has_begun and use.target and use.target is not victim and self.agent.harms(use.target):
+                use.cancel()
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
 
@@ -93,6 +96,11 @@ class Combat(Person):
         if following and following.skill.stops:
             following.cancel()
         self.leave_deed()
+
+    def start(self, deed):
+        if self.life:
+            self.stop_acting(walks=True)
+        super().start(deed)
 
     def leave_deed(self):
         """Else one would go back to somebody in the middle of a fight."""

@@ -143,7 +143,9 @@ class Item(Kept):
     def worth(self):
         """What merchants pay for one: half of what they ask, or all in the week of the traders. Gold is worth itself."""
         is_whole = self.kind.type == ItemType.GOLD or week.factor(week.TRADERS) > 1
-        return self.kind.value if is_whole else (self.kind.value + 1) // 2
+        taken_out = (self.kind.pages & ~self.pages).bit_count()
+        value = max(self.kind.value - taken_out * LOOSE_PAGE.value, 0)
+        return value if is_whole else (value + 1) // 2
 
     @property
     def description(self):

@@ -21,7 +21,7 @@ import wire
 from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
-from deeds import find_skill
+from deeds import SPELLS, find_skill
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
@@ -29,6 +29,7 @@ from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS, GUARDS
+from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
 from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
@@ -2026,6 +2027,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await deed()
             self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
 
+    def test_nobody_earns_gold_with_books(self):
+        """By taking them apart, or by handing in whole ones."""
+        page = KINDS["loose page 1"]
+        for kind in (kind for kind in KINDS.values() if kind.pages):
+            book, pages = Item(kind), kind.pages.bit_count()
+            self.assertGreater(kind.value + (len(read_table("Book")[kind.book].pages) - pages) * page.value, BOOK_GOLD, kind.name)
+            book.pages = 0
+            for factor in 1, 2:
+                with unittest.mock.patch.object(week, "factor", lambda _: factor):
+                    self.assertLessEqual(book.worth + pages * Item(page).worth, kind.value, (kind.name, factor))
+
     async def test_whole_books_are_rewarded(self):
         hero, book = self.hero, self.hero.own("book 0")
         with self.assertRaises(Refused):
@@ -2377,8 +2389,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero, place = self.hero, self.place
         maren, wolf = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), name, side, most_health=1000))
                        for name, y, side in (("Maren", 400.0, OWN_SIDE), ("Wolf", -100.0, FOE)))
-        lance = next(skill for skill in hero.unlocked if find_skill(skill).target == SkillTarget.ENEMY and find_skill(skill).stops
-                     and not find_skill(skill).adrenaline and not find_skill(skill).row.weapons)
+        lance = self.find_lance()
         hero.ticket.character.bar[0] = lance, 0
         for deed in lambda: hero.attack(wolf.id, 0), lambda: hero.use_skill(lance, 0, wolf.id, 0):
             await hero.speak(maren.id, 0)
@@ -2388,6 +2399,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.until(hero.deed.done)
             self.assertEqual(hero.take("DialogText"), [])
             hero.life.give_up()
+
+    async def test_whoever_changes_their_mind_uses_no_skill_on_the_former_foe(self):
+        hero, place = self.hero, self.place
+        far, near = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), "Wolf", FOE, most_health=1000))
+                     for y in (3000.0, -400.0))
+        lying = place.lay((300.0, 0.0), Item(KINDS["pelt"]))
+        lance = self.find_lance()
+        hero.ticket.character.bar[0] = lance, 0
+        for target, deed in ((far, lambda: hero.attack(near.id, 0)), (far, lambda: hero.pick_up(lying.id, 0)),
+                             (near, lambda: hero.pick_up(lying.id, 0))):
+            await hero.use_skill(lance, 0, target.id, 0)
+            self.assertEqual(hero.agent.use.has_begun, target is near)
+            await deed()
+            self.assertIsNone(hero.agent.use)
+
+    def find_lance(self):
+        """A spell against foes, which needs nothing but energy."""
+        return next(skill for skill in self.hero.unlocked if (it := find_skill(skill)).target == SkillTarget.ENEMY
+                    and it.type in SPELLS and it.seconds and not it.adrenaline and not it.row.weapons)
 
     async def until(self, is_so):
         async with asyncio.timeout(60):
