@@ -101,6 +101,8 @@ class Equipment(Items):
         expect(row in ITEMS and all(unlock in UNLOCKS for unlock in improved), f'nobody makes item {row} so')
         item = Item(ITEMS[row].improve(improved), color=color)
         wearer = self.agent if agent == self.agent.id else self.find_hero_ally(agent).agent
+        if slot < NOWHERE and wearer is not self.agent:
+            self.check_hero_wears(item.kind)
         former = wearer.inventory.equipment.slots[slot] if slot < NOWHERE else None
         self.inventory.receive(item)
         if slot < NOWHERE and wearer is self.agent:

@@ -58,6 +58,10 @@ class Combat(Person):
             self.call_agent(agent)
         if self.is_alive() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
+            self.leave_deed()
+            use = self.agent.use
+            if use and not use.has_begun and use.target and use.target is not victim and self.agent.harms(use.target):
+                use.cancel()
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
 
@@ -67,6 +71,8 @@ class Combat(Person):
             self.call_use(skill, target)
         try:
             self.try_skill(self.life, skill, copy, target)
+            if self.agent.use and find_skill(skill).stops:
+                self.leave_deed()
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
             self.end_key_walk(skill)
@@ -89,6 +95,15 @@ class Combat(Person):
         following = self.agent.use and self.agent.use.next
         if following and following.skill.stops:
             following.cancel()
+        self.leave_deed()
+
+    def start(self, deed):
+        if self.life:
+            self.stop_acting(walks=True)
+        super().start(deed)
+
+    def leave_deed(self):
+        """Else one would go back to somebody in the middle of a fight."""
         if self.deed:
             self.deed.cancel()
 

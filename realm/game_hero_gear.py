@@ -52,10 +52,13 @@ class HeroGear(Heroes, Skills):
     async def equip_hero(self, agent, item):
         """Also what somebody else holds."""
         ally, item = self.find_hero_ally(agent), self.find_thing(item)
-        if HANDS <= item.kind.body_slot < NOWHERE:
+        self.check_hero_wears(item.kind)
+        self.hand_over(item, ally.agent)
+
+    def check_hero_wears(self, kind):
+        if HANDS <= kind.body_slot < NOWHERE:
             self.tell_why_not(OWN_ARMOUR)
             raise Refused('heroes keep their own armour')
-        self.hand_over(item, ally.agent)
 
     def hand_over(self, item, wearer):
         """To a hero, or from one. What was worn there lies where the item was."""

@@ -13,6 +13,7 @@ from life import Player
 from motion import distance
 from person import SPEED
 from place import ELBOW_ROOM, HENCHMAN, HERO, Agent, count_health
+from use import show_orders
 from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -347,7 +348,7 @@ class Heroes(Combat, Looks):
         try:
             self.try_skill(ally, skill, copy, target)
         except Refused:
-            self.send('SkillActiveClear', agent)
+            show_orders(ally.agent)
             raise
 
     @answers('HeroSkillCommand')

@@ -8,7 +8,7 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import ARENA_ISLAND, Quests
+from game_quests import ARENA_ISLAND, ENTER, Quests
 from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
@@ -196,7 +196,8 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-NO_SKILL_POINTS, COMES_ALONG, HOW_TO_TAKE_PART = 45300, 45914, 45909        # texts; the last with a place
+NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
+HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place, and with the button
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
@@ -241,7 +242,7 @@ class Merchants(Quests):
 
     def speak_to(self, other):
         if self.is_henchman(other) and not self.find_news(other):
-            return self.converse(other, coded.text(COMES_ALONG))
+            return self.converse(other, coded.text(IS_WITH_YOU if other in self.party.henchmen else COMES_ALONG))
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
@@ -249,7 +250,9 @@ class Merchants(Quests):
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade == 'herald':
-            self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND)))
+            is_here = read_table('Mission')[self.place.map.id].name == ARENA_ISLAND
+            way = (HOW_TO_TAKE_PART_HERE, coded.text(ENTER)) if is_here else (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND))
+            self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(*way))
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)

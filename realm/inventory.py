@@ -143,7 +143,9 @@ class Item(Kept):
     def worth(self):
         """What merchants pay for one: half of what they ask, or all in the week of the traders. Gold is worth itself."""
         is_whole = self.kind.type == ItemType.GOLD or week.factor(week.TRADERS) > 1
-        return self.kind.value if is_whole else (self.kind.value + 1) // 2
+        taken_out = (self.kind.pages & ~self.pages).bit_count()
+        value = max(self.kind.value - taken_out * LOOSE_PAGE.value, 0)
+        return value if is_whole else (value + 1) // 2
 
     @property
     def description(self):
@@ -160,6 +162,8 @@ class Item(Kept):
     def describe(self, price):
         kind = self.improved
         flags = kind.flags & ~ItemFlags.HAS_VALUE | (ItemFlags.HAS_VALUE if price else 0) | kind.type_flags & TYPE_FLAGS
+        if self.upgrades:
+            flags |= ItemFlags.UNCOMMON     # so that clients ask before any kit takes it apart
         modifiers = list(kind.modifiers)
         for upgrade in self.upgrades:
             flags |= upgrade.flags & UPGRADE_FLAGS

@@ -154,7 +154,7 @@ class Creature:
         lies = self.place.clock < agent.lies_until
         waits = agent.use and (agent.use.next if agent.use.has_begun else agent.use)
         is_in_use = agent.use and agent.use.has_begun and (agent.use.skill, agent.use.copy) == (use.skill, copy)
-        if is_in_use and use.skill.rests:       # and has to rest then: the key was pressed twice
+        if is_in_use and (use.skill.rests or use.skill.adrenaline):     # and can't follow itself: the key was pressed twice
             use.cancel()
         elif use.skill.is_at_once and not lies:
             use.live()
@@ -343,7 +343,8 @@ def populate(place):
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))
     for entry in place.map.walker:
-        agent = Agent(place, AgentType.CHARACTER, kind(entry, 0 if place.map.kind else HENCHMAN), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        described = kind(entry, 0 if place.map.kind else HENCHMAN)
+        agent = Agent(place, AgentType.CHARACTER, described, entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
         agent.says = entry.get('says', '')
         place.lives.append(Walker(place, place.add(agent), entry['points']))
     for entry in place.map.keeper:

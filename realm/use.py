@@ -14,6 +14,14 @@ OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third
 COMBO_LASTS = 20_000
 
 
+def show_orders(agent):
+    """One skill of a hero has a sign: what the player wanted last, as long as it isn't over."""
+    agent.send('SkillActiveClear', agent.id)
+    left = agent.use and (agent.use.next or agent.use)
+    if left and left.player:
+        agent.send('SkillActiveSet', agent.id, left.skill.id, left.copy)
+
+
 class Use:
     def __init__(self, life, skill, copy, target, player=None):
         """The player, if one asked for it, is told why it fails."""
@@ -154,4 +162,4 @@ class Use:
         if self.player and self.player.agent is self.agent:
             self.agent.send('SkillPendingRemove', self.agent.id, self.skill.id, self.copy)
         elif self.player:
-            self.agent.send('SkillActiveClear', self.agent.id)
+            show_orders(self.agent)

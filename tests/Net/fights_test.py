@@ -542,6 +542,18 @@ class Fights(PlaceTest):
             self.live(0.1)
         self.assertEqual((hero.agent.use.skill.id, hero.agent.use.next.skill.id), (LANCE, BURST))
 
+    def test_a_skill_that_takes_its_hits_is_not_wanted_twice(self):
+        hero = self.hero
+        self.take_weapon(hero, TOLL)
+        hero.ticket.character.bar = [(TOLL, 0)]
+        hero.agent.charges[TOLL, 0] = find_skill(TOLL).adrenaline
+        for _ in range(2):
+            hero.try_skill(hero.life, TOLL, 0, self.foe.id)
+            self.live(0.1)
+        self.assertTrue(hero.agent.use.has_begun)
+        self.live(4)
+        self.assertEqual(hero.take("why not"), [])
+
     def test_daggers_strike_in_a_row(self):
         OPENING, SECOND, THIRD = 1052, 1055, 1059
         hero, told = self.hero, []

@@ -21,7 +21,7 @@ import wire
 from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
-from deeds import find_skill
+from deeds import SPELLS, find_skill
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
@@ -29,6 +29,7 @@ from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import FIGHTS, GUARDS
+from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
 from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
@@ -44,7 +45,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -1942,6 +1943,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ysolde.wander()
         self.assertEqual(agent.end, (900.0, 0.0))
 
+    async def test_the_sign_of_what_a_hero_uses_stays(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0].agent
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (80.0, 0.0), "Wolf", FOE, most_health=100))
+        used, rests = [skill for skill in ysolde.skills if find_skill(skill).seconds and find_skill(skill).rests][:2]
+        ysolde.resting[rests, 0] = math.inf
+        for skill in used, used, rests:
+            await carry_out(hero, hero.use_hero_skill(ysolde.id, skill, 0, foe.id))
+            signs = [message for message in hero.told if message[0].startswith("SkillActive")]
+            self.assertEqual(signs[-1], ("SkillActiveSet", ysolde.id, used, 0))
+
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
         hero, (edge, pommel) = self.hero, (KINDS[name] for name in ("sharp edge", "iron pommel"))
@@ -1956,6 +1969,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     await hero.accept_upgrade()
                 self.assertGreater((hero.agent.blow, hero.agent.find_armor(None)), (blow, armor))
                 self.assertGreater(hero.agent.find_armor(None), armor)
+                flags = [flags for id, *_, flags, _, _, _, _, _ in hero.take("ItemCreateInFull") if id == blade.id]
+                self.assertTrue(flags[-1] & ItemFlags.UNCOMMON, "clients ask before a kit for materials takes it apart")
                 await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
                 await hero.get_part(0)
                 self.assertEqual((blade.upgrades, bool(blade.container)), ([pommel], is_left))
@@ -2012,6 +2027,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await deed()
             self.assertEqual((hero.agent.weapon, edric.weapon, ysolde.weapon), expected)
 
+    def test_nobody_earns_gold_with_books(self):
+        """By taking them apart, or by handing in whole ones."""
+        page = KINDS["loose page 1"]
+        for kind in (kind for kind in KINDS.values() if kind.pages):
+            book, pages = Item(kind), kind.pages.bit_count()
+            self.assertGreater(kind.value + (len(read_table("Book")[kind.book].pages) - pages) * page.value, BOOK_GOLD, kind.name)
+            book.pages = 0
+            for factor in 1, 2:
+                with unittest.mock.patch.object(week, "factor", lambda _: factor):
+                    self.assertLessEqual(book.worth + pages * Item(page).worth, kind.value, (kind.name, factor))
+
     async def test_whole_books_are_rewarded(self):
         hero, book = self.hero, self.hero.own("book 0")
         with self.assertRaises(Refused):
@@ -2029,6 +2055,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.add(1)
         with self.assertRaises(Refused):
             await hero.equip_hero(hero.heroes[0].agent.id, coat.id)
+        hero.ticket.character.chapter = 0
+        made = next(row for row, kind in ITEMS.items() if kind.body_slot == coat.kind.body_slot)
+        with self.assertRaises(Refused):
+            await hero.make_for_matches(hero.heroes[0].agent.id, made, [], 0, coat.kind.body_slot, 0)
+        self.assertEqual(hero.inventory.items, [coat])
         gear = hero.heroes[0].agent.inventory
         gear.receive(hero.inventory.give(coat), (gear.equipment, coat.kind.body_slot))
         hero.dismiss(hero.heroes[0])
@@ -2218,6 +2249,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.place.map.kind = 0
         self.hero.speak_to(hob)
         self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
+        self.hero.party.add_henchman(hob)
+        self.hero.speak_to(hob)
+        self.assertIn("I am with you", read("".join(piece for piece, in self.hero.take("DialogPiece"))))
 
     async def test_what_a_hero_may_not_use_by_itself_moves_with_the_skill(self):
         hero = self.hero
@@ -2350,6 +2384,40 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.until(hero.deed.done)
             gc.collect()
         self.assertEqual([str(warning.message) for warning in warned], [])
+
+    async def test_who_fights_on_the_way_speaks_to_nobody(self):
+        hero, place = self.hero, self.place
+        maren, wolf = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), name, side, most_health=1000))
+                       for name, y, side in (("Maren", 400.0, OWN_SIDE), ("Wolf", -100.0, FOE)))
+        lance = self.find_lance()
+        hero.ticket.character.bar[0] = lance, 0
+        for deed in lambda: hero.attack(wolf.id, 0), lambda: hero.use_skill(lance, 0, wolf.id, 0):
+            await hero.speak(maren.id, 0)
+            await asyncio.sleep(0.1)
+            self.assertTrue(hero.agent.is_walking)
+            await deed()
+            await self.until(hero.deed.done)
+            self.assertEqual(hero.take("DialogText"), [])
+            hero.life.give_up()
+
+    async def test_whoever_changes_their_mind_uses_no_skill_on_the_former_foe(self):
+        hero, place = self.hero, self.place
+        far, near = (place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (0.0, y), "Wolf", FOE, most_health=1000))
+                     for y in (3000.0, -400.0))
+        lying = place.lay((300.0, 0.0), Item(KINDS["pelt"]))
+        lance = self.find_lance()
+        hero.ticket.character.bar[0] = lance, 0
+        for target, deed in ((far, lambda: hero.attack(near.id, 0)), (far, lambda: hero.pick_up(lying.id, 0)),
+                             (near, lambda: hero.pick_up(lying.id, 0))):
+            await hero.use_skill(lance, 0, target.id, 0)
+            self.assertEqual(hero.agent.use.has_begun, target is near)
+            await deed()
+            self.assertIsNone(hero.agent.use)
+
+    def find_lance(self):
+        """A spell against foes, which needs nothing but energy."""
+        return next(skill for skill in self.hero.unlocked if (it := find_skill(skill)).target == SkillTarget.ENEMY
+                    and it.type in SPELLS and it.seconds and not it.adrenaline and not it.row.weapons)
 
     async def until(self, is_so):
         async with asyncio.timeout(60):

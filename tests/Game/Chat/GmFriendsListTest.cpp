@@ -70,4 +70,10 @@ TEST_F(GmFriendsListTest, ATypedNameStaysWhileFriendsComeAndGo)
     SetFriend(0, u"Odo");
     EXPECT_EQ(CtlEditGetText(box), u"Tall Mira");
     EXPECT_EQ(FrGetKeyFocus(), box);
+
+    SetFriend(FRIEND, u"Tall Mira");     // who needs no server then
+    m_user.Key(KEY_ENTER);
+    m_user.Type(u"odo");
+    EXPECT_EQ(CtlEditGetText(box), u"Odo") << "who is the next one";
+    EXPECT_EQ(FrGetKeyFocus(), box);
 }

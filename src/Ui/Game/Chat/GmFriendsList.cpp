@@ -171,6 +171,9 @@ bool IsBehind(FrameId a, FrameId b)
 
 // --- A group ---
 
+// Several names may be typed one after the other.
+constinit const FrClass NAME_FIELD = {.base = &GmEditFieldProc, .baseFlags = GM_EDIT_FIELD_KEEPS_ON_ENTER};
+
 class Group : public CtlInstance
 {
 public:
@@ -185,9 +188,11 @@ public:
     void HearItem(const CtlFrameListNote& in);
     void HearNew(const FriendAdded& in) { Answer(*in.entry, FriendKind::NONE); }
     void HearChange(const FriendChanged& in) { Answer(*in.entry, FriendKind(in.oldKind)); }
+    // The player may correct it, unless he is typing the next one.
     void HearRefusal()
     {
-        m_isAsking = false;
+        if (const std::u16string name = std::exchange(m_asked, {}); !name.empty() && CtlEditGetText(Item(ADD)).empty())
+            CtlEditSetText(Item(ADD), name.c_str());
         Refresh();
     }
 
@@ -208,7 +213,7 @@ private:
     static void Do(GmCharActionKind action, uint32_t slot);
 
     uint32_t m_group = 0;
-    bool m_isAsking = false;     // whether the one that was typed can be added
+    std::u16string m_asked;     // who was typed, until the server has answered
 };
 
 void Group::Create(const FrCreateMsg& in)
@@ -221,7 +226,7 @@ void Group::Create(const FrCreateMsg& in)
     FrSendMessage(Item(HEADER), UiCtlGroupHeaderOpenMsg{s_open[m_group]});
     if (Row().most)
     {
-        CtlFrameListAddItem(list, {.id = ADD, .proc = &GmEditFieldProc, .style = NAME_STYLE});
+        CtlFrameListAddItem(list, {.id = ADD, .proc = &NAME_FIELD, .style = NAME_STYLE});
         FrSendMessage(Item(ADD), CtlEditHintMsg{Row().hint});
         FrSendMessage(Item(ADD), CtlEditLimitMsg{FRIEND_NAME});
     }
@@ -252,7 +257,7 @@ void Group::Refresh()
 
     const bool canAdd = FriendListCount(Row().kind) < Row().most;
     if (Row().most)
-        FrEnable(Item(ADD), canAdd && !m_isAsking);
+        FrEnable(Item(ADD), canAdd);
     for (const uint32_t item : {ADD, PEOPLE})
         if (item != ADD || Row().most)
             FrSendMessage(Child(LIST), CtlFrameListShowMsg{item, s_open[m_group] && (item != ADD || canAdd)});
@@ -262,11 +267,8 @@ void Group::Refresh()
 // Whoever is new in the list is the one that was asked for.
 void Group::Answer(const FriendEntry& entry, FriendKind before)
 {
-    if (m_isAsking && entry.kind == Row().kind && before != entry.kind)
-    {
-        m_isAsking = false;
-        CtlEditSetText(Item(ADD), u"");
-    }
+    if (entry.kind == Row().kind && before != entry.kind)
+        m_asked.clear();
     Refresh();
 }
 
@@ -277,11 +279,11 @@ void Group::AddTyped()
     GmNameNormalize(name);
     if (!*name)
         return;
+    CtlEditSetText(Item(ADD), u"");
     const FriendEntry* known = FriendListFind(name);
     if (known && known->kind == Row().kind)
-        return CtlEditSetText(Item(ADD), u"");
-    m_isAsking = true;
-    Refresh();
+        return;
+    m_asked = name;
     if (known)
         FriendListMove(known->slot, Row().kind);
     else
