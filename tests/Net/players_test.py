@@ -686,7 +686,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
             await self.hero.begin_tournament()
-        self.assertEqual(read("".join(text for text, in self.hero.take("TextPiece"))), "Knots has won the tournament.")
+        for piece in "TextPiece", "ChatPiece":
+            self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
         self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
