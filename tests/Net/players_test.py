@@ -1325,11 +1325,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         guild.allies = other.allies = [guild, other]
         world.guilds, other_account = [guild, other], world.accounts[0]
         account.played, other_account.friends = "Ana", {"Ana": 1}
+        friend = unittest.mock.Mock(account=other_account, character=None)
+        world.clients = [friend]
         world.rename(account, ana, "Anna")
         self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
+        self.assertEqual([call.args for call in friend.send.call_args_list], [
+            ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
+            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
+        self.hero.ticket.character.name = "Cato"
         world.delete(account, ana)
         self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
+        self.assertEqual(self.hero.take("GuildMemberRemove"), [("Anna",)])
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
