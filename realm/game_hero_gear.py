@@ -69,10 +69,12 @@ class HeroGear(Heroes, Skills):
         former = target.equipment.slots[slot]
         source.give(item)
         if former:
+            if wearer is not self.agent:
+                self.send('ItemTake', wearer.id, former.id)     # clients put nothing where something lies
             source.receive(target.give(former), place)
         target.receive(item, (target.equipment, slot))
-        for ally in self.heroes:
-            for thing in former, item:
+        for thing in item, former:
+            for ally in self.heroes:
                 if thing in ally.agent.inventory.equipment.items:
                     self.show_hero_item(ally, thing)
         for gear in source, target:

@@ -2,15 +2,14 @@
 #pragma once
 
 #include "Platform/Os/OsInput.h"
-#include "Win/Window.h"
+#include "Win/UsKeys.h"
 
 #include <cctype>
 #include <string>
 
 inline void PostKey(UINT message, WPARAM key)
 {
-    const UINT scanCode =
-        MapVirtualKeyExW(static_cast<UINT>(key), MAPVK_VK_TO_VSC, LoadKeyboardLayoutW(u"00000409", 0));
+    const int scanCode = WinUsScanFromKey(static_cast<int>(key)) & 0xFF;
     OsInputPostEntry({0, message, key, static_cast<LPARAM>(scanCode << 16 | 1), nullptr});
 }
 inline void Press(WPARAM key)

@@ -2191,6 +2191,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
         again = hero.heroes[0].agent
         self.assertEqual((again.weapon, again.skills[:3]), (rod, [3, 904, 0]))
 
+    async def test_heroes_exchange_their_weapons_for_the_client_too(self):
+        hero, slots = self.hero, {}
+        hero.ticket.character.quests = dict.fromkeys(QUESTS, True)      # some join after one
+        for number in 6, 3:
+            hero.add(number)
+        agents = [ally.agent for ally in hero.heroes]
+        weapons = [agent.weapon for agent in agents]
+        await hero.equip_hero(agents[1].id, weapons[0].id)
+        for message, *fields in hero.told:
+            if message == "ItemTake":
+                del slots[fields[1]]
+            elif message == "ItemPlace":
+                self.assertNotIn(fields[2:], slots.values(), "something else lies there")
+                slots[fields[1]] = fields[2:]
+        self.assertEqual([agent.weapon for agent in agents], weapons[::-1])
+        self.assertEqual([slots[agent.weapon.id] for agent in agents], [[1006, 0], [1003, 0]])
+
     async def test_skills_of_other_professions_wait_until_one_has_them(self):
         hero, character, BARD, SONG = self.hero, self.hero.ticket.character, 4, 601
         character.profession, character.secondary_profession = 1, 3

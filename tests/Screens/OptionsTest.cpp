@@ -19,6 +19,7 @@
 
 #include <array>
 #include <map>
+#include <vector>
 
 // --- The window ---
 
@@ -470,15 +471,20 @@ TEST_F(KeyTest, AKeyAfterTheActionIsForIt)
 // Elsewhere these go before every text field.
 TEST_F(KeyTest, KeysThatActAnywhereCanBeAssigned)
 {
-    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
-    for (const uint32_t action : {ACTION_SCREENSHOT, ACTION_SHOW_ENGLISH})
+    std::vector<uint32_t> map(ConstKeyGetDefaultMap(), ConstKeyGetDefaultMap() + KEY_CODES);
+    map[KEY_F1 + 6] = ACTION_SCREENSHOT;     // also, as many have it
+    PrSetKeyMap(KEY_CODES, map.data());
+    FrKeyMapSet(FrKeyMap(map));
+    for (uint32_t key = 0; key < KEY_CODES; ++key)
     {
-        FrKeyBind(m_window, action, FR_KEY_PRIORITY | FR_KEY_ANY);
+        if (map[key] != ACTION_SCREENSHOT && map[key] != ACTION_SHOW_ENGLISH)
+            continue;
+        FrKeyBind(m_window, map[key], FR_KEY_PRIORITY | FR_KEY_ANY);
         FrSendMessage(At(CAPTURE), DlgKeyClearMsg{});
         Click(At(CAPTURE));
-        Press(FrKeyMapFind(action));
+        Press(key);
         Settle();
-        EXPECT_NE(Captured(), u"") << action;
+        EXPECT_NE(Captured(), u"") << key;
     }
 }
 

@@ -35,9 +35,7 @@ const DlgImage& DnImageGetTile()
 
 const DlgImage& DnImageGetBanner()
 {
-    constexpr uint32_t CHINESE_TRADITIONAL_PAGE = 3;
-    const bool isWhole = OsGetCodePageLanguage() == CHINESE_TRADITIONAL_PAGE &&
-                         OsGetUserLanguage() == static_cast<uint32_t>(OsLanguage::CHINESE_TRADITIONAL);
+    const bool isWhole = OsGetUserLanguage() == static_cast<uint32_t>(OsLanguage::CHINESE_TRADITIONAL);
     return isWhole ? DIALOG_WHOLE : DIALOG_BANNER;
 }
 

@@ -279,16 +279,6 @@ uint32_t OsGetUserLanguage()
     return static_cast<uint32_t>(OsLanguage::ENGLISH);
 }
 
-uint32_t OsGetCodePageLanguage()
-{
-    static constexpr UINT CODE_PAGES[] = {1252, 949, 950, 936, 932, 1250, 1251};
-    const UINT codePage = GetACP();
-    for (uint32_t i = 0; i < std::size(CODE_PAGES); ++i)
-        if (CODE_PAGES[i] == codePage)
-            return i + 1;
-    return 0;
-}
-
 int32_t OsGetUserCountryRegion()
 {
     switch (GetUserDefaultLangID())

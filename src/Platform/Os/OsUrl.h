@@ -48,8 +48,5 @@ bool OsShellOpenW(const char16_t* target);
 // The language of the user's locale, as an OsLanguage.
 uint32_t OsGetUserLanguage();
 
-// The number of the text set for the system's code page; 0 for one without a set.
-uint32_t OsGetCodePageLanguage();
-
 // The region that the user's country belongs to: 0 North America, 1 Korea, -1 any other.
 int32_t OsGetUserCountryRegion();

@@ -314,7 +314,7 @@ uint32_t OsWindowFontSizeClass(OsWindow* object, uint32_t font)
 {
     constexpr int SMALL = 11;
     constexpr int MEDIUM = 17;
-    if (OsGetCodePageLanguage() == 0 || OsGetUserLanguage() == 0)
+    if (OsGetUserLanguage() == 0)
         return 0;
     const int height = OsWindowGetFontHeight(object, font);
     return height <= SMALL ? 1 : height <= MEDIUM ? 2 : 3;

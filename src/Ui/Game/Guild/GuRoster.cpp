@@ -236,7 +236,10 @@ void GuRoster::LimitDeeds()
     CtlBtnSetText(Child(HALL), IsInHall() ? CodedText(TEXT_LEAVE_HALL) : CodedText(TEXT_GUILD_HALL));
     const bool hasHall = HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL;
     FrEnable(Child(HALL), IsInHall() || hasHall);
-    UiTipSetText(Child(HALL), HasGuild() && !hasHall ? TEXT_GUILD_HAS_NO_HALL : TEXT_EMPTY);
+    if (HasGuild() && !hasHall)
+        UiTipSetText(Child(HALL), TEXT_GUILD_HAS_NO_HALL);
+    else
+        FrTipClear(Child(HALL));
 }
 
 // Buttons, and Enter in what is written for the first of them.

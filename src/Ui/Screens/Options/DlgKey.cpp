@@ -49,13 +49,13 @@ public:
         constexpr uint32_t FUNCTION_KEYS = 12;
         const auto change = in.hasFocus ? FrKeyBind : FrKeyUnbind;
         change(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
-        for (uint32_t i = 0; i < FUNCTION_KEYS; ++i)
-            change(Frame(), KEY_F1 + i, FR_KEY_ANY);
         const auto isTakenBefore = [](uint32_t action)
         { return action == ACTION_SCREENSHOT || action == ACTION_SHOW_ENGLISH; };
         for (uint32_t key = 0; key < KEY_CODES; ++key)
             if (!in.hasFocus || isTakenBefore(PrGetKeyMap()[key]))
                 change(Frame(), key, FR_KEY_PRIORITY | FR_KEY_ANY);
+        for (uint32_t i = 0; i < FUNCTION_KEYS; ++i)
+            change(Frame(), KEY_F1 + i, FR_KEY_ANY);     // unless it is bound above
     }
 
 private:

@@ -137,7 +137,7 @@ void Page::Show()
 {
     constexpr uint32_t FIRST_FILTERED_REGION = 5, LAST_FILTERED_REGION = 6;
     const uint32_t region = GcGetAccountRegion();
-    const bool isKept = UiGetState() != UiScreen::LOGIN;     // by the account, which brings its own
+    const bool isKept = GcIsLoggedIn() || UiGetState() != UiScreen::LOGIN;     // by the account, which brings its own
     for (const Check& check : CHECKS)
     {
         CtlBtnSetChecked(Child(check.child), (PrGetFlag(check.flag) != 0) != check.isInverse);
