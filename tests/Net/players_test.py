@@ -172,6 +172,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_who_is_ready_stays_so_when_the_party_joins_another_one(self):
+        await self.friend.set_ready(True)
+        self.hero.party.absorb(self.friend.party)
+        self.assertEqual(self.hero.party.ready, {self.friend})
+
     async def test_a_mission_does_not_start_while_its_leader_goes_elsewhere(self):
         self.hero.party.absorb(self.friend.party)
         await self.hero.enter_any(0)
