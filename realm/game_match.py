@@ -3,9 +3,11 @@
 import asyncio
 import time
 
+import coded
 from connection import answers, expect
 from game_search import Searches
 from match import ARENA_MATCH, TEAMS
+from words import ChatChannel
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
@@ -124,6 +126,7 @@ class Matches(Searches):
         winner, victories = next(iter(self.realm.world.rank_guilds(count_tournaments() - 1)), (None, 0))
         if victories:
             self.notify(HAS_WON, winner.name)
+            self.tell(ChatChannel.GAME, coded.text(HAS_WON, winner.name))       # for whoever looks later
         self.show_tournaments()
         await self.tell_standings(CUP_NUMBER, 0, 0)     # a window that is open doesn't ask again
 

@@ -178,7 +178,7 @@ class Party:
         other.end_invitations()
         other.end_start()
         other.end_search()
-        self.players = players
+        self.players, self.ready = players, self.ready | other.ready
         self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:

@@ -8,7 +8,7 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import ARENA_ISLAND, ENTER, Quests
+from game_quests import ARENA_ISLAND, Quests
 from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
@@ -197,7 +197,8 @@ class Trades(Person):
 
 
 NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
-HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place, and with the button
+HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place, and with the button there
+BATTLES = 46402                     # which is this one
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
@@ -251,7 +252,7 @@ class Merchants(Quests):
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade == 'herald':
             is_here = read_table('Mission')[self.place.map.id].name == ARENA_ISLAND
-            way = (HOW_TO_TAKE_PART_HERE, coded.text(ENTER)) if is_here else (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND))
+            way = (HOW_TO_TAKE_PART_HERE, coded.text(BATTLES)) if is_here else (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND))
             self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(*way))
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)

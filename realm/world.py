@@ -387,9 +387,15 @@ class World:
     def rename(self, account, character, name):
         for guild in self.guilds:
             guild.rename(character.name, name)
+        former = character.name
+        listed = [(client, client.account.friends[former]) for client in self.clients if former in client.account.friends]
         for other in self.accounts:
-            other.friends = {name if friend == character.name else friend: kind for friend, kind in other.friends.items()}
+            other.friends = {name if friend == former else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
+        for client, kind in listed:
+            client.send('AuthFriend', 0, FriendKind.NONE, former)
+            client.send('AuthFriend', 0, kind, name)
+            client.send(*self.describe_friend(name))
 
     def delete(self, account, character):
         account.delete(character)
@@ -411,6 +417,8 @@ class World:
         """Whoever led it leaves it to the highest of the others."""
         for guild in [guild for guild in self.guilds if name in guild.members]:
             rank = guild.members.pop(name)
+            for mate in self.find_members(guild):
+                mate.send('GuildMemberRemove', name)
             if not guild.members:
                 self.remove_guild(guild)
                 guild.allies.remove(guild)

@@ -172,6 +172,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_who_is_ready_stays_so_when_the_party_joins_another_one(self):
+        await self.friend.set_ready(True)
+        self.hero.party.absorb(self.friend.party)
+        self.assertEqual(self.hero.party.ready, {self.friend})
+
     async def test_a_mission_does_not_start_while_its_leader_goes_elsewhere(self):
         self.hero.party.absorb(self.friend.party)
         await self.hero.enter_any(0)
@@ -686,7 +691,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
             await self.hero.begin_tournament()
-        self.assertEqual(read("".join(text for text, in self.hero.take("TextPiece"))), "Knots has won the tournament.")
+        for piece in "TextPiece", "ChatPiece":
+            self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
         self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
@@ -1324,11 +1330,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         guild.allies = other.allies = [guild, other]
         world.guilds, other_account = [guild, other], world.accounts[0]
         account.played, other_account.friends = "Ana", {"Ana": 1}
+        friend = unittest.mock.Mock(account=other_account, character=None)
+        world.clients = [friend]
         world.rename(account, ana, "Anna")
         self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
+        self.assertEqual([call.args for call in friend.send.call_args_list], [
+            ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
+            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
+        self.hero.ticket.character.name = "Cato"
         world.delete(account, ana)
         self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
+        self.assertEqual(self.hero.take("GuildMemberRemove"), [("Anna",)])
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
