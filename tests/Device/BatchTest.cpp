@@ -309,6 +309,11 @@ TEST_F(BatchTest, ShowsWhatTheStagesCompute)
 // Software drawing blurs texts that are filtered so.
 TEST_F(BatchTest, OnlyTheWorldIsFilteredAsWellAsTheAdapterCan)
 {
+    RecordingRoot::s_caps = [](D3DCAPS9& caps)     // of a graphics card
+    {
+        caps.TextureFilterCaps |= D3DPTFILTERCAPS_MINFANISOTROPIC;
+        caps.MaxAnisotropy = 16;
+    };
     core.banks[core.bank][GR_SET_MATERIAL_MODE] = 1;
     core.materials[5] = core.materials[MATERIAL];
     core.materials[5].flags |= GR_MAT_NO_DEPTH_TEST;
