@@ -50,18 +50,22 @@ void BuildStartMenu(Board& board)
     board.Play(
         [=](User& user)
         {
-            for (const uint32_t corner : {1, 2})
-                user.Click(FrGetChild(corners, corner));
+            user.Click(FrGetChild(corners, 1));
             user.Wait(0.5f);
             user.Move(FrGetChild(FrGetChild(FrGetChild(corners, 1), 0), 6));
         });
-    board.Play("left",
-               [=](User& user)
-               {
-                   for (const uint32_t corner : {1, 2, 0, 3})
-                       user.Click(FrGetChild(corners, corner));
-                   user.Wait(0.5f);
-               });
+    constexpr struct
+    {
+        const char* name;
+        uint32_t corner;
+    } OTHERS[] = {{"lower-left", 0}, {"upper-left", 2}, {"upper-right", 3}};
+    for (const auto& other : OTHERS)
+        board.Play(other.name,
+                   [=](User& user)
+                   {
+                       user.Click(FrGetChild(corners, other.corner));
+                       user.Wait(0.5f);
+                   });
 }
 const BoardEntry s_startMenu("start-menu", BuildStartMenu);
 
