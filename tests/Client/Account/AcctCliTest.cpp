@@ -10,7 +10,8 @@ namespace
 {
 using AcctCli = ClientRun;
 
-class AcctCliTemplates : public ClientFiles
+// Without an archive, whose writing a full disk would end.
+class AcctCliTemplates : TestRoot, public ClientRun
 {
 protected:
     static std::vector<std::u16string> List(const char16_t* folder)
