@@ -66,7 +66,7 @@ void SetGlow(uint32_t isOn)
 
 void SetVerticalSync(uint32_t isOn)
 {
-    UiDeviceSetVerticalSync(nullptr, isOn, GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE));
+    UiDeviceSetVerticalSync(nullptr, isOn);
 }
 
 template <PrEnum ROW>
