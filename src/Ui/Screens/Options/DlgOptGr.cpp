@@ -66,8 +66,8 @@ struct SampleChoice
 };
 constexpr SampleChoice SAMPLE_CHOICES[] = {{0, TEXT_SMOOTHING_NONE},
                                            {DDI_CAP_SAMPLES_2, TEXT_SMOOTHING_2},
-                                           {DDI_CAP_SAMPLES_3, TEXT_SMOOTHING_4},
-                                           {DDI_CAP_SAMPLES_4, TEXT_SMOOTHING_8}};
+                                           {DDI_CAP_SAMPLES_3, TEXT_SMOOTHING_3},
+                                           {DDI_CAP_SAMPLES_4, TEXT_SMOOTHING_4}};
 
 struct ScaleChoice
 {
