@@ -241,6 +241,7 @@ struct Dx9Window
     RECT margins = {};               // from the client area to the window's edges
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
+    bool holdsCursor = false;
     struct StickyKeys
     {
         uint32_t size = 0;

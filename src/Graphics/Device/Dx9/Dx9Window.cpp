@@ -8,6 +8,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <utility>
 
 bool g_dx9ApplyingSettings = false;
 
@@ -190,16 +191,20 @@ void Dx9DeviceRestoreStickyKeys(Dx9Window& window)
 }
 
 // Only while the game is in use, and fills the screen.
-void ConfineCursor(const Dx9Window& window, bool active)
+void ConfineCursor(Dx9Window& window, bool active)
 {
-    RECT area = {};
     if (active && window.bank == GrBank::FULL_SCREEN)
     {
-        area = ClientOnScreen(window.handle);
-        ClipCursor(&area);
+        const RECT screen = ClientOnScreen(window.handle);
+        ClipCursor(&screen);
+        window.holdsCursor = true;
         return;
     }
+    // Who changes the size of a window has the cursor himself, and it would be held once he lets go.
+    if (!std::exchange(window.holdsCursor, false))
+        return;
     // Some systems hold the cursor of a full screen by themselves. They let go of it only when it was in less than that.
+    RECT area = {};
     if (active && GetClipCursor(&area))
     {
         --area.right;
@@ -466,7 +471,7 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
 
 void Dx9DeviceMoveWindow(Dx9Device& device)
 {
-    const Dx9Window& window = device.window;
+    Dx9Window& window = device.window;
     if (window.bank == GrBank::IMAGE)
         return;
     auto x = static_cast<int>(Dx9GetSetting(device, GR_SET_WINDOW_X));
