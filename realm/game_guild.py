@@ -81,7 +81,8 @@ class Guilds(Person):
         client = self.realm.world.find_client(self.name)
         if client:
             client.language = language
-        self.show_guild()
+        if self.party or self.ticket.observes:      # else the player is told of the guild on entering
+            self.show_guild()
 
     def show_holders(self):
         """Who holds which map."""

@@ -2744,6 +2744,19 @@ class Weeks(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_a_fault_of_the_realm_costs_one_request(self):
+        client = GameConnection(None, None, None)
+        client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
+        with unittest.mock.patch("traceback.print_exc") as told:
+            asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))
+        told.assert_called_once()
+        client.answer_other.assert_called_once()
+
+    def test_whoever_makes_a_character_changes_the_language(self):
+        client = GameConnection(Realm(), None, None)
+        client.ticket = Ticket(Account(), Character(""), CREATION)
+        asyncio.run(client.change_language(3))
+
     def test_whoever_types_too_little_is_told_what_is_missing(self):
         _, fields = wire.Messages("game").from_server["Hint"]
         self.assertEqual(wire.parse(fields, ["5", "Look", "30", "0", "0"]), (5, "Look", 30, 0, 0))
