@@ -90,9 +90,12 @@ class Looks(Person):
 
     def do_deed(self, title):
         """Once more what that title is for."""
-        deeds = self.ticket.character.deeds
-        deeds[title] = deeds.get(title, 0) + 1
+        character, reached = self.ticket.character, self.count_reached(title)
+        wears_it = reached and character.title == FIRST_TIERS[title] + reached - 1
+        character.deeds[title] = character.deeds.get(title, 0) + 1
         self.show_track(title)
+        if wears_it and self.count_reached(title) > reached:
+            self.wear_title(title)
 
     def win(self):
         self.do_deed(SURE_HAND)
@@ -109,6 +112,10 @@ class Looks(Person):
         if has_won:
             self.do_deed(CHAMPION)
 
+    def wear_title(self, title):
+        """With the highest rank that there is."""
+        self.show_title(FIRST_TIERS[title] + self.count_reached(title) - 1)
+
     def show_title(self, tier):
         self.ticket.character.title = tier
         self.place.tell(('PlayerTitle', self.number, tier))
@@ -116,7 +123,7 @@ class Looks(Person):
     @answers('TitleSelect')
     async def select_title(self, title):
         expect(title in TITLES and self.count_reached(title), f'title {title} has no rank')
-        self.show_title(FIRST_TIERS[title] + self.count_reached(title) - 1)
+        self.wear_title(title)
 
     @answers('TitleClear')
     async def clear_title(self):

@@ -32,7 +32,7 @@ from game_heroes import FIGHTS, GUARDS
 from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, FIRST_TIERS, OLD_SOLDIER, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
@@ -1597,6 +1597,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 with self.assertRaises(Refused):
                     await self.hero.select_title(title)
         self.assertEqual(len(self.hero.take("TitleTier")), sum(map(len, TITLES.values())))
+
+    async def test_a_title_that_one_wears_grows(self):
+        hero, needed, title = self.hero, TITLES[OLD_SOLDIER][1], FIRST_TIERS[OLD_SOLDIER]
+        self.friend.told.clear()
+        hero.ticket.character.deeds[OLD_SOLDIER] = needed - 2
+        for worn, expected in (title, [title + 1]), (title + 1, []), (0, []), (FIRST_TIERS[CHAMPION], []):
+            hero.ticket.character.title, hero.ticket.character.deeds[OLD_SOLDIER] = worn, needed - 2
+            for _ in range(3):
+                hero.do_deed(OLD_SOLDIER)
+            self.assertEqual([tier for _, tier in self.friend.take("PlayerTitle")], expected)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
