@@ -377,7 +377,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
-        self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
+        self.see_usual()        # the dead may have watched somebody else
         character = self.ticket.character
         if not character.is_advised and len(self.agent.company) == 1:
             character.is_advised = True

@@ -119,13 +119,23 @@ class Match:
             self.tell_end()
             self.begin()
 
+    @property
+    def shown(self):
+        """To those who watch and have chosen nobody."""
+        return self.followed or self.place.people[0].agent
+
+    def forget(self, agent):
+        """Who goes."""
+        if agent is self.followed:
+            self.followed, self.looks = None, 0
+
     def lead(self):
         """Whoever watches is led to where something happens."""
         fighting = [person.agent for person in self.place.people if person.life and person.life.is_fighting]
         if fighting and self.followed not in fighting and self.place.clock >= self.looks:
             self.followed, self.looks = fighting[0], self.place.clock + LOOKS
             for viewer in self.place.viewers:
-                if viewer.ticket.observes and viewer.chosen not in self.place.agents:
+                if viewer.ticket.observes and not viewer.chosen:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):

@@ -69,6 +69,9 @@ class Person:
     def show_lessons(self):
         """Once more: the trainer before the player teaches others now."""
 
+    def lose_sight(self, agent):
+        """Of one who goes, and whom the player may have watched."""
+
     def look_for_company(self):
         """One is alone in the party."""
 

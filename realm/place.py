@@ -508,6 +508,10 @@ class Place(Fights):
         if self.agents.pop(agent.id, None):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+            if self.match:
+                self.match.forget(agent)
+            for viewer in self.viewers:
+                viewer.lose_sight(agent)
             if agent.bundle:
                 self.lay(agent.spot, agent.bundle)
 

@@ -1539,6 +1539,40 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
 
+    async def test_whoever_watches_chooses_somebody_until_they_leave_or_the_camera_finds_the_action(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first, second, third, watcher = (Client(self.realm, arena, name) for name in ("First", "Second", "Third", "Watcher"))
+        watcher.ticket.observes = True
+        arena.remove(watcher.agent)
+        seen = lambda: [agent for agent, _ in watcher.take("ObserverFollowAgent")]
+
+        def fights(*people):
+            for person in first, second, third:
+                person.life.is_fighting = person in people
+            arena.match.looks = 0
+            arena.match.lead()
+            return seen()
+
+        self.assertEqual(fights(first), [first.agent.id])
+        await watcher.follow_agent(second.agent.id)
+        self.assertEqual((seen(), fights(third)), ([second.agent.id], []))
+        await watcher.let_camera_find(1)
+        self.assertEqual((seen(), fights(first)), ([third.agent.id], [first.agent.id]))
+        await watcher.let_camera_find(0)
+        self.assertEqual(fights(third), [])
+        arena.leave(first)
+        self.assertEqual((seen(), fights(second)), ([third.agent.id], [second.agent.id]))
+
+    async def test_the_dead_who_watch_somebody_see_themselves_when_that_one_leaves(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        hero.agent.health = 0
+        await hero.follow_agent(friend.agent.id)
+        await friend.leave()
+        self.assertEqual(hero.take("ObserverFollowAgent"), [(friend.agent.id, 0), (hero.agent.id, 0)])
+
     async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())

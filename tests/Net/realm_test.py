@@ -33,6 +33,9 @@ class Viewer(Told):
     def offer_skills(self, fallen):
         pass
 
+    def lose_sight(self, agent):
+        pass
+
     def fall(self, seconds):
         pass
 
