@@ -33,7 +33,8 @@ from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, Par
 
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
-PROBES = 3                  # seconds between two frame-rate queries
+PROBES = 3                  # seconds between two frame-rate queries, at least
+AWAY = 1                    # seconds without an answer, from which on the client's clocks may be wrong
 FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45919         # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
@@ -64,7 +65,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.prober = self.probed = None
+        self.prober = self.probed = None        # the task, and when it asked for what has no answer yet
         self.timers = []            # of what goes on by itself
         self.ticket, self.has_left = None, False
 
@@ -135,7 +136,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     async def keep_probing(self):
         while True:
             await asyncio.sleep(PROBES)
-            self.probe()
+            if not self.probed:
+                self.probe()
 
     def leave_place(self):
         self.end_trade()
@@ -209,7 +211,16 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('FrameRate')
     async def frame_rate(self, frames):
-        self.send('Latency', min(int((time.monotonic() - self.probed) * 1000), 5000))
+        late, self.probed = time.monotonic() - expect(self.probed, 'nobody has asked'), None
+        self.send('Latency', min(int(late * 1000), 5000))
+        if late > AWAY:
+            self.correct_clocks()
+
+    def correct_clocks(self):
+        """The client counts from when it hears of them, and has not listened for a while."""
+        self.correct_countdown()
+        if self.place.match and self.agent:
+            self.place.match.show_time(self)
 
     @answers('Ready')
     async def languages(self, *spoken):

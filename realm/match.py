@@ -86,10 +86,13 @@ class Match:
         names = [coded.text(name) for name in NAMES]
         return 'ScoreSet', 0, 0, 0, names[0], self.points[0], names[1], self.points[1], 0, 0
 
-    def show(self, viewer):
+    def show_time(self, viewer):
         left = max(self.ends - self.place.clock, 1)
-        viewer.send(*self.describe_scores())
         viewer.send('ScoreSet', 1, ScoreFlags.TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
+
+    def show(self, viewer):
+        viewer.send(*self.describe_scores())
+        self.show_time(viewer)
         values = [value for column in zip(*self.rows) for row in column for value in row]
         for start in range(0, len(values), IN_ONE_MESSAGE):
             viewer.send('ScoreValues', values[start:start + IN_ONE_MESSAGE])

@@ -1874,7 +1874,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for player in back, friend:
             self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
         self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
-        self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
+        self.assertAlmostEqual(back.take("CountdownCreate")[0][-2] / 1000, 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
         self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
