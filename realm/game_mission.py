@@ -26,7 +26,8 @@ class Missions(Person):
         ticket = self.ticket
         if not ticket.on_mission:
             return
-        ticket.mission_ends = ticket.mission_ends or time.monotonic() + SECONDS
+        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
+        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
         left = ticket.mission_ends - time.monotonic()
         if left <= 0:
             return

@@ -1859,9 +1859,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_who_comes_back_goes_on_with_the_mission(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
-        for player in hero, friend:
+        for player, late in (hero, 0), (friend, 40):        # whose map loads longer
             player.ticket.on_mission = True
-            player.show_mission()
+            with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + late: now):
+                player.show_mission()
+        self.assertEqual(hero.ticket.mission_ends, friend.ticket.mission_ends)
         friend.win()
         hero.fall(20)
         await hero.leave()
