@@ -168,6 +168,7 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- blows
 
     def start_blow(self, agent, victim):
+        agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
@@ -221,6 +222,7 @@ class Fights:
         victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
+            victim.gesture = ()
             self.stop(victim)
             self.lie_along(victim)
             messages += self.show_state(victim, 'AgentStateFlagsLater')
@@ -349,6 +351,7 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
+        agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
     def break_off(self, agent, skill):

@@ -113,6 +113,7 @@ class Agent:
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
+        self.gesture = ()               # that goes on: the messages that show it
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
@@ -470,7 +471,7 @@ class Place(Fights):
                 messages.append(('AgentStateFlags', agent.id, agent.state))
         if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
-        return messages
+        return [*messages, *agent.gesture]
 
     @staticmethod
     def introduce(agent):
@@ -611,7 +612,7 @@ class Place(Fights):
         self.set_out(agent, corners, None, factor, LOOKS_ON, heading, start)
 
     def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
-        agent.pace, agent.heading, agent.turns = pace, heading, None
+        agent.pace, agent.heading, agent.turns, agent.gesture = pace, heading, None, ()
         if agent.spins:
             agent.spins = False
             self.tell(('AgentTurnEnd', agent.id))       # one that gets nowhere would turn on
@@ -667,6 +668,7 @@ class Place(Fights):
         agent.turns = (angle, rate) if agent.is_walking else None
         if agent.turns:
             return
+        agent.gesture = ()
         agent.spins = math.isinf(angle)
         if not agent.spins:
             agent.motion.facing = math.cos(angle), math.sin(angle)
@@ -680,8 +682,9 @@ class Place(Fights):
 
     def gesture(self, agent, name):
         sequence, before = GESTURES[name]
-        self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
-                  ('AgentEvent', Event.GESTURE, agent.id, sequence))
+        shown = [*(('AgentEvent', kind, agent.id, value) for kind, value in before), ('AgentEvent', Event.GESTURE, agent.id, sequence)]
+        self.tell(*shown)
+        agent.gesture = shown if any(value & GOES_ON for kind, value in before if kind == Event.GESTURE_FLAGS) else ()
 
     def open(self, chest):
         """Answers what is in it. It shuts by itself, and stays empty for a while."""

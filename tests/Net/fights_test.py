@@ -16,7 +16,7 @@ from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
 from life import Creature, populate
 from motion import distance
-from place import ANIMAL, FOE, Agent, Place
+from place import ANIMAL, FOE, GESTURES, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
