@@ -18,6 +18,7 @@ MOST_ARMOR = 0.8                # of the part that it keeps off
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health that comes back,
 RESTS = 4000                    # so often
 SHOWN = 1000                    # until clients have surely shown a blow and its wound
+FALLS = 2500                    # and the fall of whom it has killed
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings,
 LAPSES = 25000                  # and which is lost so long after the last, as clients foresee it
@@ -142,6 +143,7 @@ class Spirit:
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
+        self.has_fallen = False
 
     def struck(self, attacker):
         pass
@@ -151,10 +153,14 @@ class Spirit:
 
     def live(self):
         place, agent = self.place, self.agent
-        if agent.is_dead or place.clock >= self.ends:
+        if agent.is_dead and not self.has_fallen:
+            self.has_fallen, self.ends = True, place.clock + FALLS
+        if place.clock >= self.ends:
             place.lives.remove(self)
             place.remove(agent)
             return agent.send('AgentGone', agent.id)        # from the party's list
+        if agent.is_dead:
+            return None
         place.pass_time(agent)
         foe = place.near(agent.at, EARSHOT, self.is_prey) if place.clock >= self.next else None
         if foe:

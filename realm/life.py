@@ -5,6 +5,7 @@ import random
 
 import coded
 from deeds import find_skill
+from fights import FALLS
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
@@ -18,7 +19,6 @@ AIMS_ANEW = 250                 # at most so often while it pursues, and only wh
 MOVED = 50
 LANDS = 100                     # milliseconds before the half of a blow, when it is told
 LIES = 20000                    # until somebody dead goes
-FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it

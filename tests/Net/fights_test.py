@@ -10,7 +10,7 @@ import coded
 import mastery
 from connection import Refused
 from deeds import find_skill
-from fights import Effect
+from fights import Effect, Spirit
 from game_fights import Combat
 from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
@@ -345,6 +345,25 @@ class Fights(PlaceTest):
         next(life for life in self.place.lives if life.agent is animal).victim = self.hero.agent
         self.live(4)
         self.assertLess(animal.health, 1)
+
+    def test_one_sees_a_spirit_fall(self):
+        self.use(SPIRIT, seconds=4)
+        spirit = next(life.agent for life in self.place.lives if isinstance(life, Spirit))
+        self.place.hurt(self.foe, spirit, math.inf)
+        self.live(2)
+        self.assertIn(spirit.id, self.place.agents)
+        self.live(1)
+        self.assertNotIn(spirit.id, self.place.agents)
+
+    def test_whoever_comes_later_sees_who_sits(self):
+        hero, here = self.hero.agent, [(Event.GESTURE, self.hero.agent.id, GESTURES["sit"][0])]
+        shown = lambda: [fields for message, *fields in self.place.appearance(hero) if fields[0] == Event.GESTURE]
+        for stand_up in lambda: self.place.walk(hero, (50.0, 0.0)), lambda: self.place.gesture(hero, "wave"), \
+                lambda: self.place.begin_skill(hero, hero, find_skill(LANCE)), lambda: self.place.hurt(self.foe, hero, math.inf):
+            self.place.gesture(hero, "sit")
+            self.assertEqual([tuple(each) for each in shown()], here)
+            stand_up()
+            self.assertEqual(shown(), [])
 
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
