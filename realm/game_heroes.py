@@ -299,7 +299,7 @@ class Heroes(Combat, Looks):
         if ally.hero or not ally.target or mode != FIGHTS:          # else it is how a pet goes for that one foe only
             ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
-            ally.give_up()
+            self.call_back(ally)
         self.send('CommanderMode', agent, mode)
 
     @answers('CommanderSetTarget')
@@ -317,6 +317,13 @@ class Heroes(Combat, Looks):
         """As they were told on another map."""
         ally.mode = self.ticket.character.modes.get(self.find_key(ally), ally.mode)
 
+    def call_back(self, ally):
+        """From its fight, also with a foe that was chosen for it."""
+        if ally.target:
+            self.choose_target(ally, None)
+        ally.forget_skills()
+        ally.give_up()
+
     def choose_target(self, ally, target):
         ally.target = target
         self.send('CommanderTarget', ally.agent.id, target.id if target else 0)
@@ -325,7 +332,7 @@ class Heroes(Combat, Looks):
     async def place_flag(self, agent, place):
         ally = self.find_ally(agent)
         ally.own_flag = self.take_flag(place)
-        ally.follow_flag()
+        self.send_to_flag(ally)
         self.send('HeroFlag', agent, place)
 
     @answers('PartyFlagPlace')
@@ -333,8 +340,14 @@ class Heroes(Combat, Looks):
         self.common_flag = self.take_flag(place)
         for ally in self.heroes:
             if not ally.own_flag:
-                ally.follow_flag()
+                self.send_to_flag(ally)
         self.send('PartyFlag', place)
+
+    def send_to_flag(self, ally):
+        """The last order counts: it is no longer after the foe that was chosen before."""
+        if ally.target and (ally.own_flag or self.common_flag):
+            self.call_back(ally)
+        ally.follow_flag()
 
     @staticmethod
     def take_flag(place):
@@ -353,8 +366,10 @@ class Heroes(Combat, Looks):
 
     @answers('HeroSkillCommand')
     async def forget_hero_skill(self, agent, skill, copy):
-        if use := self.find_ally(agent).agent.use:
-            use.cancel()
+        use = self.find_ally(agent).agent.use
+        for wanted in (use.next, use) if use else ():       # it may still wait for another one
+            if wanted and (wanted.skill.id, wanted.copy) == (skill, copy):
+                return wanted.cancel()
 
     @answers('SkillBarToggleSlot')
     async def toggle_slot(self, agent, slot):

@@ -28,7 +28,7 @@ from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
-from game_heroes import FIGHTS, GUARDS
+from game_heroes import AVOIDS, FIGHTS, GUARDS
 from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
@@ -1920,6 +1920,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertIs(ysolde.choose(), other)
         self.assertEqual(hero.take("CommanderTarget"), [(ysolde.agent.id, target.id), (ysolde.agent.id, 0)])
 
+    async def test_heroes_leave_a_chosen_foe_when_they_are_called_back(self):
+        hero = self.hero
+        wolf = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent = ysolde.agent.id
+        for call_back in (lambda: hero.set_mode(agent, AVOIDS), lambda: hero.place_flag(agent, (-300.0, 0.0, 0)),
+                          lambda: hero.place_flag_for_all((-300.0, 0.0, 0))):
+            await hero.set_target(agent, wolf.id)
+            ysolde.live()
+            self.assertIs(ysolde.victim, wolf)
+            await call_back()
+            ysolde.live()
+            self.assertIsNone(ysolde.victim)
+            for forget in hero.place_flag(agent, (math.inf, math.inf, 0)), hero.place_flag_for_all((math.inf, math.inf, 0)):
+                await forget
+
+    async def test_the_windows_of_heroes_stay_open_when_their_player_leaves_a_party(self):
+        """They close when the client hears that one goes."""
+        hero, friend = self.hero, self.friend
+        hero.add(6)
+        friend.party.absorb(hero.party)
+        await hero.go_alone()
+        self.assertEqual((len(hero.take("HeroLeave")), len(friend.take("HeroLeave"))), (0, 1))
+        self.assertEqual((hero.party.heroes, friend.party.heroes), (hero.heroes, []))
+
     async def test_allies_who_are_left_behind_come_along_and_fight_nobody_there(self):
         hero, place = self.hero, self.place
         wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
@@ -2013,6 +2039,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(hero, hero.use_hero_skill(ysolde.id, skill, 0, foe.id))
             signs = [message for message in hero.told if message[0].startswith("SkillActive")]
             self.assertEqual(signs[-1], ("SkillActiveSet", ysolde.id, used, 0))
+
+    async def test_what_a_hero_shall_not_use_after_all_breaks_off_nothing_else(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0].agent
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (80.0, 0.0), "Wolf", FOE, most_health=100))
+        first, second = [skill for skill in ysolde.skills if find_skill(skill).seconds and find_skill(skill).rests][:2]
+        for skill in first, second:
+            await hero.use_hero_skill(ysolde.id, skill, 0, foe.id)
+        self.assertEqual((ysolde.use.has_begun, ysolde.use.next.skill.id), (True, second))
+        for skill, expected in (second, first), (second, first), (first, None):
+            await hero.forget_hero_skill(ysolde.id, skill, 0)
+            self.assertEqual((ysolde.use and ysolde.use.skill.id, ysolde.use and ysolde.use.next), (expected, None))
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
