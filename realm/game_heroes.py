@@ -305,6 +305,7 @@ class Heroes(Combat, Looks):
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
         ally, foe = self.find_ally(agent), self.find(target)
+        ally.forget_skills(foe)
         ally.give_up()
         self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
 

@@ -172,6 +172,13 @@ class Creature:
             if not lies:
                 use.live()
 
+    def forget_skills(self, foe=None):
+        """Those for other foes that have not begun: the player has chosen again."""
+        agent = self.agent
+        for use in agent.use and agent.use.next, agent.use:
+            if use and not use.has_begun and use.target and use.target is not foe and agent.harms(use.target):
+                use.cancel()
+
     def choose_skill(self):
         """What somebody needs: the fallen and the wounded first."""
         place, agent = self.place, self.agent

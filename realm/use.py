@@ -112,7 +112,7 @@ class Use:
 
     def begin(self):
         place, agent, skill = self.place, self.agent, self.skill
-        used = skill.id, self.copy
+        used, self.before = (skill.id, self.copy), self.life.victim
         agent.spared_until = 0
         agent.spend(self.energy)
         if self.energy:
@@ -142,7 +142,8 @@ class Use:
             agent.resting[used] = place.clock + skill.rests * 1000
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
         if skill.type == SkillType.ATTACK:
-            self.life.go_on_after_blow(self.target)
+            if following := self.target if self.life.victim is self.before else self.life.victim:     # who was chosen meanwhile
+                self.life.go_on_after_blow(following)
             agent.combo = self.target, skill.row.comboState, place.clock + COMBO_LASTS
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 

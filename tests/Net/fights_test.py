@@ -436,6 +436,23 @@ class Fights(PlaceTest):
         self.live(2)
         self.assertIs(self.hero.life.victim, self.foe)
 
+    def test_whom_one_chooses_while_a_skill_strikes_comes_next(self):
+        hero = self.hero
+        self.take_weapon(hero, GASH)
+        hero.ticket.character.bar[:2] = (GASH, 0), (SLAM, 0)
+        for skill in GASH, SLAM:
+            hero.agent.charges[skill, 0] = 1000
+        asyncio.run(hero.attack(self.foe.id, 0))
+        self.live(3)
+        for skill in GASH, SLAM:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+        self.live(0.1)
+        self.assertEqual((hero.agent.use.has_begun, hero.agent.use.next.skill.id), (True, SLAM))
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.assertIsNone(hero.agent.use.next)
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other)
+
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
         self.hero.ticket.character.bar[0] = (BURST, 0)
