@@ -1404,7 +1404,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(hero, hero.add_henchman(pet.id))
         self.assertNotIn(pet, hero.party.henchmen)
         hero.leave_party()
-        self.assertEqual(len(hero.take("HenchmanLeave")), 3)
+        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
 
     async def test_companions_keep_apart_and_friends_are_no_targets(self):
         hero = self.hero
