@@ -1214,6 +1214,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(2):                          # there is one to be placed
             await carry_out(hero, hero.choose_place(3))
         self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 7, 8, 8, 8, 8])
+        hero.unplaced = 7                           # the player has dragged it there while the window asked
+        await hero.choose_place(5)
+        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 8, 8, 7, 8, 8])
 
     async def test_all_of_a_party_gain_by_its_fights(self):
         hero, friend = self.hero, self.friend
