@@ -155,6 +155,7 @@ class Follower(Player):
         return super().live()
 
     def wander(self):
+        self.until = self.place.clock + 500
         leader = self.agent.connection.party.leader.agent
         if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
             return self.place.approach(self.agent, leader, fights=False)
