@@ -392,6 +392,10 @@ class World:
         for other in self.accounts:
             other.friends = {name if friend == former else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
+        guild = self.find_guild(name)
+        for mate in self.find_members(guild):
+            mate.send('GuildMemberRemove', former)
+            mate.send(*mate.introduce(guild, name))
         for client, kind in listed:
             client.send('AuthFriend', 0, FriendKind.NONE, former)
             client.send('AuthFriend', 0, kind, name)
@@ -399,6 +403,9 @@ class World:
 
     def delete(self, account, character):
         account.delete(character)
+        for client in self.clients:
+            if character.name in client.account.friends:
+                client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
             other.friends.pop(character.name, None)
         self.leave_guild(character.name)
@@ -423,7 +430,15 @@ class World:
                 self.remove_guild(guild)
                 guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
-                guild.members[max(guild.members, key=guild.members.get)] = rank
+                self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
+
+    def set_guild_rank(self, guild, name, rank):
+        guild.members[name] = rank
+        for member in self.find_members(guild):
+            member.send('GuildMemberRank', rank)
+            member.send('GuildMemberCommit', name)
+            if member.name == name:
+                member.send('OwnGuildRank', rank)
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)

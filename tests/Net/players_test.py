@@ -1342,9 +1342,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         self.hero.ticket.character.name = "Cato"
+        world.rename(account, ana, "Ann")
+        self.assertEqual((self.hero.take("GuildMemberRemove"), [name for name, *_ in self.hero.take("GuildMemberAdd")]), ([("Anna",)], ["Ann"]))
         world.delete(account, ana)
+        friend.send.assert_called_with("AuthFriend", 0, FriendKind.NONE, "Ann")
         self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
-        self.assertEqual(self.hero.take("GuildMemberRemove"), [("Anna",)])
+        self.assertEqual((self.hero.take("GuildMemberRemove"), self.hero.take("OwnGuildRank")), ([("Ann",)], [(LEADER,)]))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
