@@ -269,7 +269,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('TravelToDefault')
     async def travel_home(self, from_event):
-        self.travel(self.realm.world.find_home(self.ticket.character.chapter).id)
+        """Out of a guild's hall to where one was before."""
+        character, world = self.ticket.character, self.realm.world
+        self.travel(world.find_host(self.ticket.map) and character.town or world.find_home(character.chapter).id)
 
     @command('travel')
     def travel(self, map, *, district=None):
@@ -289,6 +291,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party, observes=False, district=None):
+        if self.realm.world.find_host(target) and self.realm.world.has_districts(self.ticket.map):
+            self.ticket.character.town = self.ticket.map.id
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map, self.ticket.character.on_mission = target.id, False
         district = district or self.ticket.district

@@ -69,6 +69,7 @@ class Character(Kept):
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.left_at = 0             # by time.time()
+        self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
         self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
