@@ -111,9 +111,13 @@ class Items(Person):
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):
-        """Into a slot, or into any one of a bag on which it was dropped."""
-        place = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
-        self.inventory.take_off_bag(bag, *place)
+        """Into a slot while that is free, or into any one of a bag on which it was dropped."""
+        target, slot = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
+        if target is self.inventory.find_bag(bag):          # it can't go into itself
+            target, slot = self.inventory.find_room(without=target)
+        elif target.slots[slot]:
+            target, slot = self.inventory.find_place(container, ANY_SLOT)
+        self.inventory.take_off_bag(bag, target, slot)
 
     @answers('BagMove')
     async def move_bag(self, position, other):

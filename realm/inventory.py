@@ -395,6 +395,7 @@ class Inventory(Kept):
         if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
             return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
         if stacks:
+            self.need_room(other is item or other.quantity < STACK, IS_FULL)
             count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)

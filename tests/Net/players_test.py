@@ -2181,7 +2181,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blade = hero.own("blade")
         with self.assertRaises(Refused):
             await hero.move_item(blade.id, pane.id, ANY)
-        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+        pelts = hero.own("pelt", STACK)
+        pane.items[0].quantity = STACK
+        with self.assertRaises(Refused):
+            await hero.move_item(pelts.id, pane.id, 0)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."] * 2)
 
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
@@ -2459,6 +2463,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         first, second = (bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG and bag.position)
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
+
+        pouch, = second.items                   # on a slot that is taken, and on itself
+        for target, slot in (second, 1), (first, 0):
+            await self.hero.wear_bag(pouch.id, 0)
+            first = mine.find_bag(pouch.id)
+            second.slots[0] or mine.receive(Item(KINDS["blade"]), (second, 0))
+            target = second if target is second else first
+            await self.hero.take_off_bag(pouch.id, target.id, slot)
+            self.assertIsNone(mine.find_bag(pouch.id))
 
     async def test_a_double_click_opens_a_chest_once(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
