@@ -347,6 +347,9 @@ class Merchants(Quests):
 
     def sell(self, price, parts):
         worth = sum(item.worth * quantity for item, quantity in parts)
+        if price != worth:                  # the traders' week has begun or ended
+            for item in self.inventory.items:
+                self.send(*item.description)
         expect(parts and price == worth, f'{price} gold is not the price')
         self.inventory.add_gold(price)
         for item, quantity in parts:
