@@ -87,8 +87,8 @@ class Equipment(Items):
 
     @answers('EquipmentAskSummary')
     async def sum_up_equipment(self, agent):
-        expect(agent == self.agent.id, f'agent {agent} is not this player')
-        pieces = [(slot, item) for slot, item in enumerate(self.inventory.equipment.slots)
+        wearer = self.agent if agent == self.agent.id else self.find_hero_ally(agent).agent
+        pieces = [(slot, item) for slot, item in enumerate(wearer.inventory.equipment.slots)
                   if item and isinstance(item.kind, MatchKind)]
         self.send('EquipmentSummary', agent, [
             (slot, item.kind.row, len(item.kind.improved), *(*item.kind.improved, 0, 0, 0)[:3], item.color)
