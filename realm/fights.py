@@ -311,7 +311,7 @@ class Fights:
             agent.send('AdrenalineClear', agent.id)
         for effect in [effect for effect in agent.effects if self.clock >= effect.ends]:
             self.tell(*self.end_effect(agent, effect))
-        part = agent.total('rate') * seconds / agent.most_health if agent.effects else 0
+        part = 0 if agent.is_dead else agent.total('rate') * seconds / agent.most_health
         if part and agent.health + part > 0:
             agent.health = min(agent.health + part, max(agent.health, 1))       # clients foresee it
             agent.struck_at = self.clock if part < 0 else agent.struck_at

@@ -143,6 +143,7 @@ class Heroes(Combat, Looks):
         agent.master = self
         if hero:
             agent.inventory, agent.skills = hero.gear, [*hero.skills, *[0] * 8][:8]
+            agent.most_health += agent.gain('health')
         if hero and hero.character:
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)

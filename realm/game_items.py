@@ -71,6 +71,9 @@ class Items(Person):
     def show_equipment(self):
         if self.agent.id in self.place.agents:
             self.place.tell(*self.place.clothes(self.agent))
+            if self.ticket.character.chapter == 0:          # what those wear who are for matches does more
+                self.grow()
+                self.place.tell(*self.place.show_changes(self.agent, {'rate': 0}))
 
     # ---------------------------------------------------------------------------------------------- in the bags
 

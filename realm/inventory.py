@@ -54,6 +54,8 @@ class Kind:
     damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
     armor: tuple = ()               # the same of what it keeps off, of 100
 
+    gains = {}                      # what it does besides for whoever wears it
+
     @property
     def made(self):
         """How crafters make it: a row of CraftedItem.txt."""

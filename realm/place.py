@@ -157,7 +157,7 @@ class Agent:
     @property
     def most_energy(self):
         """Two for each rank of a magus."""
-        return round((ENERGY + 2 * self.mastery(INNER_SPRING)) * (self.connection.morale if self.connection else 100) / 100)
+        return round((ENERGY + 2 * self.mastery(INNER_SPRING) + self.gain('energy')) * (self.connection.morale if self.connection else 100) / 100)
 
     @property
     def rested_energy(self):
@@ -217,9 +217,17 @@ class Agent:
             return [self]
         return [agent for agent in self.place.agents.values() if agent.player and agent.player.party is self.player.party]
 
+    def gain(self, stat):
+        """By what it wears."""
+        return sum(item.kind.gains.get(stat, 0) for item in self.inventory.seen if item) if self.inventory else 0
+
     def total(self, change):
-        """Of what skills have done to it for a while."""
-        return sum(effect.changes.get(change, 0) for effect in self.effects)
+        """The same, and what skills have done to it for a while."""
+        return sum(effect.changes.get(change, 0) for effect in self.effects) + self.gain(change)
+
+    @property
+    def full_health(self):
+        return count_health(self.level) + self.gain('health')
 
     @property
     def worn(self):
@@ -253,7 +261,8 @@ class Agent:
     def blow(self):
         """The points that it takes."""
         has_hands = self.connection or self.inventory
-        return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
+        points = self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
+        return round(points * (1 + self.gain('damage') / 100))
 
     def find_armor(self, skill):
         """The part of a wound that is kept off. A shield helps only against blows."""
@@ -467,6 +476,8 @@ class Place(Fights):
             messages += [('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health), agent.attack_timing]
             if agent.health < 1:
                 messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
+            if rate := agent.total('rate'):
+                messages.append(('AgentValue', Event.HEALTH_RATE, agent.id, rate / agent.most_health))
             if agent.state:
                 messages.append(('AgentStateFlags', agent.id, agent.state))
         if agent.name and not player and agent.kind == AgentType.CHARACTER:

@@ -1604,6 +1604,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
         self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
 
+    async def test_what_is_made_for_matches_does_what_its_tip_says(self):
+        """A blade with four of its hilts and the last inscription, a piece of clothes, a tome and a staff."""
+        hero, BLADE, COAT, TOME, STAFF, HAND = self.hero, 11, 102, 81, 61, 0
+        hero.ticket.character.chapter, hero.ticket.character.level = 0, 20
+        measure = lambda: (hero.agent.blow, round(hero.agent.find_armor(None) * 100), hero.agent.most_health, hero.agent.total("rate"),
+                           hero.agent.most_energy)
+        for row, improved, slot, expected in (
+                (BLADE, [], HAND, (28, 0, 290, 0, 30)), (BLADE, [11], HAND, (28, 0, 320, 0, 30)), (BLADE, [12], HAND, (28, 0, 290, 1, 30)),
+                (BLADE, [13, 62], HAND, (33, 7, 290, 0, 30)), (COAT, [], 2, (33, 11, 290, 0, 30)), (TOME, [], 1, (33, 11, 302, 0, 30)),
+                (STAFF, [], HAND, (30, 4, 290, 0, 40))):
+            await hero.make_for_matches(hero.agent.id, row, improved, 0, slot, 0)
+            self.assertEqual(measure(), expected)
+
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
         hero.ticket.character.chapter = 0
