@@ -166,7 +166,8 @@ class Spirit:
         if foe:
             self.next = place.clock + INTERVAL
             place.start_blow(agent, foe)
-            place.lives.append(Shot(place, agent, foe, BOLT, lambda: place.wound(agent, foe, self.points)))
+            place.lives.append(Shot(place, agent, foe, BOLT, lambda: place.block(agent, foe) or place.wound(
+                agent, foe, max(self.points - foe.total('guard'), 1))))
         return None
 
 
@@ -195,11 +196,12 @@ class Fights:
         def find_outcome(victim=victim, skill=skill, more=more, and_then=and_then):
             if victim.is_dead:
                 return []
-            if random.random() * 100 < victim.total('block'):
-                return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)]
+            if blocked := self.block(agent, victim):
+                return blocked
             agent.charge(HIT)
             blow = round(agent.blow * max(1 + EACH_LEVEL * (agent.level - victim.level), FEEBLEST))
-            points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
+            aimed = agent.total('aim') if agent.weapon and agent.weapon.kind.type in POINTED else 0
+            points = max(blow + agent.total('might') + aimed + more - victim.total('guard'), 1)
             is_double = random.random() < longer(agent, QUICK_HANDS) - 1
             return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + and_then()
 
@@ -210,6 +212,11 @@ class Fights:
         else:
             swept = self.find_swept(agent, victim) if agent.weapon and agent.weapon.kind.type == ItemType.GLAIVE else []
             self.tell(done, *find_outcome(), *(message for other in swept for message in find_outcome(other, None, 0, list)))
+
+    def block(self, agent, victim):
+        """Each posture has a chance of its own."""
+        blocks = any(random.random() * 100 < effect.changes.get('block', 0) for effect in victim.effects)
+        return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)] if blocks else []
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -322,8 +329,10 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- what lasts
 
     def begin_effect(self, target, user, skill, rank, changes, seconds):
-        """The same once more only begins anew."""
+        """The same once more only begins anew, unless it is by somebody weaker."""
         former = next((effect for effect in target.effects if effect.skill is skill), None)
+        if former and former.rank > rank and former.ends > self.clock + seconds * 1000:
+            return []
         effect = former or Effect(skill, rank, user, changes)
         effect.changes, effect.ends = changes, self.clock + seconds * 1000
         if former:
@@ -435,7 +444,10 @@ class Fights:
     # Each of these is a word of deeds.txt, as are `wound`, `heal` and `revive` above.
 
     def drain(self, agent, target, points, skill):
-        return [*self.wound(agent, target, points, skill), *self.heal(agent, agent, points, skill)]
+        """What the target really loses."""
+        before = max(target.health, 0)
+        messages = self.wound(agent, target, points, skill)
+        return [*messages, *self.heal(agent, agent, (before - max(target.health, 0)) * target.most_health, skill)]
 
     def energy(self, agent, target, points, skill):
         part = min(points / target.most_energy, 1 - target.rested_energy)

@@ -125,7 +125,7 @@ class Fights(PlaceTest):
         hero, foe = self.hero.agent, self.foe
         for skill, target, measure, changed in (
                 (MANTLE, hero, lambda: self.lose(hero), 18), (WEIGHT, foe, lambda: foe.speed, 100), (RAGE, hero, lambda: hero.interval, 1315.8),
-                (POSTURE, hero, lambda: hero.total("block"), 30), (FOCUS, hero, lambda: hero.total("might"), 4), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
+                (POSTURE, hero, lambda: hero.total("block"), 30), (FOCUS, hero, lambda: hero.total("aim"), 4), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
                 (CIRCLE, self.friend.agent, lambda: self.friend.agent.total("guard"), 4)):
             with self.subTest(skill):
                 usual = measure()
