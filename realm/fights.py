@@ -93,7 +93,8 @@ class Ground:
             self.show()
         if self.whom == 'near':
             return self.hold([other for other in place.agents.values() if user.helps(other) and distance(other.at, self.at) <= RING])
-        near = [other for other in place.agents.values() if user.harms(other) and distance(other.at, self.at) <= BESIDE]
+        near = [other for other in place.agents.values()
+                if distance(other.at, self.at) <= BESIDE and place.is_opponent(user, other, self.target)]
         if self.whom == 'there' and not any(distance(foe.at, self.at) <= STEP for foe in near):
             return None
         if near:
@@ -181,9 +182,10 @@ class Fights:
     def stop_fight(self, agent):
         self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
 
-    def is_opponent(self, agent, other):
+    def is_opponent(self, agent, other, chosen=None):
         """Whoever is struck without being chosen. Animals only once they fight: a bear would come from far away."""
-        return agent.harms(other) and (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.lives))
+        return agent.harms(other) and (other is chosen or other.tag != AgentTag.ANIMAL or
+                                       any(life.agent is other and life.victim for life in self.lives))
 
     def find_swept(self, agent, victim):
         """Whom a glaive reaches on its way, the nearest first."""
@@ -410,7 +412,8 @@ class Fights:
             return [agent if whom == 'self' else target]
         if whom in ('party', 'pet'):
             return [friend for friend in (agent.company if whom == 'party' else agent.pets) if not friend.is_dead]
-        others = [other for other in self.agents.values() if (agent.helps if whom == 'allies' else agent.harms)(other)]
+        others = [other for other in self.agents.values()
+                  if (agent.helps(other) if whom == 'allies' else self.is_opponent(agent, other, target))]
         middle, reach = {'allies': (agent, EARSHOT), 'foes': (agent, RING), 'beside': (target, BESIDE)}[whom]
         return [other for other in others if distance(other.at, middle.at) <= reach]
 

@@ -14,7 +14,7 @@ from fights import Effect, Spirit
 from game_fights import Combat
 from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
-from life import Creature, populate
+from life import Creature, Walker, populate
 from motion import distance
 from place import ANIMAL, FOE, GESTURES, Agent, Place
 from shared import read_table
@@ -345,6 +345,43 @@ class Fights(PlaceTest):
         next(life for life in self.place.lives if life.agent is animal).victim = self.hero.agent
         self.live(4)
         self.assertLess(animal.health, 1)
+
+    def test_animals_suffer_only_when_they_are_chosen(self):
+        animal = self.bring((80.0, 30.0), tag=ANIMAL)
+        for skill, target in (BURST, self.foe), (STORM, self.foe), (SNARE, None):
+            self.hero.agent.energy = 1.0
+            self.use(skill, target)
+            self.assertEqual(animal.health, 1)
+        self.hero.agent.energy, self.hero.agent.resting = 1.0, {}
+        self.use(BURST, animal)
+        self.assertLess(animal.health, 1)
+
+    def test_what_somebody_weaker_does_ends_nothing_stronger(self):
+        hero, call, place = self.hero.agent, find_skill(CALL), self.place
+        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (12, 5, 12):
+            place.begin_effect(hero, hero, call, rank, {"might": rank}, seconds)
+            self.assertEqual(hero.total("might"), expected)
+
+    def test_one_takes_only_the_health_that_there_is(self):
+        self.hero.agent.health, self.foe.health = 0.5, 0.03
+        self.place.drain(self.hero.agent, self.foe, 40, find_skill(DRAIN))
+        self.assertAlmostEqual(self.hero.agent.health, 0.53)
+
+    def test_two_postures_do_not_make_one_untouchable(self):
+        hero, hits = self.hero.agent, 0
+        hero.effects = [Effect(find_skill(skill), 8, hero, {"block": 50}) for skill in (POSTURE, CALL)]
+        for _ in range(1000):
+            hits += not self.place.block(self.foe, hero)
+        self.assertAlmostEqual(hits, 250, delta=60)
+
+    def test_healers_heal_whoever_rests_near_them(self):
+        self.place.map.kind = 1
+        healer = Walker(self.place, self.bring((30.0, 0.0), tag=self.hero.agent.tag), [(30.0, 0.0), (40.0, 0.0)])
+        self.hero.agent.health = 0.4
+        for since, expected in (0, 0.4), (3000, 1):
+            self.hero.agent.struck_at = self.place.clock - since
+            healer.wander()
+            self.assertEqual(self.hero.agent.health, expected)
 
     def test_one_sees_a_spirit_fall(self):
         self.use(SPIRIT, seconds=4)
