@@ -221,6 +221,9 @@ class Quests(Person):
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
 
+    def needs(self, drops):
+        return any(quest.wants == drops and not self.find_wanted(quest) for quest in self.taken)
+
     def find_provided(self):
         return {quest.id for quest in self.taken if quest.wants and self.find_wanted(quest)}
 

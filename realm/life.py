@@ -252,7 +252,8 @@ class Creature:
             party = agent.winner and agent.winner.party
             players = [player for player in party.players if not player.only_follows] if party else []      # the others take nothing
             winners = [player.agent for player in players if distance(player.agent.at, agent.at) < NEARBY]
-            owner = random.choice(winners) if len(winners) > 1 else None
+            needy = [winner for winner in winners if winner.connection.needs(self.drops)]        # for a quest
+            owner = random.choice(needy or winners) if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
@@ -309,7 +310,8 @@ class Player(Creature):
 
 
 class Walker(Creature):
-    """Follows its points, waits a little at each, and raises the dead of its own side that it finds."""
+    """Follows its points, waits a little at each, and raises the dead of its own side that it finds. Outside of towns it heals
+    others, too, unless they fight."""
 
     def __init__(self, place, agent, points):
         super().__init__(place, agent)
@@ -321,10 +323,17 @@ class Walker(Creature):
             if fallen.connection:
                 fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))
             return self.place.raise_up(fallen, self.agent)
+        if wounded := self.place.map.kind and self.place.near(self.agent.at, HEALS_WITHIN, self.is_wounded):
+            return self.place.tell(*self.place.heal(self.agent, wounded, wounded.most_health))
         self.next = (self.next + 1) % len(self.points)
         if self.agent.says and self.next == 0:
             self.place.tell(('AgentBubble', self.agent.id, coded.say(self.agent.says)))
         return self.place.walk(self.agent, self.points[self.next], factor=0.66)
+
+
+    def is_wounded(self, other):
+        return (other.connection and self.agent.helps(other) and other.health < 1 and
+                self.place.clock >= other.struck_at + RESTS[0])
 
 
 TEMPERS = {'peaceful': (PEACEFUL, False), 'shy': (ANIMAL, False), 'bad': (FOE, True)}

@@ -57,6 +57,10 @@ class Person:
     def rise(self):
         """One stands again."""
 
+    def needs(self, drops):
+        """That kind of things, for a quest."""
+        return False
+
     def meet_heroes(self, quest):
         """Those who come along from now on, as it is done."""
 
