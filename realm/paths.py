@@ -315,6 +315,9 @@ class Paths:
         last, end = self.locate(goal)
         if not first:
             return []
+        if not last:                             # perhaps below a bridge, over which one gets there
+            floors = ((*goal[:2], plane) for plane in range(1, len(self.planes)) if plane not in self.closed)
+            last, end = self.locate(next(filter(self.holds, floors), goal))
         chain = self.search(first, start, last, end) if last else None
         if not chain:
             return self.corners(place, self.go(first, start, minus(goal, start))[0])
