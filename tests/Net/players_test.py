@@ -1067,18 +1067,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
-        guild = Guild("Ropes", "Rope", [self.hero.name], "Whoever is new asks Mira")
+        guild = Guild("Ropes", "Rope", [self.hero.name], "Mira comes along with whoever invites her")
         self.realm.world.guilds.append(guild)
         self.friend.join_guild(guild)
         self.hero.show_guild()
         news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
         self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
-        self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
+        self.assertEqual(messages, [[("Mira kommt mit, wenn man sie einlädt", "Hero")], [("Mira comes along with whoever invites her", "Hero")]])
         await self.hero.change_language(0)
-        self.assertEqual(self.hero.take("GuildMessage"), [("Whoever is new asks Mira", "Hero")])
+        self.assertEqual(self.hero.take("GuildMessage"), [("Mira comes along with whoever invites her", "Hero")])
         guild.members.pop(self.hero.name)
         self.friend.show_guild()
-        self.assertEqual(self.friend.take("GuildMessage"), [("Whoever is new asks Mira", "[Rope]")])
+        self.assertEqual(self.friend.take("GuildMessage"), [("Mira comes along with whoever invites her", "[Rope]")])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
