@@ -279,6 +279,8 @@ class AuthenticationConnection(MessageConnection):
         other = self.realm.world.find_friend(name)
         if not self.realm.world.find_character(name):     # a mistyped name: the client would offer one that it heard of
             self.send('AuthTextsNotice', Result.NO_SUCH_CHARACTER, 0, name, '')
+        elif self.account.find(name):
+            self.send('AuthTextsNotice', Result.NO_WHISPER_TO_YOURSELF, 0, name, '')
         elif not self.character or not other or other.status == FriendStatus.OFFLINE:
             self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
         elif self.realm.world.ignores(other.character.name, self.character.name):
@@ -303,6 +305,8 @@ class AuthenticationConnection(MessageConnection):
         character = world.find_character(name)
         if not character:
             return self.done(request, Result.NO_SUCH_CHARACTER)
+        if kind != FriendKind.NONE and character in self.account.characters:
+            return self.done(request, Result.NOT_YOURSELF)
         if kind == FriendKind.NONE:
             self.account.friends.pop(character.name, None)
         else:
