@@ -190,12 +190,12 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_guild()
         self.show_holders()
         self.show_searches()
-        self.show_tournaments()
         self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
         self.show_mission()         # objectives from before would be those of the last map
+        self.show_tournaments()     # now there is a place for the notice
         if self.party.start:        # the others have pressed "Enter" already
             self.party.show_start([self])
         self.send('TransferKeep')
