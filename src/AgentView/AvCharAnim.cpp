@@ -3,6 +3,7 @@
 #include "AgentView/AvSound.h"
 #include "AgentView/AvStreak.h"
 #include "Base/rtl/Random.h"
+#include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
 
 #include <cmath>
@@ -136,6 +137,21 @@ AnimKind CharView::ChooseBaseKind() const
     return moves == ANIM_NONE ? IdleKind() : moves;
 }
 
+bool CharView::UsesOnTheWay() const
+{
+    return Vec2LengthSquared(FlatVelocity()) > 0 && ConstSkillIsSpecialType(ConstSkillGet(currentSkill).type);
+}
+
+// Some movements of the body are longer than what they belong to: whoever runs off before their end would glide.
+bool CharView::GivesWayToSteps() const
+{
+    if (Priority() <= AnimKindGet(ANIM_RISE).priority)
+        return true;
+    const bool strikes = animKind >= ANIM_ATTACK && animKind <= ANIM_ACTIVATE_SHORT;
+    const bool hasLanded = strikes && !FindUnfiredTrigger<AtHit>() && !FindUnfiredTrigger<AtReaction>();
+    return hasLanded || (animFlags & ANIM_CASTS && UsesOnTheWay());
+}
+
 void CharView::Move()
 {
     const AnimKind moves = MovementKind();
@@ -149,7 +165,8 @@ void CharView::Move()
         MoveOnWater(false);
         return;
     }
-    if (moves != animKind && AnimKindGet(moves).priority >= Priority())
+    const bool walks = moves >= ANIM_MOVE_FIRST && moves <= ANIM_MOVE_LAST;
+    if (moves != animKind && (AnimKindGet(moves).priority >= Priority() || (walks && GivesWayToSteps())))
     {
         PlayKind(moves);
         MoveOnWater(true);
@@ -300,6 +317,8 @@ void CharView::OnHeldAttack(const AtHeldAttack& held)
 
 void CharView::OnHeldSkill(const AtHeldSkill& held)
 {
+    if (UsesOnTheWay())
+        return;
     held.isTransformed == (formComposite != nullptr) ? PlayKind(held.kind, held.sequence) : PlayKind(held.kind);
 }
 

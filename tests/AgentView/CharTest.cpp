@@ -118,6 +118,36 @@ TEST_F(CharTest, MovesAsFastAsItsAgent)
     EXPECT_TRUE(view.animKind == ANIM_READY || view.animKind == ANIM_READY_VARIATION);
 }
 
+TEST_F(CharTest, WhoeverRunsOffTakesSteps)
+{
+    constexpr SkillId SPELL{907}, FOCUS{315};     // one uses the second on the way
+    const struct
+    {
+        const char* what;
+        void (*begin)(CharView& view);
+        float seconds;
+        bool takesSteps;
+    } cases[] = {
+        {"picks something up", [](CharView&) { AvCharUseGadget(AGENT, 0); }, 0.1f, true},
+        {"has risen", [](CharView& view) { view.PlayKind(ANIM_RISE); }, 0.1f, true},
+        {"is about to strike", [](CharView&) { AvCharMeleeAttack(AGENT, {}, false); }, 0.4f, false},
+        {"has struck", [](CharView&) { AvCharMeleeAttack(AGENT, {}, false); }, 0.6f, true},
+        {"casts", [](CharView&) { AvCharActivateSkill(AGENT, {}, SPELL); }, 0.4f, false},
+        {"does something on the way", [](CharView&) { AvCharActivateSkill(AGENT, {}, FOCUS); }, 0.4f, true},
+    };
+    for (const auto& c : cases)
+    {
+        CharView& view = Add();
+        Play(0.1f);
+        c.begin(view);
+        Receive(In::AgentSpeed{.agent = AGENT, .speed = 288});
+        Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+        Play(c.seconds);
+        EXPECT_EQ((view.animFlags & ANIM_MOVES) != 0, c.takesSteps) << c.what;
+        EXPECT_FALSE(view.isWaiting) << c.what;
+    }
+}
+
 TEST_F(CharTest, TwoStepsOfALongFrameAreHeardAsOne)
 {
     for (const char* foot : {"left", "right"})
