@@ -59,6 +59,8 @@ void CharView::PlayKind(AnimKind kind, const AnimSequence& played, float wanted)
     if (!ED_CHECK(kind < ANIM_KINDS))
         return;
     const AnimKindRow& next = AnimKindGet(kind);
+    if (isDead && (animKind == ANIM_DYING || animKind == ANIM_DEAD) && next.priority < Priority())
+        return;     // they lie still, whatever they are still told to do
     const uint32_t held = animKind == ANIM_NONE ? 0 : AnimKindGet(animKind).heldFlags;
     animFlags &= ~(held | (next.keepsAttack ? 0u : ANIM_WAS_ATTACK));
     animFlags |= next.heldFlags | next.startFlags;

@@ -236,6 +236,29 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     EXPECT_EQ(view.animKind, ANIM_DEAD);
 }
 
+// What they are still told to do, and what comes of what they did, must not wait for them.
+TEST_F(CharTest, TheFallenHoldUpNobody)
+{
+    CharView& archer = Add();
+    Add(OTHER, {60, 0});
+    AvCharSetMeterMax(OTHER, METER_HEALTH, 100);
+    Play(0.1f);
+    AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
+    Play(0.1f);
+    AvCharAwaitProjectile(AGENT, 1, 0);
+    AvCharHealthChange(OTHER, AGENT, -0.25f, 0, 0);
+    AvCharProfessionGesture(AGENT, 1, 1);
+    Play(0.1f);
+    EXPECT_FLOAT_EQ(AvCharGetHealth(OTHER).fraction, 0.75f);
+    EXPECT_EQ(archer.animKind, ANIM_DYING);
+    Posted();
+    Play(1.5f);
+    AvCharPlaySequence(AGENT, AvSeqGetId(WALK, 1), 0, 0);
+    Play(0.1f);
+    EXPECT_TRUE(archer.IsIdle());
+    EXPECT_EQ(archer.animKind, ANIM_DYING);
+}
+
 TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)
 {
     Add();
