@@ -330,6 +330,16 @@ TEST_F(CharTest, ScenesLeaveNobodyInAPose)
     EXPECT_EQ(view.animKind, ANIM_IDLE);
 }
 
+TEST_F(CharTest, ScenesThatAreCutOffGiveBackTheShadows)
+{
+    const uint32_t quality = AvShadowGetQuality();
+    AvCinematicBegin();
+    ASSERT_NE(AvShadowGetQuality(), quality);
+    AvShutdown();     // as whoever leaves the map
+    EXPECT_EQ(AvShadowGetQuality(), quality);
+    AvStartup();
+}
+
 TEST_F(CharTest, PlayersDanceToMusic)
 {
     constexpr AnimSequence DANCE{0x64616E63, 0, true}, OTHER_GESTURE{0x12345678, 0, true};
