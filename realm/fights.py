@@ -368,6 +368,10 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
+        """What works at once is only told: clients show what begins after the blow or spell in progress."""
+        if skill.is_at_once:
+            shown = [('AgentEventWithTarget', Event.EFFECT_TOWARDS, agent.id, target.id, skill.look.user)] if skill.look.user else []
+            return self.tell(('AgentEvent', Event.SKILL_USED, agent.id, skill.id), *shown)
         agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
@@ -382,10 +386,11 @@ class Fights:
         if skill.type == SkillType.ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
-        prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
+        prepared = self.meet_effects(agent, skill)
+        done = [] if skill.is_at_once else [('AgentEvent', Event.SKILL_LANDS, agent.id, 0)]
         if skill.look.flight and target is not agent:
-            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[done, *prepared]))
-        return self.tell(done, *find_outcome(), *prepared)
+            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[*done, *prepared]))
+        return self.tell(*done, *find_outcome(), *prepared)
 
     def meet_effects(self, agent, skill):
         """What others have done for or against the next spell of somebody; calls and songs renew refrains."""

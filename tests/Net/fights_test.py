@@ -458,6 +458,17 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_what_works_at_once_waits_for_no_blow(self):
+        """Clients show what lands together with the blow or spell in progress."""
+        for skill in POSTURE, CALL:
+            with self.subTest(skill):
+                self.hero.agent.energy = 1.0
+                self.hero.told.clear()
+                self.use(skill)
+                events = [event[0] for event in self.hero.take("AgentEvent") + self.hero.take("AgentEventWithTarget")]
+                self.assertIn(Event.SKILL_USED, events)
+                self.assertTrue({Event.SKILL, Event.SKILL_LANDS}.isdisjoint(events), events)
+
     def test_who_is_cursed_strikes_back(self):
         self.use(ECHO, self.foe, seconds=2)
         self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
