@@ -45,15 +45,16 @@ class Ally(Player):
         return super().live()
 
     def choose(self):
-        """Whom it fights next: first of all whom it was told to."""
+        """Whom it fights next: first of all whom it was told to. Who guards the player helps against any foe that fights."""
         if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
             self.owner.choose_target(self, None)
         if self.target:
             return self.target
+        shared = self.owner.life.victim
         if self.mode == FIGHTS:
-            shared = self.owner.life.victim
             return shared if shared and self.pursues_to(shared.at) else self.place.near(self.agent.at, SIGHT, self.can_fight)
-        attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
+        guarded = self.owner.agent, *(ally.agent for ally in self.owner.find_allies())
+        attackers = (life.agent for life in self.place.lives if life.victim and (life.victim in guarded or life.agent is shared))
         return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
     def fight(self):

@@ -1978,6 +1978,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
 
+    def bring_wolf(self, at=(90.0, 0.0)):
+        return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
+
+    async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = hero.heroes
+        life = SimpleNamespace(agent=wolf, victim=None)
+        self.place.lives.append(life)
+        for attacked, fought, helps in ((None, wolf, False), (self.friend.agent, None, False), (self.friend.agent, wolf, True),
+                                        (edric.agent, None, True), (hero.agent, None, True)):
+            life.victim, hero.life.victim = attacked, fought
+            self.assertIs(ysolde.choose(), wolf if helps else None)
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
