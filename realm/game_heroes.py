@@ -87,6 +87,11 @@ class Ally(Player):
         if self.mode != AVOIDS and self.can_fight(attacker):
             self.victim = self.victim or attacker
 
+    def go_on_after_blow(self, victim):
+        """Unless it was told to use one skill, and no more."""
+        if self.mode != AVOIDS or self.target:
+            super().go_on_after_blow(victim)
+
     def follow_flag(self):
         """Its own one, or else that for all heroes."""
         self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)

@@ -1993,6 +1993,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
             life.victim, hero.life.victim = attacked, fought
             self.assertIs(ysolde.choose(), wolf if helps else None)
 
+    async def test_who_avoids_fights_uses_one_skill_and_no_more(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        hero.add(1)
+        edric, = hero.heroes
+        for mode, goes_on in (AVOIDS, None), (GUARDS, wolf):
+            edric.mode = mode
+            edric.go_on_after_blow(wolf)
+            self.assertIs(edric.victim, goes_on)
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
