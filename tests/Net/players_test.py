@@ -2002,6 +2002,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             edric.go_on_after_blow(wolf)
             self.assertIs(edric.victim, goes_on)
 
+    async def test_companions_leave_a_fight_that_one_flees_from(self):
+        mira, wolf = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), self.bring_wolf()
+        self.hero.party.absorb(mira.party)
+        for x, foe in (0.0, wolf), (2000.0, None):
+            self.hero.agent.motion.place, self.hero.life.victim = (x, 0.0), wolf
+            mira.life.live()
+            self.assertIs(mira.life.victim, foe)
+        mira.life.until = 0
+        mira.life.live()
+        self.assertTrue(mira.agent.is_walking)
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
