@@ -43,7 +43,8 @@ class Use:
         if kind == SkillTarget.ENEMY:
             return next((foe for foe in (chosen, self.life.victim) if foe and agent.harms(foe)), None)
         fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN else []
-        return chosen if chosen in fallen else min(fallen, key=lambda friend: distance(friend.at, agent.at), default=None)
+        people = [friend for friend in fallen if friend not in friend.player.minions]       # pets rise by themselves
+        return chosen if chosen in fallen else min(people, key=lambda friend: distance(friend.at, agent.at), default=None)
 
     def find_hindrance(self):
         """A text that says why it can't begin."""

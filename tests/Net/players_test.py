@@ -2013,6 +2013,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         mira.life.live()
         self.assertTrue(mira.agent.is_walking)
 
+    async def test_the_seal_is_not_used_up_on_pets(self):
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.call_pet()
+        pet, (seal,) = hero.pets[0].agent, [skill for skill in map(find_skill, SKILLS) if skill.does("revive")][:1]
+        friend.agent.motion.place = 900.0, 0.0
+        pet.health = 0
+        find = lambda chosen: Use(hero.life, seal, 0, chosen).target
+        self.assertEqual((find(None), find(pet)), (None, pet))
+        friend.agent.health = 0
+        self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
