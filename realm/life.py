@@ -26,6 +26,7 @@ HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
 IS_BACK = 45335                 # of data/texts: what a healer says
+HASTE = ('speed', 'self'), ('speed', 'target')      # deeds that help nobody who stands at a foe
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
 
@@ -183,25 +184,33 @@ class Creature:
         """What somebody needs: the fallen and the wounded first."""
         place, agent = self.place, self.agent
         self.thinks = place.clock + random.randint(*THINKS)
-        friends = [friend for friend in agent.company if not friend.is_dead]
+        friends = [friend for friend in agent.company if not friend.is_dead and self.comes_near(friend)]
         wounded = min(friends, key=lambda friend: friend.health, default=agent)
         for skill, copy in self.find_ready():
-            target = self.victim
-            if skill.target != SkillTarget.ENEMY:
-                heals = skill.does('heal')
-                if heals and (wounded if skill.target else agent).health > WOUNDED or not heals and not (
-                        self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
-                    continue
-                target = wounded
-            if skill.does('call_pet') and not any(pet.is_dead for pet in agent.pets):
-                continue
+            target = self.victim if skill.target == SkillTarget.ENEMY else wounded
             use = Use(self, skill, copy, target)
-            if any(effect.skill is skill for effect in (target or agent).effects) or use.find_hindrance():
+            if not self.helps_now(skill, wounded) or use.find_hindrance() or not self.comes_near(use.target):
                 continue
-            if distance(use.target.at, agent.at) > REACH and not self.pursues_to(use.target.at):
-                continue
-            return self.use(skill.id, copy, target)
+            if not any(effect.skill is skill for effect in use.target.effects):
+                return self.use(skill.id, copy, target)
         return None
+
+    def comes_near(self, other):
+        """Near enough for skills."""
+        return distance(other.at, self.agent.at) <= REACH or self.pursues_to(other.at)
+
+    def helps_now(self, skill, wounded):
+        """Whether somebody needs it. Skills for foes only want one."""
+        if skill.target == SkillTarget.ENEMY:
+            return True
+        if skill.does('heal'):
+            healed = (self.place.find_reached(self.agent, wounded, deed.whom) for deed in skill.deeds if deed.does == 'heal')
+            return any(friend.health <= WOUNDED for friends in healed for friend in friends)
+        if skill.does('call_pet') and not any(pet.is_dead for pet in self.agent.pets):
+            return False
+        if self.is_fighting and all((deed.does, deed.whom) in HASTE for deed in skill.deeds):
+            return False
+        return bool(self.victim) or skill.target == SkillTarget.DEAD_PARTY_MEMBER
 
     def find_ready(self):
         used = [(find_skill(skill), copy) for skill, copy in self.agent.bar if skill and (skill, copy) not in self.agent.resting]

@@ -2025,6 +2025,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.agent.health = 0
         self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
 
+    async def test_heroes_use_what_somebody_near_them_needs(self):
+        hero, friend, place = self.hero, self.friend, self.place
+        hero.party.absorb(friend.party)
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND, STRENGTHENS = ysolde.agent, 3, 456, 167, 463, 161
+        friend.agent.motion.place = 5000.0, 0.0
+        for skill, health, friends, fights, target in (
+                (HEALS, 0.5, 0.2, False, hero.agent), (HEALS, 1.0, 0.2, False, None), (HEALS_ALL, 0.5, 1.0, False, agent), (HEALS_ALL, 1.0, 1.0, False, None),
+                (HASTENS, 1.0, 1.0, False, agent), (HASTENS, 1.0, 1.0, True, None), (HASTENS_FRIEND, 1.0, 1.0, True, None)):
+            with self.subTest(skill, health=health, friends=friends, fights=fights):
+                hero.agent.health, friend.agent.health, agent.skills, agent.energy = health, friends, [skill] + [0] * 7, 1.0
+                ysolde.victim, ysolde.is_fighting, agent.use, agent.resting = self.bring_wolf(), fights, None, {}
+                with unittest.mock.patch.object(ysolde, "use") as use:
+                    ysolde.choose_skill()
+                self.assertEqual([call.args[0] for call in use.mock_calls], [skill] if target else [])
+                if target:
+                    self.assertIs(Use(ysolde, find_skill(skill), 0, use.mock_calls[0].args[2]).target, target)
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
