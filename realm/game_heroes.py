@@ -62,7 +62,7 @@ class Ally(Player):
         place, agent = self.place, self.agent
         if self.is_stepping:
             self.is_stepping = agent.is_walking
-        elif place.clock >= self.steps and not agent.is_walking and (self.has_struck or not self.is_fighting) and self.is_crowded():
+        elif place.clock >= self.steps and not agent.is_walking and not self.is_striking and self.is_crowded():
             self.is_stepping, self.is_fighting, self.steps = True, False, place.clock + STEPS
             place.approach(agent, self.victim)
         else:
