@@ -140,7 +140,7 @@ class Ground:
 
 class Spirit:
     """Stands where it was summoned, and sends something at foes."""
-    victim, is_fighting = None, False
+    victim, is_striking = None, False
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
@@ -478,7 +478,7 @@ class Fights:
     def stop_blow(self, agent):
         """One that hasn't landed yet. The next begins from the start."""
         for life in self.lives:
-            if life.agent is agent and life.is_fighting and not life.has_struck:
+            if life.agent is agent and life.is_striking:
                 life.is_fighting = False
                 return [('AgentEvent', Event.STOPS, agent.id, 0)]
         return []

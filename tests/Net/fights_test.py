@@ -320,6 +320,49 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertLess(self.hero.agent.health, 1)
 
+    def test_blows_land_on_who_goes_on_and_not_on_who_runs(self):
+        hero, foe = self.hero, self.foe
+        for speed, is_hit in (0, True), (60, True), (100, True), (200, True), (288, False):
+            with self.subTest(speed):
+                foe.health, foe.speed = 1.0, float(speed or 1)
+                self.place.put(foe, (80.0, 0.0))
+                self.place.put(hero.agent, (0.0, 0.0))
+                hero.life.victim = foe
+                self.live(0.2)
+                self.place.walk(foe, (9000.0 if speed else 80.0, 0.0))
+                self.live(4)
+                self.assertEqual(foe.health < 1, is_hit)
+                hero.life.give_up()
+
+    def test_blows_take_their_time_also_when_the_foe_goes_on(self):
+        self.foe.most_health, self.foe.speed = 10000, 100.0
+        self.hero.life.victim = self.foe
+        self.place.walk(self.foe, (9000.0, 0.0))
+        self.live(17.5)
+        self.assertIn(len([event for event, *_ in self.hero.take("AgentEvent") if event == Event.BLOW_LANDS]), (9, 10))
+
+    def test_nobody_runs_after_foes_whom_others_have_beaten_or_who_only_struck_them(self):
+        hero, far = self.hero, self.bring((2000.0, 0.0))
+        hero.ticket.character.bar[0] = (LANCE, 0)
+        for begin in lambda: asyncio.run(hero.attack(far.id, 0)), lambda: hero.try_skill(hero.life, LANCE, 0, far.id):
+            far.health = 1.0
+            begin()
+            self.live(1)
+            self.assertTrue(hero.agent.is_walking)
+            self.place.hurt(self.friend.agent, far, math.inf)
+            self.live(0.2)
+            self.assertFalse(hero.agent.is_walking)
+        hero.life.meant = None
+        for asked_for in False, True:
+            self.place.put(hero.agent, (0.0, 0.0))
+            self.place.put(self.foe, (80.0, 0.0))
+            hero.life.struck(self.foe)
+            if asked_for:
+                asyncio.run(hero.attack(self.foe.id, 0))
+            self.place.put(self.foe, (900.0, 0.0))
+            self.live(1)
+            self.assertEqual(hero.agent.is_walking, asked_for)
+
     def test_interruptions_do_not_wait_for_the_own_blow(self):
         for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
             with self.subTest(skill):

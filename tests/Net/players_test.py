@@ -1978,6 +1978,72 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
 
+    def bring_wolf(self, at=(90.0, 0.0)):
+        return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
+
+    async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = hero.heroes
+        life = SimpleNamespace(agent=wolf, victim=None)
+        self.place.lives.append(life)
+        for attacked, fought, helps in ((None, wolf, False), (self.friend.agent, None, False), (self.friend.agent, wolf, True),
+                                        (edric.agent, None, True), (hero.agent, None, True)):
+            life.victim, hero.life.victim = attacked, fought
+            self.assertIs(ysolde.choose(), wolf if helps else None)
+
+    async def test_who_avoids_fights_uses_one_skill_and_no_more(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        hero.add(1)
+        edric, = hero.heroes
+        for mode, goes_on in (AVOIDS, None), (GUARDS, wolf):
+            edric.mode = mode
+            edric.go_on_after_blow(wolf)
+            self.assertIs(edric.victim, goes_on)
+
+    async def test_companions_leave_a_fight_that_one_flees_from(self):
+        mira, wolf = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), self.bring_wolf()
+        self.hero.party.absorb(mira.party)
+        for x, foe in (0.0, wolf), (2000.0, None):
+            self.hero.agent.motion.place, self.hero.life.victim = (x, 0.0), wolf
+            mira.life.live()
+            self.assertIs(mira.life.victim, foe)
+        mira.life.until = 0
+        mira.life.live()
+        self.assertTrue(mira.agent.is_walking)
+
+    async def test_the_seal_is_not_used_up_on_pets(self):
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.call_pet()
+        pet, (seal,) = hero.pets[0].agent, [skill for skill in map(find_skill, SKILLS) if skill.does("revive")][:1]
+        friend.agent.motion.place = 900.0, 0.0
+        pet.health = 0
+        find = lambda chosen: Use(hero.life, seal, 0, chosen).target
+        self.assertEqual((find(None), find(pet)), (None, pet))
+        friend.agent.health = 0
+        self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
+
+    async def test_heroes_use_what_somebody_near_them_needs(self):
+        hero, friend, place = self.hero, self.friend, self.place
+        hero.party.absorb(friend.party)
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND, STRENGTHENS = ysolde.agent, 3, 456, 167, 463, 161
+        friend.agent.motion.place = 5000.0, 0.0
+        for skill, health, friends, fights, target in (
+                (HEALS, 0.5, 0.2, False, hero.agent), (HEALS, 1.0, 0.2, False, None), (HEALS_ALL, 0.5, 1.0, False, agent), (HEALS_ALL, 1.0, 1.0, False, None),
+                (HASTENS, 1.0, 1.0, False, agent), (HASTENS, 1.0, 1.0, True, None), (HASTENS_FRIEND, 1.0, 1.0, True, None)):
+            with self.subTest(skill, health=health, friends=friends, fights=fights):
+                hero.agent.health, friend.agent.health, agent.skills, agent.energy = health, friends, [skill] + [0] * 7, 1.0
+                ysolde.victim, ysolde.is_fighting, agent.use, agent.resting = self.bring_wolf(), fights, None, {}
+                with unittest.mock.patch.object(ysolde, "use") as use:
+                    ysolde.choose_skill()
+                self.assertEqual([call.args[0] for call in use.mock_calls], [skill] if target else [])
+                if target:
+                    self.assertIs(Use(ysolde, find_skill(skill), 0, use.mock_calls[0].args[2]).target, target)
+
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
         hero, place = self.hero, self.place
