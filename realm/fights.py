@@ -336,7 +336,7 @@ class Fights:
         if former and former.rank > rank and former.ends > self.clock + seconds * 1000:
             return []
         effect = former or Effect(skill, rank, user, changes)
-        effect.changes, effect.ends = changes, self.clock + seconds * 1000
+        effect.rank, effect.changes, effect.ends = rank, changes, self.clock + seconds * 1000
         if former:
             return [('BuffTargetExtend', target.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
         target.effects.append(effect)

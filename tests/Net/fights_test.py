@@ -401,7 +401,7 @@ class Fights(PlaceTest):
 
     def test_what_somebody_weaker_does_ends_nothing_stronger(self):
         hero, call, place = self.hero.agent, find_skill(CALL), self.place
-        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (12, 5, 12):
+        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (6, 15, 6), (12, 5, 12), (0, 3, 12):
             place.begin_effect(hero, hero, call, rank, {"might": rank}, seconds)
             self.assertEqual(hero.total("might"), expected)
 
