@@ -532,6 +532,13 @@ class Fights(PlaceTest):
         self.assertIsNone(hero.agent.use.next)
         self.live(2)
         self.assertIs(hero.life.victim, self.other)
+        hero.agent.charges[GASH, 0], hero.agent.resting, hero.agent.energy = 1000, {}, 1.0
+        hero.try_skill(hero.life, GASH, 0, self.foe.id)
+        self.live(1)
+        self.assertTrue(hero.agent.use.has_begun)
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other, "also whom one fought before it")
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
