@@ -1616,6 +1616,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 (STAFF, [], HAND, (30, 4, 290, 0, 40))):
             await hero.make_for_matches(hero.agent.id, row, improved, 0, slot, 0)
             self.assertEqual(measure(), expected)
+        hero.add(6)
+        ysolde, = hero.heroes
+        health = ysolde.agent.most_health
+        for improved, more, rate in ([11], 30, 0), ([12], 0, 1):
+            hero.told.clear()
+            await hero.make_for_matches(ysolde.agent.id, BLADE, improved, 0, HAND, 0)
+            most = ysolde.agent.most_health
+            self.assertIn((AgentEventKind.MOST_HEALTH, ysolde.agent.id, health + more), hero.take("AgentEvent"))
+            self.place.hurt(hero.agent, ysolde.agent, math.inf)
+            self.place.raise_up(ysolde.agent, hero.agent)
+            self.assertIn((AgentEventKind.HEALTH_RATE, ysolde.agent.id, rate / most), hero.take("AgentValue")[-3:])
 
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
