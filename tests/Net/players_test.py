@@ -2878,6 +2878,24 @@ class Kept(unittest.TestCase):
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
+    def test_guilds_keep_what_players_have_made_of_them(self):
+        """Also when the file says something else of them now, unless that is what they have changed."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        changed = self.folder / "world.toml"
+        (self.folder / "news.txt").touch()
+        for own, expected in (None, "Come along"), ("We meet at eight", "We meet at eight"):
+            with self.subTest(own=own):
+                self.path.unlink(missing_ok=True)
+                world, keeper = self.begin()
+                guild = world.guilds[0]
+                changed.write_text(described.replace(guild.message, "Come along"))
+                guild.members["Newcomer"], guild.message = GuildRank.LOWEST, own or guild.message
+                self.end(keeper)
+                world, keeper = self.begin(changed)
+                guild = world.find_guild("Newcomer")
+                self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
+                self.end(keeper)
+
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
         described = (PROJECT / "realm/world.toml").read_text() + '\n[[guild]]\nname = "The Fourth Light"\ntag = "Four"\nmembers = []\n'
