@@ -1874,6 +1874,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         self.assertEqual(hero.take("ObjectiveReplace"), [])
 
+    async def test_who_did_not_listen_for_a_while_sees_the_time_that_is_left(self):
+        hero = self.hero
+        hero.ticket.on_mission, hero.ticket.mission_ends = True, time.monotonic() + 100
+        hero.show_mission()
+        hero.take("CountdownCreate")
+        for late, expected in (0, []), (30, [SECONDS - 100]):
+            hero.probed = time.monotonic() - late
+            with unittest.mock.patch.object(Client, "correct_clocks", GameConnection.correct_clocks, create=True):
+                await GameConnection.frame_rate(hero, 60)
+            self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
         hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
