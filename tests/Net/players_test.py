@@ -1671,6 +1671,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             for _ in range(3):
                 hero.do_deed(OLD_SOLDIER)
             self.assertEqual([tier for _, tier in self.friend.take("PlayerTitle")], expected)
+        hero.ticket.character.title = title         # kept from when it did not
+        hero.show_titles()
+        self.assertEqual(hero.ticket.character.title, title + 1)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
