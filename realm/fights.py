@@ -307,7 +307,7 @@ class Fights:
             agent.connection.rise()
         agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock
         return [*self.show_state(agent, 'AgentStateFlagsLater'), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
-                *agent.describe_energy()]
+                *self.describe_rate(agent), *agent.describe_energy()]
 
     def pass_time(self, agent):
         """What lasts goes on and ends, and skills have rested."""
@@ -336,7 +336,7 @@ class Fights:
         if former and former.rank > rank and former.ends > self.clock + seconds * 1000:
             return []
         effect = former or Effect(skill, rank, user, changes)
-        effect.changes, effect.ends = changes, self.clock + seconds * 1000
+        effect.rank, effect.changes, effect.ends = rank, changes, self.clock + seconds * 1000
         if former:
             return [('BuffTargetExtend', target.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
         target.effects.append(effect)
@@ -361,9 +361,13 @@ class Fights:
         if 'pace' in changes:
             messages.append(agent.attack_timing)
         if 'rate' in changes and not agent.is_dead:
-            messages += [*self.describe_health(agent),
-                         ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
+            messages += [*self.describe_health(agent), *self.describe_rate(agent)]
         return messages
+
+    @staticmethod
+    def describe_rate(agent):
+        """Clients forget it when somebody falls."""
+        return [('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
 
     # ---------------------------------------------------------------------------------------------- skills
 

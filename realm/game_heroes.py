@@ -312,9 +312,10 @@ class Heroes(Combat, Looks):
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
         ally, foe = self.find_ally(agent), self.find(target)
+        foe = foe if foe and ally.agent.harms(foe) else None
         ally.forget_skills(foe)
         ally.give_up()
-        self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
+        self.choose_target(ally, foe)
 
     def find_key(self, ally):
         """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""

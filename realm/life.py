@@ -180,11 +180,14 @@ class Creature:
                 use.live()
 
     def forget_skills(self, foe=None):
-        """Those for other foes that have not begun: the player has chosen again."""
+        """Those for other foes that have not begun: the player has chosen again, and goes on with that one after the one that
+        has."""
         agent = self.agent
         for use in agent.use and agent.use.next, agent.use:
             if use and not use.has_begun and use.target and use.target is not foe and agent.harms(use.target):
                 use.cancel()
+        if agent.use:
+            agent.use.following = foe
 
     def choose_skill(self):
         """What somebody needs: the fallen and the wounded first."""

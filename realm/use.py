@@ -28,6 +28,7 @@ class Use:
         self.life, self.skill, self.copy, self.player = life, skill, copy, player
         self.place, self.agent = life.place, life.agent
         self.target, self.next, self.lands = self.find_target(target), None, 0
+        self.following = self.target        # whom one fights after an attack
 
     @property
     def has_begun(self):
@@ -118,7 +119,7 @@ class Use:
 
     def begin(self):
         place, agent, skill = self.place, self.agent, self.skill
-        used, self.before = (skill.id, self.copy), self.life.victim
+        used = skill.id, self.copy
         agent.spared_until = 0
         agent.spend(self.energy)
         if self.energy:
@@ -148,8 +149,8 @@ class Use:
             agent.resting[used] = place.clock + skill.rests * 1000
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
         if skill.type == SkillType.ATTACK:
-            if following := self.target if self.life.victim is self.before else self.life.victim:     # who was chosen meanwhile
-                self.life.go_on_after_blow(following)
+            if self.following:
+                self.life.go_on_after_blow(self.following)
             agent.combo = self.target, skill.row.comboState, place.clock + COMBO_LASTS
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 

@@ -401,7 +401,7 @@ class Fights(PlaceTest):
 
     def test_what_somebody_weaker_does_ends_nothing_stronger(self):
         hero, call, place = self.hero.agent, find_skill(CALL), self.place
-        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (12, 5, 12):
+        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (6, 15, 6), (12, 5, 12), (0, 3, 12):
             place.begin_effect(hero, hero, call, rank, {"might": rank}, seconds)
             self.assertEqual(hero.total("might"), expected)
 
@@ -543,6 +543,13 @@ class Fights(PlaceTest):
         self.assertIsNone(hero.agent.use.next)
         self.live(2)
         self.assertIs(hero.life.victim, self.other)
+        hero.agent.charges[GASH, 0], hero.agent.resting, hero.agent.energy = 1000, {}, 1.0
+        hero.try_skill(hero.life, GASH, 0, self.foe.id)
+        self.live(1)
+        self.assertTrue(hero.agent.use.has_begun)
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other, "also whom one fought before it")
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))

@@ -1616,6 +1616,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 (STAFF, [], HAND, (30, 4, 290, 0, 40))):
             await hero.make_for_matches(hero.agent.id, row, improved, 0, slot, 0)
             self.assertEqual(measure(), expected)
+        hero.add(6)
+        ysolde, = hero.heroes
+        health = ysolde.agent.most_health
+        for improved, more, rate in ([11], 30, 0), ([12], 0, 1):
+            hero.told.clear()
+            await hero.make_for_matches(ysolde.agent.id, BLADE, improved, 0, HAND, 0)
+            most = ysolde.agent.most_health
+            self.assertIn((AgentEventKind.MOST_HEALTH, ysolde.agent.id, health + more), hero.take("AgentEvent"))
+            self.place.hurt(hero.agent, ysolde.agent, math.inf)
+            self.place.raise_up(ysolde.agent, hero.agent)
+            self.assertIn((AgentEventKind.HEALTH_RATE, ysolde.agent.id, rate / most), hero.take("AgentValue")[-3:])
 
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
@@ -1660,6 +1671,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             for _ in range(3):
                 hero.do_deed(OLD_SOLDIER)
             self.assertEqual([tier for _, tier in self.friend.take("PlayerTitle")], expected)
+        hero.ticket.character.title = title         # kept from when it did not
+        hero.show_titles()
+        self.assertEqual(hero.ticket.character.title, title + 1)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
@@ -1862,6 +1876,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("BuffTargetRemove"), [(hero.agent.id, counter)])
         hero.win()
         self.assertEqual(hero.take("ObjectiveReplace"), [])
+
+    async def test_who_did_not_listen_for_a_while_sees_the_time_that_is_left(self):
+        hero = self.hero
+        hero.ticket.on_mission, hero.ticket.mission_ends = True, time.monotonic() + 100
+        hero.show_mission()
+        hero.take("CountdownCreate")
+        for late, expected in (0, []), (30, [SECONDS - 100]):
+            hero.probed = time.monotonic() - late
+            with unittest.mock.patch.object(Client, "correct_clocks", GameConnection.correct_clocks, create=True):
+                await GameConnection.frame_rate(hero, 60)
+            self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
 
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
@@ -2866,6 +2893,24 @@ class Kept(unittest.TestCase):
         self.assertEqual(account.left.stored, 40, "the storage was with who played last")
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
+
+    def test_guilds_keep_what_players_have_made_of_them(self):
+        """Also when the file says something else of them now, unless that is what they have changed."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        changed = self.folder / "world.toml"
+        (self.folder / "news.txt").touch()
+        for own, expected in (None, "Come along"), ("We meet at eight", "We meet at eight"):
+            with self.subTest(own=own):
+                self.path.unlink(missing_ok=True)
+                world, keeper = self.begin()
+                guild = world.guilds[0]
+                changed.write_text(described.replace(guild.message, "Come along"))
+                guild.members["Newcomer"], guild.message = GuildRank.LOWEST, own or guild.message
+                self.end(keeper)
+                world, keeper = self.begin(changed)
+                guild = world.find_guild("Newcomer")
+                self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
+                self.end(keeper)
 
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
