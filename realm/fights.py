@@ -140,7 +140,7 @@ class Ground:
 
 class Spirit:
     """Stands where it was summoned, and sends something at foes."""
-    victim, is_fighting = None, False
+    victim, is_striking = None, False
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
@@ -307,7 +307,7 @@ class Fights:
             agent.connection.rise()
         agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock
         return [*self.show_state(agent, 'AgentStateFlagsLater'), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
-                *agent.describe_energy()]
+                *self.describe_rate(agent), *agent.describe_energy()]
 
     def pass_time(self, agent):
         """What lasts goes on and ends, and skills have rested."""
@@ -336,7 +336,7 @@ class Fights:
         if former and former.rank > rank and former.ends > self.clock + seconds * 1000:
             return []
         effect = former or Effect(skill, rank, user, changes)
-        effect.changes, effect.ends = changes, self.clock + seconds * 1000
+        effect.rank, effect.changes, effect.ends = rank, changes, self.clock + seconds * 1000
         if former:
             return [('BuffTargetExtend', target.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
         target.effects.append(effect)
@@ -361,13 +361,21 @@ class Fights:
         if 'pace' in changes:
             messages.append(agent.attack_timing)
         if 'rate' in changes and not agent.is_dead:
-            messages += [*self.describe_health(agent),
-                         ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
+            messages += [*self.describe_health(agent), *self.describe_rate(agent)]
         return messages
+
+    @staticmethod
+    def describe_rate(agent):
+        """Clients forget it when somebody falls."""
+        return [('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
 
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
+        """What works at once is only told: clients show what begins after the blow or spell in progress."""
+        if skill.is_at_once:
+            shown = [('AgentEventWithTarget', Event.EFFECT_TOWARDS, agent.id, target.id, skill.look.user)] if skill.look.user else []
+            return self.tell(('AgentEvent', Event.SKILL_USED, agent.id, skill.id), *shown)
         agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
@@ -382,10 +390,11 @@ class Fights:
         if skill.type == SkillType.ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
-        prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
+        prepared = self.meet_effects(agent, skill)
+        done = [] if skill.is_at_once else [('AgentEvent', Event.SKILL_LANDS, agent.id, 0)]
         if skill.look.flight and target is not agent:
-            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[done, *prepared]))
-        return self.tell(done, *find_outcome(), *prepared)
+            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[*done, *prepared]))
+        return self.tell(*done, *find_outcome(), *prepared)
 
     def meet_effects(self, agent, skill):
         """What others have done for or against the next spell of somebody; calls and songs renew refrains."""
@@ -473,7 +482,7 @@ class Fights:
     def stop_blow(self, agent):
         """One that hasn't landed yet. The next begins from the start."""
         for life in self.lives:
-            if life.agent is agent and life.is_fighting and not life.has_struck:
+            if life.agent is agent and life.is_striking:
                 life.is_fighting = False
                 return [('AgentEvent', Event.STOPS, agent.id, 0)]
         return []

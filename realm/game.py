@@ -218,7 +218,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def correct_clocks(self):
         """The client counts from when it hears of them, and has not listened for a while."""
-        self.correct_countdown()
+        self.show_countdown()
         if self.place.match and self.agent:
             self.place.match.show_time(self)
 

@@ -45,15 +45,16 @@ class Ally(Player):
         return super().live()
 
     def choose(self):
-        """Whom it fights next: first of all whom it was told to."""
+        """Whom it fights next: first of all whom it was told to. Who guards the player helps against any foe that fights."""
         if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
             self.owner.choose_target(self, None)
         if self.target:
             return self.target
+        shared = self.owner.life.victim
         if self.mode == FIGHTS:
-            shared = self.owner.life.victim
             return shared if shared and self.pursues_to(shared.at) else self.place.near(self.agent.at, SIGHT, self.can_fight)
-        attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
+        guarded = self.owner.agent, *(ally.agent for ally in self.owner.find_allies())
+        attackers = (life.agent for life in self.place.lives if life.victim and (life.victim in guarded or life.agent is shared))
         return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
     def fight(self):
@@ -61,7 +62,7 @@ class Ally(Player):
         place, agent = self.place, self.agent
         if self.is_stepping:
             self.is_stepping = agent.is_walking
-        elif place.clock >= self.steps and not agent.is_walking and (self.has_struck or not self.is_fighting) and self.is_crowded():
+        elif place.clock >= self.steps and not agent.is_walking and not self.is_striking and self.is_crowded():
             self.is_stepping, self.is_fighting, self.steps = True, False, place.clock + STEPS
             place.approach(agent, self.victim)
         else:
@@ -85,6 +86,11 @@ class Ally(Player):
     def struck(self, attacker):
         if self.mode != AVOIDS and self.can_fight(attacker):
             self.victim = self.victim or attacker
+
+    def go_on_after_blow(self, victim):
+        """Unless it was told to use one skill, and no more."""
+        if self.mode != AVOIDS or self.target:
+            super().go_on_after_blow(victim)
 
     def follow_flag(self):
         """Its own one, or else that for all heroes."""
@@ -306,9 +312,10 @@ class Heroes(Combat, Looks):
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
         ally, foe = self.find_ally(agent), self.find(target)
+        foe = foe if foe and ally.agent.harms(foe) else None
         ally.forget_skills(foe)
         ally.give_up()
-        self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
+        self.choose_target(ally, foe)
 
     def find_key(self, ally):
         """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""

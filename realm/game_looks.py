@@ -81,8 +81,9 @@ class Looks(Person):
                 self.send('TitleTier', FIRST_TIERS[title] + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
             self.show_track(title)
         character = self.ticket.character
-        if not any(0 <= character.title - first < self.count_reached(title) for title, first in FIRST_TIERS.items()):
-            character.title = 0         # from when there were others
+        reached = [(first, self.count_reached(title)) for title, first in FIRST_TIERS.items()]
+        worn = (first + ranks - 1 for first, ranks in reached if 0 <= character.title - first < ranks)
+        character.title = next(worn, 0)         # from when there were others, or when it did not grow
 
     def show_track(self, title):
         ranks, first, reached = TITLES[title], FIRST_TIERS[title], self.count_reached(title)

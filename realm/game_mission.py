@@ -34,7 +34,7 @@ class Missions(Person):
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
         self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
-        self.send('CountdownCreate', coded.text(TIME_LEFT), 0, self.mission_time, SECONDS * 1000)
+        self.show_countdown()
         self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, self.beaten))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.counter = next(Effect.numbers)
@@ -49,14 +49,11 @@ class Missions(Person):
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
-    @property
-    def mission_time(self):
-        """Milliseconds since it began."""
-        return round((time.monotonic() + SECONDS - self.ticket.mission_ends) * 1000)
-
-    def correct_countdown(self):
+    def show_countdown(self):
+        """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
         if self.is_on_mission:
-            self.send('CountdownCorrect', self.mission_time)
+            elapsed = round((time.monotonic() + SECONDS - self.ticket.mission_ends) * 1000)
+            self.send('CountdownCreate', coded.text(TIME_LEFT), 0, elapsed, SECONDS * 1000)
 
     async def run_out(self, seconds):
         await asyncio.sleep(seconds)

@@ -87,10 +87,12 @@ class Person:
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
         self.agent.most_health = self.agent.full_health
 
-    def grow(self):
-        """Or shrink: health and energy follow one's level and morale. Points are gained and lost, as clients reckon."""
-        agent, former = self.agent, self.agent.most_health
-        agent.most_health = round(agent.full_health * self.morale / USUAL_MORALE)
+    def grow(self, agent=None):
+        """Or shrink: health and energy follow one's level and morale, or what a hero wears. Points are gained and lost, as clients
+        reckon."""
+        agent = agent or self.agent
+        former, morale = agent.most_health, agent.connection.morale if agent.connection else USUAL_MORALE
+        agent.most_health = round(agent.full_health * morale / USUAL_MORALE)
         if not agent.is_dead:
             points = min(agent.health * former + agent.most_health - former, agent.most_health)
             agent.health = max(points, 1) / agent.most_health

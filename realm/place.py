@@ -31,6 +31,7 @@ STRIDE = 10                     # units, by which one looks along a way
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
+FORESEES = 400                  # milliseconds: whoever pursues somebody runs to where they will be then
 FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
 FANGS = 3, 23                   # and those of creatures
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
@@ -566,9 +567,11 @@ class Place(Fights):
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other, fights=True):
-        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs, and where one
-        sees the other. Where there is no room, as on bridges, whoever isn't a player waits behind the others."""
-        at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs, where one
+        sees the other, and before those who walk. Where there is no room, as on bridges, whoever isn't a player waits behind the
+        others."""
+        at, reach = agent.at, agent.reach(other) if fights else agent.arm(other)
+        there = other.motion.at(self.clock + FORESEES) if fights else other.at
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
 
         def find_room(spot):
@@ -582,7 +585,8 @@ class Place(Fights):
         places = [*((away, angle + part * turn) for part in (0, 1, -1, 2, -2, 3, -3)), (away, angle + math.pi)]
         if not agent.connection:
             places += [(away + further, angle) for further in QUEUE]
-        ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
+        x, y = there[0] - other.at[0], there[1] - other.at[1]
+        ways = [(x + far * math.cos(angle), y + far * math.sin(angle)) for far, angle in places]
         spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
         spots = spots or [self.stop_before(agent, other, away)]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)

@@ -295,9 +295,13 @@ class World:
         self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(character.name for character in self.companions))}
         self.described_guilds = values.get('guild', [])
-        self.guilds = [Guild(**guild) for guild in self.described_guilds]
+        self.guilds = self.make_guilds(self.described_guilds)
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
+
+    @staticmethod
+    def make_guilds(described):
+        return [Guild(**values) for values in described]
 
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave

@@ -320,6 +320,49 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertLess(self.hero.agent.health, 1)
 
+    def test_blows_land_on_who_goes_on_and_not_on_who_runs(self):
+        hero, foe = self.hero, self.foe
+        for speed, is_hit in (0, True), (60, True), (100, True), (200, True), (288, False):
+            with self.subTest(speed):
+                foe.health, foe.speed = 1.0, float(speed or 1)
+                self.place.put(foe, (80.0, 0.0))
+                self.place.put(hero.agent, (0.0, 0.0))
+                hero.life.victim = foe
+                self.live(0.2)
+                self.place.walk(foe, (9000.0 if speed else 80.0, 0.0))
+                self.live(4)
+                self.assertEqual(foe.health < 1, is_hit)
+                hero.life.give_up()
+
+    def test_blows_take_their_time_also_when_the_foe_goes_on(self):
+        self.foe.most_health, self.foe.speed = 10000, 100.0
+        self.hero.life.victim = self.foe
+        self.place.walk(self.foe, (9000.0, 0.0))
+        self.live(17.5)
+        self.assertIn(len([event for event, *_ in self.hero.take("AgentEvent") if event == Event.BLOW_LANDS]), (9, 10))
+
+    def test_nobody_runs_after_foes_whom_others_have_beaten_or_who_only_struck_them(self):
+        hero, far = self.hero, self.bring((2000.0, 0.0))
+        hero.ticket.character.bar[0] = (LANCE, 0)
+        for begin in lambda: asyncio.run(hero.attack(far.id, 0)), lambda: hero.try_skill(hero.life, LANCE, 0, far.id):
+            far.health = 1.0
+            begin()
+            self.live(1)
+            self.assertTrue(hero.agent.is_walking)
+            self.place.hurt(self.friend.agent, far, math.inf)
+            self.live(0.2)
+            self.assertFalse(hero.agent.is_walking)
+        hero.life.meant = None
+        for asked_for in False, True:
+            self.place.put(hero.agent, (0.0, 0.0))
+            self.place.put(self.foe, (80.0, 0.0))
+            hero.life.struck(self.foe)
+            if asked_for:
+                asyncio.run(hero.attack(self.foe.id, 0))
+            self.place.put(self.foe, (900.0, 0.0))
+            self.live(1)
+            self.assertEqual(hero.agent.is_walking, asked_for)
+
     def test_interruptions_do_not_wait_for_the_own_blow(self):
         for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
             with self.subTest(skill):
@@ -358,7 +401,7 @@ class Fights(PlaceTest):
 
     def test_what_somebody_weaker_does_ends_nothing_stronger(self):
         hero, call, place = self.hero.agent, find_skill(CALL), self.place
-        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (12, 5, 12):
+        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (6, 15, 6), (12, 5, 12), (0, 3, 12):
             place.begin_effect(hero, hero, call, rank, {"might": rank}, seconds)
             self.assertEqual(hero.total("might"), expected)
 
@@ -458,6 +501,17 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_what_works_at_once_waits_for_no_blow(self):
+        """Clients show what lands together with the blow or spell in progress."""
+        for skill in POSTURE, CALL:
+            with self.subTest(skill):
+                self.hero.agent.energy = 1.0
+                self.hero.told.clear()
+                self.use(skill)
+                events = [event[0] for event in self.hero.take("AgentEvent") + self.hero.take("AgentEventWithTarget")]
+                self.assertIn(Event.SKILL_USED, events)
+                self.assertTrue({Event.SKILL, Event.SKILL_LANDS}.isdisjoint(events), events)
+
     def test_who_is_cursed_strikes_back(self):
         self.use(ECHO, self.foe, seconds=2)
         self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
@@ -489,6 +543,13 @@ class Fights(PlaceTest):
         self.assertIsNone(hero.agent.use.next)
         self.live(2)
         self.assertIs(hero.life.victim, self.other)
+        hero.agent.charges[GASH, 0], hero.agent.resting, hero.agent.energy = 1000, {}, 1.0
+        hero.try_skill(hero.life, GASH, 0, self.foe.id)
+        self.live(1)
+        self.assertTrue(hero.agent.use.has_begun)
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other, "also whom one fought before it")
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))

@@ -1616,6 +1616,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 (STAFF, [], HAND, (30, 4, 290, 0, 40))):
             await hero.make_for_matches(hero.agent.id, row, improved, 0, slot, 0)
             self.assertEqual(measure(), expected)
+        hero.add(6)
+        ysolde, = hero.heroes
+        health = ysolde.agent.most_health
+        for improved, more, rate in ([11], 30, 0), ([12], 0, 1):
+            hero.told.clear()
+            await hero.make_for_matches(ysolde.agent.id, BLADE, improved, 0, HAND, 0)
+            most = ysolde.agent.most_health
+            self.assertIn((AgentEventKind.MOST_HEALTH, ysolde.agent.id, health + more), hero.take("AgentEvent"))
+            self.place.hurt(hero.agent, ysolde.agent, math.inf)
+            self.place.raise_up(ysolde.agent, hero.agent)
+            self.assertIn((AgentEventKind.HEALTH_RATE, ysolde.agent.id, rate / most), hero.take("AgentValue")[-3:])
 
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
@@ -1660,6 +1671,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             for _ in range(3):
                 hero.do_deed(OLD_SOLDIER)
             self.assertEqual([tier for _, tier in self.friend.take("PlayerTitle")], expected)
+        hero.ticket.character.title = title         # kept from when it did not
+        hero.show_titles()
+        self.assertEqual(hero.ticket.character.title, title + 1)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
@@ -1863,6 +1877,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         self.assertEqual(hero.take("ObjectiveReplace"), [])
 
+    async def test_who_did_not_listen_for_a_while_sees_the_time_that_is_left(self):
+        hero = self.hero
+        hero.ticket.on_mission, hero.ticket.mission_ends = True, time.monotonic() + 100
+        hero.show_mission()
+        hero.take("CountdownCreate")
+        for late, expected in (0, []), (30, [SECONDS - 100]):
+            hero.probed = time.monotonic() - late
+            with unittest.mock.patch.object(Client, "correct_clocks", GameConnection.correct_clocks, create=True):
+                await GameConnection.frame_rate(hero, 60)
+            self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
         hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
@@ -1977,6 +2004,72 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertIs(ysolde.choose(), foe)
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
+
+    def bring_wolf(self, at=(90.0, 0.0)):
+        return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
+
+    async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = hero.heroes
+        life = SimpleNamespace(agent=wolf, victim=None)
+        self.place.lives.append(life)
+        for attacked, fought, helps in ((None, wolf, False), (self.friend.agent, None, False), (self.friend.agent, wolf, True),
+                                        (edric.agent, None, True), (hero.agent, None, True)):
+            life.victim, hero.life.victim = attacked, fought
+            self.assertIs(ysolde.choose(), wolf if helps else None)
+
+    async def test_who_avoids_fights_uses_one_skill_and_no_more(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        hero.add(1)
+        edric, = hero.heroes
+        for mode, goes_on in (AVOIDS, None), (GUARDS, wolf):
+            edric.mode = mode
+            edric.go_on_after_blow(wolf)
+            self.assertIs(edric.victim, goes_on)
+
+    async def test_companions_leave_a_fight_that_one_flees_from(self):
+        mira, wolf = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), self.bring_wolf()
+        self.hero.party.absorb(mira.party)
+        for x, foe in (0.0, wolf), (2000.0, None):
+            self.hero.agent.motion.place, self.hero.life.victim = (x, 0.0), wolf
+            mira.life.live()
+            self.assertIs(mira.life.victim, foe)
+        mira.life.until = 0
+        mira.life.live()
+        self.assertTrue(mira.agent.is_walking)
+
+    async def test_the_seal_is_not_used_up_on_pets(self):
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.call_pet()
+        pet, (seal,) = hero.pets[0].agent, [skill for skill in map(find_skill, SKILLS) if skill.does("revive")][:1]
+        friend.agent.motion.place = 900.0, 0.0
+        pet.health = 0
+        find = lambda chosen: Use(hero.life, seal, 0, chosen).target
+        self.assertEqual((find(None), find(pet)), (None, pet))
+        friend.agent.health = 0
+        self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
+
+    async def test_heroes_use_what_somebody_near_them_needs(self):
+        hero, friend, place = self.hero, self.friend, self.place
+        hero.party.absorb(friend.party)
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND, STRENGTHENS = ysolde.agent, 3, 456, 167, 463, 161
+        friend.agent.motion.place = 5000.0, 0.0
+        for skill, health, friends, fights, target in (
+                (HEALS, 0.5, 0.2, False, hero.agent), (HEALS, 1.0, 0.2, False, None), (HEALS_ALL, 0.5, 1.0, False, agent), (HEALS_ALL, 1.0, 1.0, False, None),
+                (HASTENS, 1.0, 1.0, False, agent), (HASTENS, 1.0, 1.0, True, None), (HASTENS_FRIEND, 1.0, 1.0, True, None)):
+            with self.subTest(skill, health=health, friends=friends, fights=fights):
+                hero.agent.health, friend.agent.health, agent.skills, agent.energy = health, friends, [skill] + [0] * 7, 1.0
+                ysolde.victim, ysolde.is_fighting, agent.use, agent.resting = self.bring_wolf(), fights, None, {}
+                with unittest.mock.patch.object(ysolde, "use") as use:
+                    ysolde.choose_skill()
+                self.assertEqual([call.args[0] for call in use.mock_calls], [skill] if target else [])
+                if target:
+                    self.assertIs(Use(ysolde, find_skill(skill), 0, use.mock_calls[0].args[2]).target, target)
 
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
@@ -2800,6 +2893,24 @@ class Kept(unittest.TestCase):
         self.assertEqual(account.left.stored, 40, "the storage was with who played last")
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
+
+    def test_guilds_keep_what_players_have_made_of_them(self):
+        """Also when the file says something else of them now, unless that is what they have changed."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        changed = self.folder / "world.toml"
+        (self.folder / "news.txt").touch()
+        for own, expected in (None, "Come along"), ("We meet at eight", "We meet at eight"):
+            with self.subTest(own=own):
+                self.path.unlink(missing_ok=True)
+                world, keeper = self.begin()
+                guild = world.guilds[0]
+                changed.write_text(described.replace(guild.message, "Come along"))
+                guild.members["Newcomer"], guild.message = GuildRank.LOWEST, own or guild.message
+                self.end(keeper)
+                world, keeper = self.begin(changed)
+                guild = world.find_guild("Newcomer")
+                self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
+                self.end(keeper)
 
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
