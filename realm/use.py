@@ -9,7 +9,8 @@ FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
 NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
-DEAD_PET = 45921                # also of these
+DEAD_PET, NOT_IN_MATCHES = 45921, 45929         # also of these
+THREE_ON_BAR = 0x80000          # a flag of skills, which clients bar in matches
 OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third attack in a row
 COMBO_LASTS = 20_000
 
@@ -56,6 +57,8 @@ class Use:
             return DEAD_PET if agent.pets else NO_PET
         if not skill.fits(agent):
             return NO_WEAPON
+        if self.place.match and skill.row.flags & THREE_ON_BAR:
+            return NOT_IN_MATCHES
         if self.is_out_of_turn:
             return OUT_OF_TURN[skill.row.comboState]
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:

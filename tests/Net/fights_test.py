@@ -120,6 +120,13 @@ class Fights(PlaceTest):
         with self.assertRaises(Refused):
             self.hero.try_skill(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
 
+    def test_what_clients_bar_in_matches_does_nothing_there(self):
+        NEEDLE = 6
+        for match in SimpleNamespace(find_team=lambda agent: 0, bring_back=lambda life: None), None:
+            self.place.match, self.foe.health = match, 1
+            self.use(NEEDLE, self.foe)
+            self.assertEqual(self.foe.health < 1, not match)
+
     def test_what_lasts_counts_until_it_ends(self):
         """The skill, who has it, and how a blow of 20 points changes, or something else."""
         hero, foe = self.hero.agent, self.foe

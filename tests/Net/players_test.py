@@ -2424,6 +2424,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(character.bar[0] == (SONG, 0), has_it)
             await hero.choose_profession(hero.agent.id, BARD)
 
+    async def test_skills_of_rival_titles_do_not_come_into_one_bar(self):
+        hero, NEEDLE, GRIST, THREAD = self.hero, 6, 7, 5
+        for skill in NEEDLE, GRIST, THREAD:
+            hero.learn_and_place(skill)
+        self.assertEqual([skill for skill, _ in hero.ticket.character.bar[:3]], [NEEDLE, THREAD, 0])
+
     async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
         hero, character, SONG = self.hero, self.hero.ticket.character, 601
         character.profession, character.skills, character.bar = 1, (3, 4, SONG), [(SONG, 0), (3, 0), *[(0, 0)] * 6]
