@@ -629,6 +629,9 @@ BOOL RemoveDirectoryW(const WCHAR* path)
 }
 
 namespace
+    const std::u16string_view whole = path;
+    if (errno == EEXIST && whole.size() <= 3 && whole.find(u':') != whole.npos)     // the root of a drive
+        return FailWith(ERROR_ACCESS_DENIED);
 {
 char FoldCase(char c)
 {
