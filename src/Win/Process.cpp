@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <iterator>
 #include <optional>
@@ -128,7 +129,8 @@ std::vector<std::u16string> WordsOfHost(std::vector<std::u16string> words)
     return found;
 }
 
-// Lets the new process have the handles as its standard ones. The objects stay until it has started.
+// Lets the new process have the handles as its standard ones. The objects stay until it has started. What it doesn't inherit
+// leads nowhere.
 std::vector<ObjectPtr> Redirect(const STARTUPINFOW& startup, posix_spawn_file_actions_t& actions)
 {
     std::vector<ObjectPtr> objects;
@@ -136,8 +138,10 @@ std::vector<ObjectPtr> Redirect(const STARTUPINFOW& startup, posix_spawn_file_ac
     for (const HANDLE handle : {startup.hStdInput, startup.hStdOutput, startup.hStdError})
     {
         objects.push_back(HandleFind(handle));
-        if (const int file = objects.back() ? FileDescriptor(*objects.back()) : -1; file >= 0)
+        if (const int file = objects.back() ? InheritedFile(*objects.back()) : -1; file >= 0)
             posix_spawn_file_actions_adddup2(&actions, file, standard);
+        else
+            posix_spawn_file_actions_addopen(&actions, standard, "/dev/null", O_RDWR, 0);
         ++standard;
     }
     return objects;
