@@ -316,7 +316,10 @@ void GetSystemTimeAsFileTime(FILETIME* time);
 void GetLocalTime(SYSTEMTIME* time);
 BOOL FileTimeToSystemTime(const FILETIME* from, SYSTEMTIME* to);
 BOOL SystemTimeToFileTime(const SYSTEMTIME* from, FILETIME* to);     // fails for a date that doesn't exist
-BOOL FileTimeToLocalFileTime(const FILETIME* from, FILETIME* to);
+
+// In the user's time zone, where none is given, with summer time as it is at that time.
+BOOL SystemTimeToTzSpecificLocalTime(const struct TIME_ZONE_INFORMATION* zone, const SYSTEMTIME* utc,
+                                     SYSTEMTIME* local);
 
 // ------------------------------------------------------------------------------------------------ memory
 
