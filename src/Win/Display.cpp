@@ -793,7 +793,7 @@ void WinHostShow(SDL_Window* host, int command)
 
 POINT WinHostPlace(SDL_Window* host, const RECT& client)
 {
-    if (SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED)
+    if (WinHostIsMaximized(host))
         WinHostShow(host, SW_RESTORE);
     const SDL_Rect wanted = {client.left, client.top, std::max<int>(client.right - client.left, 1),
                              std::max<int>(client.bottom - client.top, 1)};
@@ -806,6 +806,11 @@ POINT WinHostPlace(SDL_Window* host, const RECT& client)
 
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
 {
+bool WinHostIsMaximized(SDL_Window* host)
+{
+    return SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED;
+}
+
     // It waits for the window to be on the screen, so it isn't asked for nothing.
     const bool bordered = (style & WS_CAPTION) == WS_CAPTION;
     if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))

@@ -46,6 +46,7 @@ void WinForgetWindowsOf(const WinQueue& queue);
 // Calls of the display that do nothing without one, on the thread that has it.
 void WinHostShow(SDL_Window* host, int command);
 POINT WinHostPlace(SDL_Window* host, const RECT& client);     // answers where the window manager has put its corner
+bool WinHostIsMaximized(SDL_Window* host);
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
 void WinHostDestroy(SDL_Window* host);
 unsigned long WinHostNumber(HWND window);     // as other programs know it; 0 for none

@@ -187,6 +187,7 @@ LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL IsWindow(HWND window);
 BOOL IsWindowVisible(HWND window);
 BOOL IsIconic(HWND window);
+BOOL IsZoomed(HWND window);                    // maximised
 BOOL ShowWindow(HWND window, int command);     // whether it was visible before
 BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL repaint);
 BOOL SetWindowPos(HWND window, HWND after, int x, int y, int width, int height, UINT flags);
@@ -213,6 +214,7 @@ BOOL EnumWindows(WNDENUMPROC procedure, LPARAM parameter);     // 0 when the pro
 HWND FindWindowW(const WCHAR* className, const WCHAR* title);
 HWND GetLastActivePopup(HWND window);
 HWND GetForegroundWindow();
+HWND GetActiveWindow();     // the same, if it belongs to the calling thread; else 0
 BOOL SetForegroundWindow(HWND window);
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void* procedure);     // WM_TIMER again and again
