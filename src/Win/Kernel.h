@@ -268,12 +268,6 @@ BOOL SetPriorityClass(HANDLE process, DWORD priority);
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
 
-// Calls the routine on a thread of its own when the session of the desktop ends, or somebody else ends this process in
-// order (SIGTERM). A second time the process ends at once.
-using PHANDLER_ROUTINE = BOOL (*)(DWORD kind);
-constexpr DWORD CTRL_CLOSE_EVENT = 2;
-BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add);     // one routine; it stays
-
 // ------------------------------------------------------------------------------------------------ clocks
 
 // 100 ns since 1 January 1601 (UTC unless said otherwise).

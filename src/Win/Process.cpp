@@ -17,7 +17,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -312,39 +311,4 @@ void WinForgetOption(const char* name)
     std::u16string& line = CommandLine();
     explicit_bzero(line.data(), line.size() * sizeof(char16_t));
     line = ReadCommandLine();
-}
-
-BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
-{
-    static std::atomic<PHANDLER_ROUTINE> s_routine = nullptr;
-    static int s_wake = -1;     // written by the signal handler, which may do little else
-    static std::atomic<bool> s_waits = false;
-    PHANDLER_ROUTINE none = nullptr;
-    if (!add || !routine || !s_routine.compare_exchange_strong(none, routine))
-        return FailWith(ERROR_INVALID_PARAMETER);
-    s_wake = eventfd(0, EFD_CLOEXEC);
-    std::thread(
-        []
-        {
-            s_waits = true;
-            s_waits.notify_one();
-            eventfd_t count;
-            while (eventfd_read(s_wake, &count) != 0)
-                if (errno != EINTR)
-                    return;
-            s_routine.load()(CTRL_CLOSE_EVENT);
-            WinEndMessageBoxes();
-            WinEndSession();
-        })
-        .detach();
-    s_waits.wait(false);     // the copy of a process whose thread is just beginning may find the heap locked for good
-    struct sigaction action = {};
-    action.sa_handler = [](int)
-    {
-        const int error = errno;
-        eventfd_write(s_wake, 1);
-        errno = error;
-    };
-    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART | SA_ONSTACK;
-    return sigaction(SIGTERM, &action, nullptr) == 0;
 }

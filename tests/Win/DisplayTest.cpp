@@ -3,6 +3,7 @@
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
+#include "Win/Session.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
@@ -444,7 +445,7 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
             []
             {
                 unsetenv("KY_UNATTENDED");
-                SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
+                WinCallAtSessionEnd([] {});
                 return MessageBoxW(0, u"Text", u"Alert", MB_OKCANCEL);
             });
         EXPECT_TRUE(PumpUntil(isShown)) << signal;
