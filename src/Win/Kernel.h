@@ -265,6 +265,11 @@ BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
 BOOL TerminateProcess(HANDLE process, DWORD code);     // at once, without exit routines
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
+// Here the screen stays on as long as there is a window.
+constexpr DWORD ES_DISPLAY_REQUIRED = 0x00000002;
+constexpr DWORD ES_CONTINUOUS = 0x80000000;
+DWORD SetThreadExecutionState(DWORD state);     // the state before; 0 when it failed
+
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
 

@@ -20,6 +20,7 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace
 {
@@ -254,6 +255,12 @@ BOOL TerminateProcess(HANDLE handle, DWORD code)
 BOOL SetPriorityClass(HANDLE, DWORD)
 {
     return TRUE;
+}
+
+DWORD SetThreadExecutionState(DWORD state)
+{
+    thread_local DWORD t_state = ES_CONTINUOUS;
+    return std::exchange(t_state, state);
 }
 
 namespace

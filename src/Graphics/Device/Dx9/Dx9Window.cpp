@@ -210,9 +210,11 @@ void ConfineCursor(const Dx9Window& window, bool active)
 }
 
 void Activate(Dx9Window& window, bool active)
+// The screen stays on for the active one, since a player may only look for a while.
 {
     SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
     if (active)
+    SetThreadExecutionState(active ? ES_CONTINUOUS | ES_DISPLAY_REQUIRED : ES_CONTINUOUS);
         Dx9DeviceSaveStickyKeys(window);
     else
         Dx9DeviceRestoreStickyKeys(window);
