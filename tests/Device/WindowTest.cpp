@@ -123,3 +123,11 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
     Frame(COLORS[0]);
 }
+    // So it is done when the desktop has made the window as large as it can, whatever the player did for that.
+    SendMessage(window, WM_SIZE, SIZE_MAXIMIZED, MakeLParam(1000, 700));
+    EXPECT_TRUE(PumpUntil([&] { return core.bank == static_cast<uint32_t>(GrBank::FULL_SCREEN); }));
+    Frame(COLORS[1]);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    Frame(COLORS[3]);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
+

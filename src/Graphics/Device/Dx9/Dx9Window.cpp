@@ -283,7 +283,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !device.window.isMinimized)
+        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !IsZoomed(device.window.handle) &&
+            !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
@@ -298,6 +299,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         }
         return {};
     case WM_GETMINMAXINFO:
+        if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
+            PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
     case WM_CLOSE:
         return {true};     // the game decides
