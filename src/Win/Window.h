@@ -358,6 +358,13 @@ BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;
 constexpr UINT SPI_SETSTICKYKEYS = 0x3B;
+constexpr DWORD SKF_AVAILABLE = 2;
+constexpr DWORD SKF_HOTKEYACTIVE = 4;     // a key pressed five times opens a dialog
+struct STICKYKEYS
+{
+    UINT cbSize;
+    DWORD dwFlags;
+};
 BOOL SystemParametersInfoW(UINT action, UINT parameter, void* data, UINT flags);     // fails for what this system lacks
 
 constexpr UINT MB_OK = 0x0000;

@@ -199,6 +199,8 @@ TEST_ON_DISPLAY(Display, KeysMouseAndFocus)
     EXPECT_TRUE(PumpUntil([] { return Find(WM_KILLFOCUS) != nullptr; }));
     EXPECT_EQ(Find(WM_KILLFOCUS)->hwnd, window);
     EXPECT_EQ(Find(WM_KEYUP), nullptr);
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_SETFOCUS) != nullptr; }));
+    EXPECT_EQ(Find(WM_ACTIVATEAPP), nullptr) << "it is a window of the same program";
     DestroyWindow(other);
     DestroyWindow(window);
 }
