@@ -150,6 +150,6 @@ class Matches(Searches):
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
-        for guild, _ in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
-            self.send('TournamentRoundEntry', 0, guild.name, guild.tag, *[0] * 17)
+        for guild, victories in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
+            self.send('TournamentRoundEntry', victories, guild.name, guild.tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)

@@ -317,6 +317,7 @@ class Parties(Person):
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
         hosts.absorb(self.party)
+        self.introduce_party(arrives=False)
 
     def find_invitation(self, parties, number):
         self.check_leads()

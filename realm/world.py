@@ -417,7 +417,8 @@ class World:
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""
-        return sorted(((guild, guild.victories.get(tournament, 0)) for guild in self.guilds), key=lambda ranked: -ranked[1])
+        ranked = [(guild, guild.victories.get(tournament, 0)) for guild in self.guilds]
+        return sorted(ranked, key=lambda each: (-each[1], each[0].name))
 
     def remove_guild(self, guild):
         """Whoever was invited can't join it any more."""

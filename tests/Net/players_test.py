@@ -693,7 +693,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.begin_tournament()
         for piece in "TextPiece", "ChatPiece":
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
-        self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
+        self.assertEqual([entry[:2] for entry in self.hero.take("TournamentRoundEntry")], [(0, "Knots"), (0, "Ropes")], "all begin anew")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
