@@ -481,6 +481,8 @@ class Place(Fights):
                 messages.append(('AgentValue', Event.HEALTH_RATE, agent.id, rate / agent.most_health))
             if agent.state:
                 messages.append(('AgentStateFlags', agent.id, agent.state))
+            messages += [('BuffTargetAddTimed', agent.id, effect.skill.id, effect.rank, effect.number, (effect.ends - self.clock) / 1000)
+                         for effect in agent.effects if effect.ends > self.clock]
         if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return [*messages, *agent.gesture]
@@ -519,6 +521,7 @@ class Place(Fights):
 
     def remove(self, agent):
         if self.agents.pop(agent.id, None):
+            agent.effects = []
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
             if self.match:

@@ -452,6 +452,16 @@ class Fights(PlaceTest):
             stand_up()
             self.assertEqual(shown(), [])
 
+    def test_whoever_comes_later_knows_each_effect_that_ends(self):
+        """And hears nothing of those on somebody who has gone."""
+        self.use(CIRCLE, seconds=3)
+        late = Hero(self.place, "Late", (5000.0, 0.0))
+        self.place.remove(self.friend.agent)
+        self.live(20)
+        known = [(agent, number) for agent, _, _, number, _ in late.take("BuffTargetAddTimed")]
+        self.assertEqual(late.take("BuffTargetRemove"), [(agent, number) for agent, number in known if agent != self.friend.agent.id])
+        self.assertEqual(len(known), 2)
+
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
         self.place.hurt(self.foe, fallen, 200)
