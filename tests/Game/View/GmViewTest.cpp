@@ -616,7 +616,7 @@ TEST_F(GmViewTest, ThingsThatCannotBeDroppedSayWhy)
 
 TEST_F(GmViewTest, AHallIsNamedWhenOneComesAndNotLater)
 {
-    constexpr MapId HALL{467};
+    constexpr MapId HALL{468};
     m_server.Enter(InstanceKind::TOWN, HALL, PLAYER);
     m_server.Say(In::GuildDescribeInFull{.guild = GuildId{3}, .name = u"Dawn", .tag = u"D", .flags = GUILD_IS_HOST});
     OpenView();
