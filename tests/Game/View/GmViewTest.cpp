@@ -541,6 +541,32 @@ TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
     EXPECT_EQ(GameServer::Sent<Out::AgentFollow>().agent, FOE);
 }
 
+// Nobody takes a call back.
+TEST_F(GmViewTest, TheKeyForACalledTargetPassesOverTheFallen)
+{
+    constexpr PartyId PARTY{5};
+    constexpr AgentId OTHER_FOE{23};
+    constexpr PlayerId FRIEND{2};
+    Spawn(OTHER_FOE, CharCliNpcDefinition(1), PLACE + Vec2{400, 0}, FOES);
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    for (const PlayerId player : {PLAYER, FRIEND})
+        m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = player, .bits = 1});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+    m_server.Say(In::PlayerMark{.player = FRIEND, .value = IdNumber(FOE)});
+    m_server.Say(In::PlayerMark{.player = PLAYER, .value = IdNumber(OTHER_FOE)});
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    for (const AgentId called : {OTHER_FOE, FOE})
+    {
+        AvSelectSetTarget({});
+        FrSendMessage(view, FrKeyDownMsg{{ACTION_CALLED_TARGET}});
+        EXPECT_EQ(AvSelectGetTarget(), called);
+        m_server.Say(In::AgentStateFlags{.agent = called, .flags = CHAR_DEAD});
+        ShowFrame(0.1f);
+    }
+}
+
 // Servers name any.
 TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
 {
