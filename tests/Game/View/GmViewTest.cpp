@@ -833,6 +833,26 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
     }
 }
 
+// A field that the player has left gets them no more, whatever closes.
+TEST_F(GmViewTest, KeysGoBackToTheWindowThatLostThemByAnother)
+{
+    OpenView();
+    const FrameId help = GmWindowOpen(GmWindow::HELP_GUIDE);
+    ShowFrame(0.1f);
+    for (const bool hasLeft : {false, true})
+    {
+        FrSendMessage(help, FrPressMsg{{.button = OsMouseButton::LEFT}});
+        ASSERT_TRUE(FrIsAncestor(help, FrGetKeyFocus()));
+        const FrameId save = GmWindowOpen(GmWindow::TEMPLATE_SAVE_SKILLS);
+        ShowFrame(0.1f);
+        ASSERT_TRUE(FrIsAncestor(save, FrGetKeyFocus()));
+        if (hasLeft)
+            FrSetKeyFocus({});
+        GmWindowClose(GmWindow::TEMPLATE_SAVE_SKILLS);
+        EXPECT_EQ(FrIsAncestor(help, FrGetKeyFocus()), !hasLeft);
+    }
+}
+
 TEST_F(GmViewTest, NoticesCoverNoWindow)
 {
     const FrameId view = OpenView();
