@@ -189,7 +189,10 @@ class Skills(Person):
         """None is a slot that there isn't."""
         skill, self.unplaced = self.unplaced, 0
         expect(skill, 'no skill waits for a place')
-        if slot < len(self.ticket.character.bar):
+        if (skill, 0) in self.ticket.character.bar:       # the player has put it there meanwhile
+            self.swap(self.agent.id, (skill, 0), slot)
+            self.show_bar()
+        elif slot < len(self.ticket.character.bar):
             self.place_skill(skill, slot)
 
     def offer_skills(self, fallen):

@@ -28,6 +28,7 @@ class Use:
         self.life, self.skill, self.copy, self.player = life, skill, copy, player
         self.place, self.agent = life.place, life.agent
         self.target, self.next, self.lands = self.find_target(target), None, 0
+        self.following = self.target        # whom one fights after an attack
 
     @property
     def has_begun(self):
@@ -43,7 +44,8 @@ class Use:
         if kind == SkillTarget.ENEMY:
             return next((foe for foe in (chosen, self.life.victim) if foe and agent.harms(foe)), None)
         fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN else []
-        return chosen if chosen in fallen else min(fallen, key=lambda friend: distance(friend.at, agent.at), default=None)
+        people = [friend for friend in fallen if friend not in friend.player.minions]       # pets rise by themselves
+        return chosen if chosen in fallen else min(people, key=lambda friend: distance(friend.at, agent.at), default=None)
 
     def find_hindrance(self):
         """A text that says why it can't begin."""
@@ -99,14 +101,19 @@ class Use:
             if self.player and self.player.agent is agent:
                 self.player.end_key_walk(skill.id)
             self.cancel()
+            self.life.stop_pursuit(self.target)
+            return False
+        hurries = skill.does('interrupt', 'throw')          # behind a blow, they would come too late
+        waits = not skill.is_at_once and self.life.is_striking and not hurries
+        if waits and self.life.aim is self.target:          # who may go on meanwhile
             return False
         reach = agent.reach(self.target) if skill.type == SkillType.ATTACK else REACH
         if self.life.pursue(self.target, reach):
             return True
-        if not skill.is_at_once and self.life.is_fighting and not self.life.has_struck:
-            if not skill.does('interrupt', 'throw'):
-                return False
-            place.tell(*place.stop_blow(agent))     # behind it, they would come too late
+        if waits:
+            return False
+        if hurries and not skill.is_at_once:
+            place.tell(*place.stop_blow(agent))
         self.begin()
         return True
 
@@ -142,7 +149,8 @@ class Use:
             agent.resting[used] = place.clock + skill.rests * 1000
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
         if skill.type == SkillType.ATTACK:
-            self.life.go_on_after_blow(self.target)
+            if self.following:
+                self.life.go_on_after_blow(self.following)
             agent.combo = self.target, skill.row.comboState, place.clock + COMBO_LASTS
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 

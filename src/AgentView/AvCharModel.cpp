@@ -186,7 +186,7 @@ void CharView::RefreshAppearance()
     for (uint32_t slot = 0; slot < items.size(); ++slot)
         SetSlotItem(slot, items[slot]);
     UpdateEmblem();
-    PlayKind(ANIM_VARIATION);
+    PlayKind(isDead ? ANIM_DEAD : ANIM_VARIATION);
 }
 
 void CharView::TransformInto(DefinitionId form)

@@ -240,12 +240,8 @@ struct Dx9Window
     RECT client = {};                // on the screen
     RECT margins = {};               // from the client area to the window's edges
     D3DDISPLAYMODE desktop = {};
-    bool isMinimized = false;     // until a message tells its next size: it may be moved before
-    struct StickyKeys
-    {
-        uint32_t size = 0;
-        uint32_t flags = 0;
-    } stickyKeys;     // as they were while the game was inactive
+    bool isMinimized = false;       // until a message tells its next size: it may be moved before
+    STICKYKEYS stickyKeys = {};     // as they were while the game was inactive
 };
 
 bool Dx9DeviceCreateWindow(Dx9Device& device);

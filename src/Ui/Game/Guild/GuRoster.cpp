@@ -236,7 +236,7 @@ void GuRoster::LimitDeeds()
     }
     CtlBtnSetText(Child(HALL), IsInHall() ? CodedText(TEXT_LEAVE_HALL) : CodedText(TEXT_GUILD_HALL));
     const bool hasHall = HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL;
-    FrEnable(Child(HALL), IsInHall() || hasHall);
+    FrEnable(Child(HALL), (IsInHall() || hasHall) && !MsCliIsObserving());
     if (HasGuild() && !hasHall)
         UiTipSetText(Child(HALL), TEXT_GUILD_HAS_NO_HALL);
     else

@@ -105,6 +105,12 @@ public:
         if (AvSelectGetTarget() != m_person)
             GmWindowClosePersons();
     }
+    // Nothing that the dead say there would be heard.
+    void Die()
+    {
+        GmWindowClosePersons();
+        GmWindowClose(GmWindow::VENDOR);
+    }
 
     // --- Scenes ---
 
@@ -337,6 +343,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<SkillTested, &GmPopups::OfferSkill>,
     FrHear<VendorShown, &GmPopups::Deal>,
     FrHear<OwnStopped, &GmPopups::Stop>,
+    FrHear<OwnDied, &GmPopups::Die>,
     // scenes
     FrHear<CinematicStarted, &GmPopups::BeginScene>,
     FrHear<CinematicEnded, &GmPopups::EndScene>,
