@@ -181,6 +181,7 @@ public:
     AnimKind MovementKind() const;
     AnimKind IdleKind() const;
     AnimKind ChooseBaseKind() const;
+    bool UsesOnTheWay() const;     // a skill that takes no movement from whoever walks
     void PlayBaseKind() { PlayKind(ChooseBaseKind()); }
     void ScheduleIdleVariation();
 
@@ -311,6 +312,7 @@ private:
     void RemoveWeaponLinks();
     void Glow(uint32_t argb);
 
+    bool GivesWayToSteps() const;
     void Move();
     void VaryIdle();
     void ApplyNewSequence(bool wasDrawnBefore);

@@ -191,7 +191,7 @@ void CharView::RebuildDressed()
 void CharView::RefreshAppearance()
 {
     RebuildDressed();
-    PlayKind(ANIM_VARIATION);
+    PlayKind(isDead ? ANIM_DEAD : ANIM_VARIATION);
 }
 
 void CharView::UpdateResolution()

@@ -157,7 +157,8 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
             s_state.current = 0;
         break;
     case WM_ENDSESSION:     // whoever runs a dialog sees that it has gone, as if it had been closed
-        DestroyWindow(window);
+        if (first)          // else the user went on with it after all
+            DestroyWindow(window);
         return 0;
     case WM_PAINT:
         Paint(window);

@@ -242,11 +242,7 @@ struct Dx9Window
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
     bool holdsCursor = false;
-    struct StickyKeys
-    {
-        uint32_t size = 0;
-        uint32_t flags = 0;
-    } stickyKeys;     // as they were while the game was inactive
+    STICKYKEYS stickyKeys = {};     // as they were while the game was inactive
 };
 
 bool Dx9DeviceCreateWindow(Dx9Device& device);

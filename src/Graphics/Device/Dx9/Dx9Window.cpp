@@ -16,8 +16,7 @@ namespace
 {
 constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
 constexpr size_t TITLE_SIZE = 256;
-constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
-constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
+constexpr LPARAM KEY_ENTER_MENU = 13;     // Alt+Enter, as SC_KEYMENU names it
 constexpr int32_t LEAST_SIDE = 256;
 constexpr UINT MAXIMIZE_NOW = WM_USER;     // by itself, when nobody else is at work on the window
 
@@ -174,18 +173,20 @@ void Maximize(Dx9Device& device)
 // A key pressed five times would open a dialog over the game.
 void Dx9DeviceSaveStickyKeys(Dx9Window& window)
 {
+    if (window.stickyKeys.cbSize)
+        return;
     window.stickyKeys = {sizeof window.stickyKeys, 0};
     if (!SystemParametersInfoW(SPI_GETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0) ||
-        !(window.stickyKeys.flags & HOT_KEY_ACTIVE))
+        !(window.stickyKeys.dwFlags & SKF_HOTKEYACTIVE))
         return;
-    Dx9Window::StickyKeys quiet = window.stickyKeys;
-    quiet.flags &= ~HOT_KEY_ACTIVE;
+    STICKYKEYS quiet = window.stickyKeys;
+    quiet.dwFlags &= ~SKF_HOTKEYACTIVE;
     SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof quiet, &quiet, 0);
 }
 
 void Dx9DeviceRestoreStickyKeys(Dx9Window& window)
 {
-    if (window.stickyKeys.flags & HOT_KEY_ACTIVE)
+    if (window.stickyKeys.dwFlags & SKF_HOTKEYACTIVE)
         SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0);
     window.stickyKeys = {};
 }
@@ -213,9 +214,11 @@ void ConfineCursor(Dx9Window& window, bool active)
     ClipCursor(nullptr);
 }
 
+// The screen stays on for the active one, since a player may only look for a while.
 void Activate(Dx9Window& window, bool active)
 {
     SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
+    SetThreadExecutionState(active ? ES_CONTINUOUS | ES_DISPLAY_REQUIRED : ES_CONTINUOUS);
     if (active)
         Dx9DeviceSaveStickyKeys(window);
     else
@@ -232,6 +235,7 @@ void Destroyed(Dx9Device& device)
         SetPriorityClass(GetCurrentProcess(), NORMAL_PRIORITY_CLASS);
         PostQuitMessage(0);
     }
+    Dx9DeviceRestoreStickyKeys(device.window);
     ImeShutdown(device.window.handle);
     device.window.handle = 0;
     ClipCursor(nullptr);
@@ -285,7 +289,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !device.window.isMinimized)
+        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !IsZoomed(device.window.handle) &&
+            !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
@@ -298,6 +303,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
             Store(device, GR_SET_WIDTH, x, true);
             Store(device, GR_SET_HEIGHT, y, true);
         }
+        if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
+            PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return {};
     case WM_GETMINMAXINFO:
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
@@ -307,6 +314,10 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return {true, 1};
     case WM_ACTIVATEAPP:
         Activate(device.window, first != 0);
+        return {};
+    case WM_ACTIVATE:     // alone when another window of the program had the keyboard, as the splash does at the start
+        if (first & 0xFFFF)
+            Activate(device.window, true);
         return {};
     case WM_SETCURSOR:
         return {(device.adapter.compat & DX9_KEEP_CURSOR) != 0};
