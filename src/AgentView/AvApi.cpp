@@ -388,6 +388,11 @@ void AvCharRebuildModel(AgentId agent)
     WithChar(agent, &CharView::RefreshAppearance);
 }
 
+void AvCharUpdateAllResolutions()
+{
+    AvManagerForEach([](const IAgentView& view) { WithChar(view.agent, &CharView::UpdateResolution); });
+}
+
 void AvCharTransform(AgentId agent, DefinitionId form)
 {
     WithChar(agent, &CharView::TransformInto, form);

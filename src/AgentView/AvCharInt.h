@@ -154,7 +154,9 @@ public:
     const CharDefinition& Definition() const;
     uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void RefreshAppearance();     // the same, with what it holds and wears
+    void RebuildDressed();        // the same, with what it holds and wears
+    void RefreshAppearance();     // likewise, and it looks at itself
+    void UpdateResolution();
     void TransformInto(DefinitionId form);
     void RevertForm();
     AvModelCopy CopyModel() const;

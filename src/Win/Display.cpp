@@ -1088,6 +1088,32 @@ RECT RectOf(const SDL_Rect& rect)
 }
 }
 
+int WinRefreshRate()
+{
+    constexpr int USUAL = 60;     // some displays tell none
+    int fastest = 0;
+    if (WinVideoStart(nullptr))
+    {
+        for (int display = SDL_GetNumVideoDisplays(); display-- > 0;)
+            if (SDL_DisplayMode mode = {}; SDL_GetDesktopDisplayMode(display, &mode) == 0)
+                fastest = std::max(fastest, mode.refresh_rate);
+        WinVideoStop();
+    }
+    return fastest > 0 ? fastest : USUAL;
+}
+
+int WinScreenDpi()
+{
+    constexpr int USUAL = 96;
+    Display* display = XOpenDisplay(nullptr);
+    if (!display)
+        return USUAL;
+    const char* told = XGetDefault(display, "Xft", "dpi");
+    const int dpi = told ? std::atoi(told) : 0;
+    XCloseDisplay(display);
+    return dpi > 0 ? dpi : USUAL;
+}
+
 // Monitors are the host's displays, counted from 1.
 HMONITOR MonitorFromRect(const RECT* rect, DWORD)
 {

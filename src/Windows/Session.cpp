@@ -8,16 +8,28 @@ constexpr WCHAR NAME[] = u"Dramhold_Session_Class";
 
 void (*s_procedure)();
 
+// The process ends meanwhile. Once the message is answered, the system would end it. Other threads may have some for the
+// window until then.
+void WaitForEnd()
+{
+    constexpr DWORD PATIENCE_MS = 4000, TURN_MS = 10;     // the system's patience is 5 seconds
+    for (DWORD waited = 0; waited < PATIENCE_MS; waited += TURN_MS)
+    {
+        MSG message;
+        PeekMessage(&message, nullptr, 0, 0, PM_NOREMOVE);
+        Sleep(TURN_MS);
+    }
+}
+
 LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
 {
-    constexpr DWORD PATIENCE_MS = 4000;     // the system's own is 5 seconds
     switch (message)
     {
     case WM_ENDSESSION:
         if (first)
         {
             s_procedure();
-            Sleep(PATIENCE_MS);     // the process ends meanwhile; once this returns, the system would end it
+            WaitForEnd();
         }
         return 0;
     case WM_CLOSE:     // is meant for windows that can be seen

@@ -246,6 +246,7 @@ struct Dx9Window
 
 bool Dx9DeviceCreateWindow(Dx9Device& device);
 void Dx9DeviceReadDesktopMode(Dx9Device& device);
+void Dx9DeviceTakeNewScreen(Dx9Device& device);     // that refuses the full screen's size: another one, or the window
 void Dx9DevicePlaceWindow(Dx9Device& device);
 void Dx9DeviceSetWindowStyle(Dx9Device& device);
 void Dx9DeviceMoveWindow(Dx9Device& device);

@@ -131,10 +131,9 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 }
 
 // The screen may be another one than that for which the player chose. Then it gets the size at any refresh rate, or
-// else that of the desktop.
-void FillScreen(Dx9Device& device)
+// else that of the desktop. When it refuses all of them, the other bank is shown.
+void FillScreen(Dx9Device& device, GrBank otherwise)
 {
-    const GrBank old = device.window.bank;
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
@@ -150,14 +149,14 @@ void FillScreen(Dx9Device& device)
             return;
     }
     SetFullScreenMode(device, chosen);
-    SelectBank(device, old);
+    SelectBank(device, otherwise);
 }
 
 void ToggleFullScreen(Dx9Device& device)
 {
     const GrBank old = device.window.bank;
     if (old == GrBank::WINDOWED)
-        FillScreen(device);
+        FillScreen(device, old);
     else if (old == GrBank::FULL_SCREEN && !SelectBank(device, GrBank::WINDOWED))
         SelectBank(device, old);
 }
@@ -167,7 +166,7 @@ void Maximize(Dx9Device& device)
     if (IsIconic(device.window.handle))
         ShowWindow(device.window.handle, SW_RESTORE);
     if (device.window.bank != GrBank::FULL_SCREEN)     // desktops ask several times
-        FillScreen(device);
+        FillScreen(device, device.window.bank);
 }
 
 // A key pressed five times would open a dialog over the game.
@@ -433,6 +432,12 @@ void Dx9DeviceReadDesktopMode(Dx9Device& device)
         device.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
     else
         Dx9Check(result);
+}
+
+void Dx9DeviceTakeNewScreen(Dx9Device& device)
+{
+    Dx9DeviceReadDesktopMode(device);
+    FillScreen(device, GrBank::WINDOWED);
 }
 
 void Dx9DeviceSetWindowStyle(Dx9Device& device)

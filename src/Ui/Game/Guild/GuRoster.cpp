@@ -155,7 +155,8 @@ void GuRoster::Create()
                     .parameter = columns});
         if (!row.edit)
             continue;
-        const FrameId edit = FrCreate(Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .name = row.edit});
+        const FrameId edit = FrCreate(
+            Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .style = CTL_EDIT_IME, .name = row.edit});
         FrSendMessage(edit, CtlEditHintMsg{row.hint});
         FrSendMessage(edit, CtlEditLimitMsg{row.size});
     }

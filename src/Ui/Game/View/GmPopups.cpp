@@ -28,6 +28,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -197,7 +198,7 @@ public:
 
     // --- Missions and levels ---
 
-    void ShowNewLevel() { GmWindowOpen(GmWindow::DECK_BUILDER); }
+    void ShowNewLevel() { FrSendMessage(GmWindowOpen(GmWindow::DECK_BUILDER), GmAgentMsg{CharCliPlayerGetAgent()}); }
 
     // --- Celebrations, and blows ---
 
