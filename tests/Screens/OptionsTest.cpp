@@ -308,6 +308,10 @@ TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
     FrDestroy(m_opened);
     EXPECT_EQ(readFullScreen(), 1600u);
     EXPECT_EQ(read(), kept);
+
+    // Nor is what another screen had room for, which stands there for a while.
+    GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_WIDTH, 1024);
+    EXPECT_EQ(read(), kept);
 }
 
 TEST_F(GraphicsTest, WhatIsChosenForThePlayerLeavesNothingAsItWas)

@@ -64,15 +64,6 @@ GrDisplayMode DisplayMode()
             COLOR_BITS, 0};
 }
 
-struct Size
-{
-    uint32_t width = 0, height = 0;
-    bool operator==(const Size&) const = default;
-};
-
-// Of the full screen, as at the start or as the player chose it. Only another size is a choice, and worth to be kept:
-// another display may need another one.
-Size s_keptSize;
 bool s_isFullScreenTried = false;
 
 // Where the window stands. Other screens may lie left of the main one or above it, and preferences have no sign.
@@ -98,7 +89,6 @@ void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode = UiDeviceChooseMode(UiDeviceListModes(api), UiDeviceGetWantedMode(DisplayMode()),
                                                   DisplayMode(), UiGetStartRecord()->safeDisplayMode);
-    s_keptSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
@@ -199,13 +189,17 @@ void UiDeviceKeepMode()
     if ((bank != GrBank::WINDOWED && !isFull) || (isFull && s_isFullScreenTried))
         return;     // pictures that nobody sees, or perhaps nobody
     PrSetFlag(PR_FLAG_WINDOWED, !isFull);
-    const Size size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
-    if (isFull && size == std::exchange(s_keptSize, size))
-        return;
     if (isFull)
-        PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
+        return;     // its size may be what another screen had room for
+    PrSetNumber(PR_NUMBER_WINDOW_WIDTH, GrDeviceGetSetting(nullptr, GR_SET_WIDTH));
+    PrSetNumber(PR_NUMBER_WINDOW_HEIGHT, GrDeviceGetSetting(nullptr, GR_SET_HEIGHT));
+}
+
+void UiDeviceKeepScreenSize()
+{
+    PrSetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1);
+    PrSetNumber(PR_NUMBER_SCREEN_SIZE_X, GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_WIDTH));
+    PrSetNumber(PR_NUMBER_SCREEN_SIZE_Y, GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_HEIGHT));
 }
 
 void UiDeviceKeepPlace()

@@ -19,8 +19,11 @@ std::vector<GrDisplayMode> UiDeviceListModes(GrApi api, uint32_t adapter = 0);
 // machine, so these are limited as well.
 void UiDeviceSetVerticalSync(HGrDevice device, bool isOn);
 
-// Has the next start show pictures as they are shown now. It does nothing while they have a mode that is only tried.
+// Has the next start show pictures in a window like the one now, or else on the full screen. It does nothing while they have a
+// mode that is only tried. The full screen's size is kept only when the player has chosen another one: else it is that of
+// whatever display there is.
 void UiDeviceKeepMode();
+void UiDeviceKeepScreenSize();
 void UiDeviceKeepPlace();     // likewise the window, where it stands now
 
 // What the full screen gets next is only tried, until the player says that it can be seen. A program that ends before that

@@ -303,6 +303,10 @@ void Page::Apply()
 
 void Page::Keep()
 {
+    const auto isAsBefore = [this](size_t i)
+    { return GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, FULL_SCREEN[i]) == m_savedFullScreen[i]; };
+    if (!isAsBefore(0) || !isAsBefore(1))
+        UiDeviceKeepScreenSize();
     m_isAsked = false;
     Save();
     UiDeviceEndTrial();
