@@ -105,7 +105,9 @@ class Creature:
         return self.wander()
 
     def is_prey(self, other):
-        return other.connection and not other.is_dead and self.place.clock >= other.spared_until
+        """Players and those who are with them, who are spared for as long."""
+        leader = other.master.agent if other.master else other
+        return other.player and self.agent.harms(other) and self.place.clock >= max(other.spared_until, leader.spared_until)
 
     def wander(self):
         if random.random() < 0.3:

@@ -27,7 +27,7 @@ class Fighter(Player):
     def live(self):
         if not self.victim and not self.agent.is_dead:
             self.home = self.agent.at
-            self.victim = self.place.near(self.home, SIGHT, lambda other: self.is_prey(other) and self.agent.harms(other))
+            self.victim = self.place.near(self.home, SIGHT, self.is_prey)
         return super().live()
 
 

@@ -749,6 +749,17 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertEqual(offers, [self.foe])
 
+    def test_bad_tempers_go_for_the_nearest(self):
+        """Also for a hero who was sent ahead, but for nobody whose player has just arrived."""
+        wolf = next(life for life in self.place.lives if life.agent is self.foe)
+        wolf.is_hostile, self.foe.motion.place = True, (500.0, 0.0)
+        ahead = self.bring((300.0, 0.0), tag=self.hero.agent.tag)
+        ahead.master, self.hero.agent.spared_until, self.friend.agent.spared_until = self.hero, self.place.clock + 2000, math.inf
+        self.live(1)
+        self.assertIsNone(wolf.victim)
+        self.live(2)
+        self.assertIs(wolf.victim, ahead)
+
     def test_strong_foes_beat_newcomers(self):
         del self.foe, self.other
         strong = self.bring((60.0, 0.0), level=12)
