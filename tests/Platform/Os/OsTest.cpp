@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <thread>
 
@@ -49,10 +50,11 @@ TEST(OsClipboard, CutsTextAndAlwaysEndsIt)
     }
 }
 
-TEST(OsClipboard, WaitsForOthersWhoHaveItForAMoment)
+// Whether the call gets the clipboard though another thread has it when it begins. That one may be kept from its processor
+// for longer than anybody waits: so one time of several is enough.
+static bool GetsClipboardOfOthers(const std::function<bool()>& call)
 {
-    ASSERT_TRUE(OsClipboardSetText(u"old"));
-    for (const bool writes : {true, false})
+    for (int time = 0; time < 10; ++time)
     {
         std::atomic<bool> isOpen = false;
         std::thread other(
@@ -60,17 +62,28 @@ TEST(OsClipboard, WaitsForOthersWhoHaveItForAMoment)
             {
                 EXPECT_TRUE(OpenClipboard(0));
                 isOpen = true;
+                isOpen.notify_one();
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
                 CloseClipboard();
             });
         isOpen.wait(false);
-        Array<char16_t> text;
-        if (writes)
-            EXPECT_TRUE(OsClipboardSetText(u"new"));
-        else
-            EXPECT_EQ(OsClipboardGetText(100, &text), 4u);
+        const bool isDone = call();
         other.join();
+        if (isDone)
+            return true;
     }
+    return false;
+}
+
+TEST(OsClipboard, WaitsForOthersWhoHaveItForAMoment)
+{
+    EXPECT_TRUE(GetsClipboardOfOthers([] { return OsClipboardSetText(u"new"); }));
+    EXPECT_TRUE(GetsClipboardOfOthers(
+        []
+        {
+            Array<char16_t> text;
+            return OsClipboardGetText(100, &text) == 4;
+        }));
 }
 
 TEST(OsException, StepsOverStrayBreakpointsOnly)
