@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -17,7 +18,7 @@ namespace
 constexpr uint32_t LINES_KEPT = 16;
 std::array<std::u16string, LINES_KEPT> s_lines;
 uint32_t s_nextLine = 0;
-std::u16string s_waiting;     // for the log-in server, whose connection was lost
+std::vector<std::u16string> s_waiting;     // for the log-in server, whose connection was lost
 
 struct Result
 {
@@ -41,7 +42,7 @@ struct Receiver
             return;
         if (GcIsLoggedIn())
             return (void)GcSendChatText(s_lines[in.line].c_str());
-        s_waiting = s_lines[in.line];
+        s_waiting.push_back(s_lines[in.line]);
         GcEnsureLogin();
     }
 };
@@ -68,13 +69,11 @@ void CommCliSendChat(const char16_t* text, AgentId agent)
 
 void CommCliForwardAgain()
 {
-    const std::u16string line = std::exchange(s_waiting, {});
-    if (line.empty())
-        return;
-    if (GcIsLoggedIn())
+    const std::vector<std::u16string> lines = std::exchange(s_waiting, {});
+    if (!lines.empty() && !GcIsLoggedIn())
+        return CommCliShowText(CHAT_ERROR, TEXT_SERVER_CONNECTION_LOST);
+    for (const std::u16string& line : lines)
         GcSendChatText(line.c_str());
-    else
-        CommCliShowText(CHAT_ERROR, TEXT_SERVER_CONNECTION_LOST);
 }
 
 TextId CommCliResultText(uint32_t code)

@@ -131,8 +131,11 @@ void CtChatLogOnAppEvent(const EvtInfo&, const void* event)
     }
     else if (const auto* told = GcEventAs<GcTold>(event))
         OnTold(*told);
-    else if (GcEventAs<GcLoggedIn>(event))
-        CommCliForwardAgain();
+    else if (const auto* login = GcEventAs<GcLoginReply>(event))
+    {
+        if (login->result != GC_CANCELLED)     // another one follows
+            CommCliForwardAgain();
+    }
     else if (const auto* entries = GcEventAs<GcEntriesComplete>(event))
         ShowCount(entries->count);
 }

@@ -208,7 +208,7 @@ void GcRequestRelogin()
 
 void GcEnsureLogin()
 {
-    if (GcGetAccount().name[0] && !GcIsLoggedIn())
+    if (GcGetAccount().name[0] && !GcIsLoggedIn() && !GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
         GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
 }
 

@@ -95,6 +95,14 @@ GcRequest* GcRequestFind(uint32_t id)
     return nullptr;
 }
 
+bool GcRequestIsUnderWay(uint32_t kindNumber)
+{
+    for (const GcRequest& request : s_queue)
+        if ((request.kind & GC_KIND_NUMBER) == kindNumber && !request.result)
+            return true;
+    return false;
+}
+
 bool GcRequestFinish(uint32_t id, uint32_t result)
 {
     GcRequest* request = GcRequestFind(id);

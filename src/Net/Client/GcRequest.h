@@ -63,6 +63,9 @@ void GcProcessRequests();
 // The request with the id, when it waits for its reply; else null.
 GcRequest* GcRequestFind(uint32_t id);
 
+// Whether one of that kind is still to come to its end.
+bool GcRequestIsUnderWay(uint32_t kindNumber);
+
 // Ends the request that waits for its reply, at the next step. False when there is none.
 bool GcRequestFinish(uint32_t id, uint32_t result);
 

@@ -223,7 +223,34 @@ TEST_F(Chat, OneOfTheLastLinesIsPassedOn)
     }
 }
 
-TEST_F(Chat, AWhisperWaitsForTheLoginThatWasLost)
+TEST_F(Chat, WhispersWaitForTheLoginThatWasLost)
+{
+    server.Close();
+    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
+    Do(
+        []
+        {
+            GameSetSendProc([](uint32_t, const uint32_t*) {});
+            CommCliReset();
+            for (const uint32_t line : {0u, 1u})
+            {
+                CommCliSendChat(line ? u"\"Mira,Are you there?" : u"\"Mira,Hello", {});
+                Forward(line);
+            }
+            GameSetSendProc(nullptr);
+        });
+    LetIn();
+    for (const char16_t* line : {u"\"Mira,Hello", u"\"Mira,Are you there?"})
+    {
+        const uint32_t* sent = server.Next();
+        while (sent && sent[0] != Out::AuthChatText::ID)
+            sent = server.Next();
+        ASSERT_TRUE(sent);
+        EXPECT_EQ(std::u16string(reinterpret_cast<const Out::AuthChatText*>(sent)->text), line);
+    }
+}
+
+TEST_F(Chat, WhoCanNotBeLoggedInAgainIsToldThatAWhisperIsLost)
 {
     server.Close();
     EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
@@ -236,12 +263,9 @@ TEST_F(Chat, AWhisperWaitsForTheLoginThatWasLost)
             Forward(0);
             GameSetSendProc(nullptr);
         });
-    LetIn();
-    const uint32_t* sent = server.Next();
-    while (sent && sent[0] != Out::AuthChatText::ID)
-        sent = server.Next();
-    ASSERT_TRUE(sent);
-    EXPECT_EQ(std::u16string(reinterpret_cast<const Out::AuthChatText*>(sent)->text), u"\"Mira,Hello");
+    server.Greet({.serverValue = 77, .region = 4});
+    server.Close();
+    EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
 }
 
 TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)

@@ -833,6 +833,31 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
     }
 }
 
+namespace
+{
+// Numbers need no input method, and codes of templates consist of plain letters.
+void ExpectComposing(FrameId frame, GmWindow window)
+{
+    const bool takesWords =
+        FrHandlerHas(frame, &CtlEditProc) && FrTestStyle(frame, CTL_EDIT_DIGITS | CTL_EDIT_LETTERS) != CTL_EDIT_DIGITS;
+    EXPECT_TRUE(!takesWords || FrTestStyle(frame, CTL_EDIT_IME)) << "a text box of window " << uint32_t(window);
+    for (const FrameId child : FrGetChildren(frame))
+        ExpectComposing(child, window);
+}
+}
+
+TEST_F(GmViewTest, WordsCanBeComposedInAllWindows)
+{
+    using enum GmWindow;
+    OpenView();
+    for (uint32_t i = 0; i < uint32_t(COUNT); ++i)
+        if (const GmWindow window{i}; window != TEMPLATE_CODE_SKILLS && window != TEMPLATE_CODE_EQUIPMENT)
+        {
+            ExpectComposing(GmWindowOpen(window), window);
+            GmWindowClose(window);
+        }
+}
+
 // A field that the player has left gets them no more, whatever closes.
 TEST_F(GmViewTest, KeysGoBackToTheWindowThatLostThemByAnother)
 {

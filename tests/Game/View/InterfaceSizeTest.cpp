@@ -168,6 +168,31 @@ TEST_F(InterfaceSizeTest, WhoWatchesSeesAllOfTheTarget)
         << camera.x1 << " " << target.x0;
 }
 
+TEST_F(InterfaceSizeTest, AFullPartyLeavesTheChatFree)
+{
+    constexpr PartyId PARTY{5};
+    constexpr uint32_t HEROES = 7;
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PlayerId(1), .bits = 1});
+    for (uint32_t hero = 1; hero <= HEROES; ++hero)
+        m_server.Say(
+            In::HeroJoin{.party = PARTY, .player = PlayerId(1), .agent = AgentId(hero + 1), .hero = HeroId(hero)});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+    FrSetTextSize(0);
+    for (const ImgSize& window : {ImgSize{1024, 768}, ImgSize{1280, 720}, ImgSize{1920, 1080}})
+    {
+        FrSetScreenSize(window);
+        FrRectResetAll();
+        Create();
+        const Rect &party = FrFind(GmViewFind(GmChild::PARTY))->outer, &chat = FrFind(GmViewFind(GmChild::CHAT))->outer;
+        EXPECT_GT(party.y1 - party.y0, 150) << "not all are there";
+        EXPECT_GE(party.y0, chat.y1) << window.width << " x " << window.height;
+    }
+}
+
 // Weapons are dragged from one to the other.
 TEST_F(InterfaceSizeTest, TheInventoryLeavesTheWeaponSetsFree)
 {

@@ -49,6 +49,15 @@ uint32_t FrameFlags()
            (canClose ? UI_CTL_DLG_CLOSE | UI_CTL_DLG_NO_ESCAPE : 0u);
 }
 
+// Where there is little height, a full party would reach into the chat. In towns it has more to show, and nothing stands
+// above it.
+const char16_t* FindForm()
+{
+    constexpr float LEAST_HEIGHT = 880;
+    const bool isLow = IsInTown() && FrGetScreenSize().height < LEAST_HEIGHT;
+    return isLow ? u"GmView-Party-Above" : u"GmView-Party";
+}
+
 void OpenParty()
 {
     const bool isThere = MsCliIsObserving() ? PyCliOnlyObserves() : PyCliGetOwnPartyId() != PartyId{};
@@ -61,7 +70,7 @@ void OpenParty()
         FrCreate(view, {.id = PARTY, .proc = &PtFrameProc, .style = FR_STYLE_WINDOW, .name = u"Party"});
     UiCtlDlgDress(frame, TEXT_PARTY, FrameFlags());
     FrSendMessage(frame, PtChoosingMsg{FrIsValid(GmWindowFind(GmWindow::SELECT_MISSION))});
-    FrFormApply(view, u"GmView-Party");
+    FrFormApply(view, FindForm());
     GmWindowRestorePlace(frame, PR_WINDOW_PARTY);
     GmViewShow(GmChild::PARTY, !MsCliIsObserving() || PrGetFlag(PR_FLAG_PARTY_WINDOW));
 }
