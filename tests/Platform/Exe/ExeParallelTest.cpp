@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
+#include <thread>
 #include <vector>
 
 TEST(ExeParallel, CallsEachOnceAlsoWithinACallAndAfterAShutdown)
@@ -20,4 +22,27 @@ TEST(ExeParallel, CallsEachOnceAlsoWithinACallAndAfterAShutdown)
         }
         ExeShutdown();
     }
+}
+
+// As when other programs have taken their processors.
+TEST(ExeParallel, WaitsSeldomForHelpersThatAreLate)
+{
+    using namespace std::chrono_literals;
+    constexpr int CALLS = 40;
+    const std::thread::id caller = std::this_thread::get_id();
+    int late = 0;
+    for (int i = 0; i < CALLS; ++i)
+    {
+        std::atomic<bool> isLate = false;
+        ExeParallelFor(8,
+                       [&](uint32_t)
+                       {
+                           if (std::this_thread::get_id() != caller)
+                               isLate = true;
+                           std::this_thread::sleep_for(std::this_thread::get_id() == caller ? 50us : 100ms);
+                       });
+        late += isLate;
+    }
+    EXPECT_LT(late, CALLS / 2);
+    ExeShutdown();
 }
