@@ -203,9 +203,12 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
         self.settings += piece
-        if len(self.settings) >= self.settings_size:
-            self.account.settings = self.settings
-            self.done(request)
+        if len(self.settings) < self.settings_size:
+            return
+        if self not in self.realm.world.clients:
+            return self.deny(request)
+        self.account.settings = self.settings
+        self.done(request)
 
     @answers('AuthPersonalData')
     async def get_personal_data(self, request):
@@ -277,8 +280,12 @@ class AuthenticationConnection(MessageConnection):
         """To whoever stands before the first comma, behind the channel's character."""
         name, _, words = text[1:].partition(',')
         other = self.realm.world.find_friend(name)
+        if self not in self.realm.world.clients:
+            return self.send('AuthTextsNotice', Result.LOG_IN_AGAIN, 0, name, '')
         if not self.realm.world.find_character(name):     # a mistyped name: the client would offer one that it heard of
             self.send('AuthTextsNotice', Result.NO_SUCH_CHARACTER, 0, name, '')
+        elif self.account.find(name):
+            self.send('AuthTextsNotice', Result.NO_WHISPER_TO_YOURSELF, 0, name, '')
         elif not self.character or not other or other.status == FriendStatus.OFFLINE:
             self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
         elif self.realm.world.ignores(other.character.name, self.character.name):
@@ -301,8 +308,12 @@ class AuthenticationConnection(MessageConnection):
         """Also takes somebody from the list."""
         world = self.realm.world
         character = world.find_character(name)
+        if self not in world.clients:
+            return self.deny(request)
         if not character:
             return self.done(request, Result.NO_SUCH_CHARACTER)
+        if kind != FriendKind.NONE and character in self.account.characters:
+            return self.done(request, Result.NOT_YOURSELF)
         if kind == FriendKind.NONE:
             self.account.friends.pop(character.name, None)
         else:

@@ -5,6 +5,7 @@ import asyncio
 import coded
 from connection import carry_out
 from game_guild import Guilds
+from game_heroes import LEASH
 from game_items import Items
 from game_search import Searches
 from game_skills import make_ranks
@@ -148,13 +149,20 @@ class Follower(Player):
         leader = self.agent.connection.party.leader
         if leader is not self.agent.connection:
             self.leaves = self.place.clock + WAITS
-            if not self.victim and not self.agent.is_dead and leader.life:
-                self.victim = leader.life.victim
+            foe = leader.life and leader.life.victim
+            if not self.victim and not self.agent.is_dead and foe and self.pursues_to(foe.at):
+                self.victim = foe
         elif self.place is not self.agent.connection.home[0] and self.place.clock >= self.leaves:
             return self.agent.connection.move(*self.agent.connection.home)
         return super().live()
 
+    def pursues_to(self, point):
+        """Comes along with who flees or goes on."""
+        leader = self.agent.connection.party.leader
+        return leader is self.agent.connection or distance(point, leader.agent.at) <= LEASH
+
     def wander(self):
+        self.until = self.place.clock + 500
         leader = self.agent.connection.party.leader.agent
         if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
             return self.place.approach(self.agent, leader, fights=False)

@@ -6,6 +6,7 @@ import random
 import secrets
 import struct
 import time
+import traceback
 
 import ciphers
 import wire
@@ -150,10 +151,20 @@ class MessageConnection(Connection):
             elif fault:
                 self.refuse(fault.code, message, fields)
             elif answer:
-                await carry_out(self, answer(self, *fields))
+                await self.answer(answer, message, fields)
             else:
                 self.answer_other(message, fields)
             await self.writer.drain()
+
+    async def answer(self, function, message, fields):
+        """A fault of the realm costs this request, and not the connection."""
+        try:
+            await carry_out(self, function(self, *fields))
+        except (Ended, Silent, wire.BadMessage, EOFError, OSError):
+            raise
+        except Exception:
+            traceback.print_exc()
+            self.answer_other(message, fields)
 
     async def open(self):
         """Agrees on a key with the client, who knows the server by its public value."""

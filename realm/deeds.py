@@ -11,7 +11,7 @@ from looks import Look, read_looks      # of tools/tables, which shared.py finds
 from words import ItemType, SkillType, SkillWeapons
 
 Deed = namedtuple('Deed', 'whom does much seconds')
-LASTS = {'armor', 'guard', 'block', 'might', 'pace', 'speed', 'rate', 'echo', 'hymn', 'thrift'}
+LASTS = {'armor', 'guard', 'block', 'might', 'aim', 'pace', 'speed', 'rate', 'echo', 'hymn', 'thrift'}
 ELEMENTS = re.compile(r'\b(fire|cold|lightning|earth|piercing) (?=damage)')
 FOREVER = 0x7FFFFFFF        # instead of the seconds that a skill rests
 WEAPONS = {ItemType.ROD: SkillWeapons.STAFF, ItemType.QUARTERSTAFF: SkillWeapons.STAFF} | {

@@ -18,6 +18,7 @@ MOST_ARMOR = 0.8                # of the part that it keeps off
 CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health that comes back,
 RESTS = 4000                    # so often
 SHOWN = 1000                    # until clients have surely shown a blow and its wound
+FALLS = 2500                    # and the fall of whom it has killed
 SPARED = 20000                  # milliseconds, of who has just risen
 HIT = 25                        # adrenaline that each one brings,
 LAPSES = 25000                  # and which is lost so long after the last, as clients foresee it
@@ -92,7 +93,8 @@ class Ground:
             self.show()
         if self.whom == 'near':
             return self.hold([other for other in place.agents.values() if user.helps(other) and distance(other.at, self.at) <= RING])
-        near = [other for other in place.agents.values() if user.harms(other) and distance(other.at, self.at) <= BESIDE]
+        near = [other for other in place.agents.values()
+                if distance(other.at, self.at) <= BESIDE and place.is_opponent(user, other, self.target)]
         if self.whom == 'there' and not any(distance(foe.at, self.at) <= STEP for foe in near):
             return None
         if near:
@@ -138,10 +140,11 @@ class Ground:
 
 class Spirit:
     """Stands where it was summoned, and sends something at foes."""
-    victim, is_fighting = None, False
+    victim, is_striking = None, False
 
     def __init__(self, place, agent, points, ends):
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
+        self.has_fallen = False
 
     def struck(self, attacker):
         pass
@@ -151,16 +154,21 @@ class Spirit:
 
     def live(self):
         place, agent = self.place, self.agent
-        if agent.is_dead or place.clock >= self.ends:
+        if agent.is_dead and not self.has_fallen:
+            self.has_fallen, self.ends = True, place.clock + FALLS
+        if place.clock >= self.ends:
             place.lives.remove(self)
             place.remove(agent)
             return agent.send('AgentGone', agent.id)        # from the party's list
+        if agent.is_dead:
+            return None
         place.pass_time(agent)
         foe = place.near(agent.at, EARSHOT, self.is_prey) if place.clock >= self.next else None
         if foe:
             self.next = place.clock + INTERVAL
             place.start_blow(agent, foe)
-            place.lives.append(Shot(place, agent, foe, BOLT, lambda: place.wound(agent, foe, self.points)))
+            place.lives.append(Shot(place, agent, foe, BOLT, lambda: place.block(agent, foe) or place.wound(
+                agent, foe, max(self.points - foe.total('guard'), 1))))
         return None
 
 
@@ -168,14 +176,16 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- blows
 
     def start_blow(self, agent, victim):
+        agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.STRIKES, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
         self.tell(('AgentEvent', Event.STOPS, agent.id, 0))
 
-    def is_opponent(self, agent, other):
+    def is_opponent(self, agent, other, chosen=None):
         """Whoever is struck without being chosen. Animals only once they fight: a bear would come from far away."""
-        return agent.harms(other) and (other.tag != AgentTag.ANIMAL or any(life.agent is other and life.victim for life in self.lives))
+        return agent.harms(other) and (other is chosen or other.tag != AgentTag.ANIMAL or
+                                       any(life.agent is other and life.victim for life in self.lives))
 
     def find_swept(self, agent, victim):
         """Whom a glaive reaches on its way, the nearest first."""
@@ -188,11 +198,12 @@ class Fights:
         def find_outcome(victim=victim, skill=skill, more=more, and_then=and_then):
             if victim.is_dead:
                 return []
-            if random.random() * 100 < victim.total('block'):
-                return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)]
+            if blocked := self.block(agent, victim):
+                return blocked
             agent.charge(HIT)
             blow = round(agent.blow * max(1 + EACH_LEVEL * (agent.level - victim.level), FEEBLEST))
-            points = max(blow + agent.total('might') + more - victim.total('guard'), 1)
+            aimed = agent.total('aim') if agent.weapon and agent.weapon.kind.type in POINTED else 0
+            points = max(blow + agent.total('might') + aimed + more - victim.total('guard'), 1)
             is_double = random.random() < longer(agent, QUICK_HANDS) - 1
             return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + and_then()
 
@@ -203,6 +214,11 @@ class Fights:
         else:
             swept = self.find_swept(agent, victim) if agent.weapon and agent.weapon.kind.type == ItemType.GLAIVE else []
             self.tell(done, *find_outcome(), *(message for other in swept for message in find_outcome(other, None, 0, list)))
+
+    def block(self, agent, victim):
+        """Each posture has a chance of its own."""
+        blocks = any(random.random() * 100 < effect.changes.get('block', 0) for effect in victim.effects)
+        return [('AgentEventWithTarget', Event.ATTACK_RESULT, victim.id, agent.id, AttackResult.BLOCKED)] if blocks else []
 
     def hurt(self, agent, victim, points):
         self.tell(*self.wound(agent, victim, points))
@@ -221,6 +237,7 @@ class Fights:
         victim.changed_at = self.clock
         messages = [*self.name_cause(victim, skill), ('AgentValueWithTarget', Event.WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
+            victim.gesture = ()
             self.stop(victim)
             self.lie_along(victim)
             messages += self.show_state(victim, 'AgentStateFlagsLater')
@@ -290,7 +307,7 @@ class Fights:
             agent.connection.rise()
         agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock
         return [*self.show_state(agent, 'AgentStateFlagsLater'), ('AgentValueWithTarget', Event.HEAL, agent.id, healer.id, agent.health),
-                *agent.describe_energy()]
+                *self.describe_rate(agent), *agent.describe_energy()]
 
     def pass_time(self, agent):
         """What lasts goes on and ends, and skills have rested."""
@@ -303,7 +320,7 @@ class Fights:
             agent.send('AdrenalineClear', agent.id)
         for effect in [effect for effect in agent.effects if self.clock >= effect.ends]:
             self.tell(*self.end_effect(agent, effect))
-        part = agent.total('rate') * seconds / agent.most_health if agent.effects else 0
+        part = 0 if agent.is_dead else agent.total('rate') * seconds / agent.most_health
         if part and agent.health + part > 0:
             agent.health = min(agent.health + part, max(agent.health, 1))       # clients foresee it
             agent.struck_at = self.clock if part < 0 else agent.struck_at
@@ -314,10 +331,12 @@ class Fights:
     # ---------------------------------------------------------------------------------------------- what lasts
 
     def begin_effect(self, target, user, skill, rank, changes, seconds):
-        """The same once more only begins anew."""
+        """The same once more only begins anew, unless it is by somebody weaker."""
         former = next((effect for effect in target.effects if effect.skill is skill), None)
+        if former and former.rank > rank and former.ends > self.clock + seconds * 1000:
+            return []
         effect = former or Effect(skill, rank, user, changes)
-        effect.changes, effect.ends = changes, self.clock + seconds * 1000
+        effect.rank, effect.changes, effect.ends = rank, changes, self.clock + seconds * 1000
         if former:
             return [('BuffTargetExtend', target.id, rank, effect.number, seconds), *self.show_changes(target, changes)]
         target.effects.append(effect)
@@ -342,13 +361,22 @@ class Fights:
         if 'pace' in changes:
             messages.append(agent.attack_timing)
         if 'rate' in changes and not agent.is_dead:
-            messages += [*self.describe_health(agent),
-                         ('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
+            messages += [*self.describe_health(agent), *self.describe_rate(agent)]
         return messages
+
+    @staticmethod
+    def describe_rate(agent):
+        """Clients forget it when somebody falls."""
+        return [('AgentValue', Event.HEALTH_RATE, agent.id, agent.total('rate') / agent.most_health)]
 
     # ---------------------------------------------------------------------------------------------- skills
 
     def begin_skill(self, agent, target, skill):
+        """What works at once is only told: clients show what begins after the blow or spell in progress."""
+        if skill.is_at_once:
+            shown = [('AgentEventWithTarget', Event.EFFECT_TOWARDS, agent.id, target.id, skill.look.user)] if skill.look.user else []
+            return self.tell(('AgentEvent', Event.SKILL_USED, agent.id, skill.id), *shown)
+        agent.gesture = ()
         self.tell(('AgentEventWithTarget', Event.ATTACK_SKILL if skill.type == SkillType.ATTACK else Event.SKILL, agent.id, target.id, skill.id))
 
     def break_off(self, agent, skill):
@@ -362,10 +390,11 @@ class Fights:
         if skill.type == SkillType.ATTACK:
             more = sum(skill.value(deed.much, rank) for deed in skill.deeds if deed.does == 'strike')
             return self.strike(agent, target, skill, more, find_outcome)
-        prepared, done = self.meet_effects(agent, skill), ('AgentEvent', Event.SKILL_LANDS, agent.id, 0)
+        prepared = self.meet_effects(agent, skill)
+        done = [] if skill.is_at_once else [('AgentEvent', Event.SKILL_LANDS, agent.id, 0)]
         if skill.look.flight and target is not agent:
-            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[done, *prepared]))
-        return self.tell(done, *find_outcome(), *prepared)
+            return self.lives.append(Shot(self, agent, target, skill.look.flight, find_outcome, told=[*done, *prepared]))
+        return self.tell(*done, *find_outcome(), *prepared)
 
     def meet_effects(self, agent, skill):
         """What others have done for or against the next spell of somebody; calls and songs renew refrains."""
@@ -392,7 +421,8 @@ class Fights:
             return [agent if whom == 'self' else target]
         if whom in ('party', 'pet'):
             return [friend for friend in (agent.company if whom == 'party' else agent.pets) if not friend.is_dead]
-        others = [other for other in self.agents.values() if (agent.helps if whom == 'allies' else agent.harms)(other)]
+        others = [other for other in self.agents.values()
+                  if (agent.helps(other) if whom == 'allies' else self.is_opponent(agent, other, target))]
         middle, reach = {'allies': (agent, EARSHOT), 'foes': (agent, RING), 'beside': (target, BESIDE)}[whom]
         return [other for other in others if distance(other.at, middle.at) <= reach]
 
@@ -426,7 +456,10 @@ class Fights:
     # Each of these is a word of deeds.txt, as are `wound`, `heal` and `revive` above.
 
     def drain(self, agent, target, points, skill):
-        return [*self.wound(agent, target, points, skill), *self.heal(agent, agent, points, skill)]
+        """What the target really loses."""
+        before = max(target.health, 0)
+        messages = self.wound(agent, target, points, skill)
+        return [*messages, *self.heal(agent, agent, (before - max(target.health, 0)) * target.most_health, skill)]
 
     def energy(self, agent, target, points, skill):
         part = min(points / target.most_energy, 1 - target.rested_energy)
@@ -449,7 +482,7 @@ class Fights:
     def stop_blow(self, agent):
         """One that hasn't landed yet. The next begins from the start."""
         for life in self.lives:
-            if life.agent is agent and life.is_fighting and not life.has_struck:
+            if life.agent is agent and life.is_striking:
                 life.is_fighting = False
                 return [('AgentEvent', Event.STOPS, agent.id, 0)]
         return []

@@ -33,7 +33,8 @@ from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, Par
 
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
-PROBES = 3                  # seconds between two frame-rate queries
+PROBES = 3                  # seconds between two frame-rate queries, at least
+AWAY = 1                    # seconds without an answer, from which on the client's clocks may be wrong
 FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45919         # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
@@ -64,7 +65,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.prober = self.probed = None
+        self.prober = self.probed = None        # the task, and when it asked for what has no answer yet
         self.timers = []            # of what goes on by itself
         self.ticket, self.has_left = None, False
 
@@ -135,7 +136,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     async def keep_probing(self):
         while True:
             await asyncio.sleep(PROBES)
-            self.probe()
+            if not self.probed:
+                self.probe()
 
     def leave_place(self):
         self.end_trade()
@@ -188,12 +190,12 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_guild()
         self.show_holders()
         self.show_searches()
-        self.show_tournaments()
         self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
         self.show_mission()         # objectives from before would be those of the last map
+        self.show_tournaments()     # now there is a place for the notice
         if self.party.start:        # the others have pressed "Enter" already
             self.party.show_start([self])
         self.send('TransferKeep')
@@ -209,7 +211,16 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('FrameRate')
     async def frame_rate(self, frames):
-        self.send('Latency', min(int((time.monotonic() - self.probed) * 1000), 5000))
+        late, self.probed = time.monotonic() - expect(self.probed, 'nobody has asked'), None
+        self.send('Latency', min(int(late * 1000), 5000))
+        if late > AWAY:
+            self.correct_clocks()
+
+    def correct_clocks(self):
+        """The client counts from when it hears of them, and has not listened for a while."""
+        self.show_countdown()
+        if self.place.match and self.agent:
+            self.place.match.show_time(self)
 
     @answers('Ready')
     async def languages(self, *spoken):
@@ -258,7 +269,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('TravelToDefault')
     async def travel_home(self, from_event):
-        self.travel(self.realm.world.find_home(self.ticket.character.chapter).id)
+        """Out of a guild's hall to where one was before."""
+        character, world = self.ticket.character, self.realm.world
+        self.travel(world.find_host(self.ticket.map) and character.town or world.find_home(character.chapter).id)
 
     @command('travel')
     def travel(self, map, *, district=None):
@@ -278,6 +291,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party, observes=False, district=None):
+        if self.realm.world.find_host(target) and self.realm.world.has_districts(self.ticket.map):
+            self.ticket.character.town = self.ticket.map.id
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map, self.ticket.character.on_mission = target.id, False
         district = district or self.ticket.district
@@ -377,7 +392,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
-        self.send('ObserverFollowAgent', self.agent.id, 0)      # the dead may have watched somebody else
+        self.see_usual()        # the dead may have watched somebody else
         character = self.ticket.character
         if not character.is_advised and len(self.agent.company) == 1:
             character.is_advised = True

@@ -77,7 +77,7 @@ class Creation(Person):
             return self.send('CreationRefused', ServerResult.NAME_IS_RESERVED)
         if world.find_character(name):
             return self.send('CreationRefused', ServerResult.CHARACTER_NAME_IN_USE)
-        if not re.fullmatch(r"\w[\w ']+\w", name):
+        if not re.fullmatch(r"\w[\w '・]*\w", name):
             return self.send('CreationRefused', ServerResult.NAME_IS_FORBIDDEN)
         first = PROFESSION_SKILLS * self.profession
         own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != SkillType.BEAST_ATTACK]

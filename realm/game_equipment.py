@@ -13,6 +13,8 @@ from words import ItemModifierKind as Modifier
 
 MOST = 7                    # pieces in a summary
 TELLS_NOTHING = 45832       # a text
+# What modifiers do, by their rows in data/tables/ItemStat.txt, and from which bit on they say how much.
+GAINS = {527: ('armor', 8), 541: ('damage', 8), 558: ('health', 0), 561: ('energy', 8), 563: ('rate', 8)}
 
 
 @dataclass(frozen=True)
@@ -26,6 +28,11 @@ class MatchKind(Kind):
         return [Modifier.MATCH_ROW << 20 | self.row, *self.words]
 
     @property
+    def gains(self):
+        gained = [(*GAINS[word >> 20], word) for word in self.words if word >> 20 in GAINS]
+        return {stat: sum(word >> shift & 0xFF for other, shift, word in gained if other == stat) for stat, _, _ in gained}
+
+    @property
     def renewed(self):
         return ITEMS[self.row].improve(self.improved) if self.row in ITEMS else self
 
@@ -36,14 +43,14 @@ class MatchKind(Kind):
                                              if word >> 20 != Modifier.UPGRADES)))      # as the improvement is no more by itself
 
 
-def find_power(type):
-    """That of the first one of its type in items.toml."""
-    like = next((kind for kind in KINDS.values() if kind.type == type), None)
-    return {'damage': like.damage, 'armor': like.armor} if like else {}
+def find_power(words):
+    """At level 0 and at level 20."""
+    found = {word >> 20: (word & 0xFF, word >> 8 & 0xFF) for word in words}
+    return {'damage': found.get(Modifier.DAMAGE, ()), 'armor': found.get(Modifier.ARMOR, ())}
 
 
 ITEMS = {number: MatchKind(without_tags(TEXTS[row.name]), row.valid, row.type, called=row.name, flags=row.flags, row=number,
-                           words=tuple(row.modifiers), **find_power(row.type))
+                           words=tuple(row.modifiers), **find_power(row.modifiers))
          for number, row in read_table('PvpItem').items() if row.valid and row.name}
 UNLOCKS = {number: row for number, row in read_table('PvpUnlock').items() if row.valid}
 FOUND_OUT = tuple(UNLOCKS)[-5:]         # by a magnifying glass
@@ -87,8 +94,8 @@ class Equipment(Items):
 
     @answers('EquipmentAskSummary')
     async def sum_up_equipment(self, agent):
-        expect(agent == self.agent.id, f'agent {agent} is not this player')
-        pieces = [(slot, item) for slot, item in enumerate(self.inventory.equipment.slots)
+        wearer = self.agent if agent == self.agent.id else self.find_hero_ally(agent).agent
+        pieces = [(slot, item) for slot, item in enumerate(wearer.inventory.equipment.slots)
                   if item and isinstance(item.kind, MatchKind)]
         self.send('EquipmentSummary', agent, [
             (slot, item.kind.row, len(item.kind.improved), *(*item.kind.improved, 0, 0, 0)[:3], item.color)

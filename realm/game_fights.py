@@ -59,9 +59,7 @@ class Combat(Person):
         if self.is_alive() and victim and self.agent.harms(victim):
             self.agent.spared_until = 0
             self.leave_deed()
-            use = self.agent.use
-            if use and not use.has_begun and use.target and use.target is not victim and self.agent.harms(use.target):
-                use.cancel()
+            self.life.forget_skills(victim)
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
 

@@ -81,7 +81,8 @@ class Guilds(Person):
         client = self.realm.world.find_client(self.name)
         if client:
             client.language = language
-        self.show_guild()
+        if self.party or self.ticket.observes:      # else the player is told of the guild on entering
+            self.show_guild()
 
     def show_holders(self):
         """Who holds which map."""
@@ -121,10 +122,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.CANNOT, f'{name} is no other member')
 
     def set_rank(self, guild, name, rank):
-        guild.members[name] = rank
-        self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
-        if member := self.realm.world.find_player(name):
-            member.send('OwnGuildRank', rank)
+        self.realm.world.set_guild_rank(guild, name, rank)
         self.tell_news(guild, RANKS.get(rank, IS_MEMBER), name)
 
     def join_guild(self, guild, rank=LOWEST):

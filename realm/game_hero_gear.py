@@ -78,7 +78,7 @@ class HeroGear(Heroes, Skills):
                 if thing in ally.agent.inventory.equipment.items:
                     self.show_hero_item(ally, thing)
         for gear in source, target:
-            self.place.tell(*self.place.clothes(gears[gear]))
+            self.show_equipment(gears[gear])
 
     @answers('HeroItemUnequip')
     async def unequip_hero(self, agent, equipment_slot, container, slot):
@@ -90,7 +90,7 @@ class HeroGear(Heroes, Skills):
             return await self.equip_hero(agent, other.id)
         self.inventory.check_fit(item, target, slot)
         self.inventory.receive(gear.give(item), (target, slot))
-        self.place.tell(*self.place.clothes(ally.agent))
+        self.show_equipment(ally.agent)
 
     @answers('CommanderDropBundle')
     async def put_down_of_hero(self, agent):

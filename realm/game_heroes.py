@@ -45,15 +45,16 @@ class Ally(Player):
         return super().live()
 
     def choose(self):
-        """Whom it fights next: first of all whom it was told to."""
+        """Whom it fights next: first of all whom it was told to. Who guards the player helps against any foe that fights."""
         if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
             self.owner.choose_target(self, None)
         if self.target:
             return self.target
+        shared = self.owner.life.victim
         if self.mode == FIGHTS:
-            shared = self.owner.life.victim
             return shared if shared and self.pursues_to(shared.at) else self.place.near(self.agent.at, SIGHT, self.can_fight)
-        attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
+        guarded = self.owner.agent, *(ally.agent for ally in self.owner.find_allies())
+        attackers = (life.agent for life in self.place.lives if life.victim and (life.victim in guarded or life.agent is shared))
         return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
     def fight(self):
@@ -61,7 +62,7 @@ class Ally(Player):
         place, agent = self.place, self.agent
         if self.is_stepping:
             self.is_stepping = agent.is_walking
-        elif place.clock >= self.steps and not agent.is_walking and (self.has_struck or not self.is_fighting) and self.is_crowded():
+        elif place.clock >= self.steps and not agent.is_walking and not self.is_striking and self.is_crowded():
             self.is_stepping, self.is_fighting, self.steps = True, False, place.clock + STEPS
             place.approach(agent, self.victim)
         else:
@@ -85,6 +86,11 @@ class Ally(Player):
     def struck(self, attacker):
         if self.mode != AVOIDS and self.can_fight(attacker):
             self.victim = self.victim or attacker
+
+    def go_on_after_blow(self, victim):
+        """Unless it was told to use one skill, and no more."""
+        if self.mode != AVOIDS or self.target:
+            super().go_on_after_blow(victim)
 
     def follow_flag(self):
         """Its own one, or else that for all heroes."""
@@ -143,6 +149,7 @@ class Heroes(Combat, Looks):
         agent.master = self
         if hero:
             agent.inventory, agent.skills = hero.gear, [*hero.skills, *[0] * 8][:8]
+            agent.most_health += agent.gain('health')
         if hero and hero.character:
             agent.look = look(hero.character)
         ally = Ally(self.place, self.place.add(agent), self, hero)
@@ -299,14 +306,16 @@ class Heroes(Combat, Looks):
         if ally.hero or not ally.target or mode != FIGHTS:          # else it is how a pet goes for that one foe only
             ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
-            ally.give_up()
+            self.call_back(ally)
         self.send('CommanderMode', agent, mode)
 
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):
         ally, foe = self.find_ally(agent), self.find(target)
+        foe = foe if foe and ally.agent.harms(foe) else None
+        ally.forget_skills(foe)
         ally.give_up()
-        self.choose_target(ally, foe if foe and ally.agent.harms(foe) else None)
+        self.choose_target(ally, foe)
 
     def find_key(self, ally):
         """By which its mode is kept: a hero's number, and whether it is the pet; 0 for the player's own one."""
@@ -317,6 +326,13 @@ class Heroes(Combat, Looks):
         """As they were told on another map."""
         ally.mode = self.ticket.character.modes.get(self.find_key(ally), ally.mode)
 
+    def call_back(self, ally):
+        """From its fight, also with a foe that was chosen for it."""
+        if ally.target:
+            self.choose_target(ally, None)
+        ally.forget_skills()
+        ally.give_up()
+
     def choose_target(self, ally, target):
         ally.target = target
         self.send('CommanderTarget', ally.agent.id, target.id if target else 0)
@@ -325,7 +341,7 @@ class Heroes(Combat, Looks):
     async def place_flag(self, agent, place):
         ally = self.find_ally(agent)
         ally.own_flag = self.take_flag(place)
-        ally.follow_flag()
+        self.send_to_flag(ally)
         self.send('HeroFlag', agent, place)
 
     @answers('PartyFlagPlace')
@@ -333,8 +349,14 @@ class Heroes(Combat, Looks):
         self.common_flag = self.take_flag(place)
         for ally in self.heroes:
             if not ally.own_flag:
-                ally.follow_flag()
+                self.send_to_flag(ally)
         self.send('PartyFlag', place)
+
+    def send_to_flag(self, ally):
+        """The last order counts: it is no longer after the foe that was chosen before."""
+        if ally.target and (ally.own_flag or self.common_flag):
+            self.call_back(ally)
+        ally.follow_flag()
 
     @staticmethod
     def take_flag(place):
@@ -353,8 +375,10 @@ class Heroes(Combat, Looks):
 
     @answers('HeroSkillCommand')
     async def forget_hero_skill(self, agent, skill, copy):
-        if use := self.find_ally(agent).agent.use:
-            use.cancel()
+        use = self.find_ally(agent).agent.use
+        for wanted in (use.next, use) if use else ():       # it may still wait for another one
+            if wanted and (wanted.skill.id, wanted.copy) == (skill, copy):
+                return wanted.cancel()
 
     @answers('SkillBarToggleSlot')
     async def toggle_slot(self, agent, slot):

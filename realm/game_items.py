@@ -58,19 +58,24 @@ class Items(Person):
         wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
         if wearer:
             wearer.inventory.give(thing)
-            self.place.tell(*self.place.clothes(wearer))
+            self.show_equipment(wearer)
         return thing, wearer
 
     def show_thing(self, thing):
         """To all who see somebody wear it."""
         self.send(*thing.description)
         for agent in self.agent, *(ally.agent for ally in self.heroes):
-            if thing in agent.worn and agent.id in self.place.agents:
-                self.place.tell(*self.place.clothes(agent))
+            if thing in agent.worn:
+                self.show_equipment(agent)
 
-    def show_equipment(self):
-        if self.agent.id in self.place.agents:
-            self.place.tell(*self.place.clothes(self.agent))
+    def show_equipment(self, agent=None):
+        """Of the player, or of a hero."""
+        agent = agent or self.agent
+        if agent.id in self.place.agents:
+            self.place.tell(*self.place.clothes(agent))
+            if self.ticket.character.chapter == 0:          # what those wear who are for matches does more
+                self.grow(agent)
+                self.place.tell(*self.place.show_changes(agent, {'rate': 0}))
 
     # ---------------------------------------------------------------------------------------------- in the bags
 
@@ -111,9 +116,13 @@ class Items(Person):
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):
-        """Into a slot, or into any one of a bag on which it was dropped."""
-        place = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
-        self.inventory.take_off_bag(bag, *place)
+        """Into a slot while that is free, or into any one of a bag on which it was dropped."""
+        target, slot = self.inventory.find_place(container, slot_plus_one - 1 if slot_plus_one else ANY_SLOT)
+        if target is self.inventory.find_bag(bag):          # it can't go into itself
+            target, slot = self.inventory.find_room(without=target)
+        elif target.slots[slot]:
+            target, slot = self.inventory.find_place(container, ANY_SLOT)
+        self.inventory.take_off_bag(bag, target, slot)
 
     @answers('BagMove')
     async def move_bag(self, position, other):

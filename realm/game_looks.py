@@ -11,11 +11,13 @@ from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
-NAMED, NEXT = 30909, 33146
+NAMED = 30909               # a text
 # Each track with how often its ranks take what it is for: enemies beaten by oneself, and by the party; full chests; matches won.
 # All ranks have numbers, which are those of their tiers.
 SURE_HAND, OLD_SOLDIER, TREASURE_SEEKER, CHAMPION = 3, 4, 10, 14
 TITLES = {SURE_HAND: (5, 25, 100), OLD_SOLDIER: (10, 50, 200), TREASURE_SEEKER: (3, 10, 30), CHAMPION: (1, 5, 20)}
+TIPS = {SURE_HAND: 45925, OLD_SOLDIER: 45926, TREASURE_SEEKER: 45927, CHAMPION: 45928}      # texts, with the next rank
+FEATS = OLD_SOLDIER, CHAMPION, SURE_HAND        # what each page of the board counts
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
 SEX = 1                     # a bit of the appearance
@@ -79,20 +81,24 @@ class Looks(Person):
                 self.send('TitleTier', FIRST_TIERS[title] + rank, 0, rank + 1, coded.text(read_table('Title')[title].name))
             self.show_track(title)
         character = self.ticket.character
-        if not any(0 <= character.title - first < self.count_reached(title) for title, first in FIRST_TIERS.items()):
-            character.title = 0         # from when there were others
+        reached = [(first, self.count_reached(title)) for title, first in FIRST_TIERS.items()]
+        worn = (first + ranks - 1 for first, ranks in reached if 0 <= character.title - first < ranks)
+        character.title = next(worn, 0)         # from when there were others, or when it did not grow
 
     def show_track(self, title):
         ranks, first, reached = TITLES[title], FIRST_TIERS[title], self.count_reached(title)
         self.send('Title', title, TitleFlags.SHOWS_NEXT, self.ticket.character.deeds.get(title, 0), reached and first + reached - 1,
                   (0, *ranks)[reached], first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first,
-                  coded.text(NAMED), coded.text(NEXT))
+                  coded.text(NAMED), coded.text(TIPS[title]))
 
     def do_deed(self, title):
         """Once more what that title is for."""
-        deeds = self.ticket.character.deeds
-        deeds[title] = deeds.get(title, 0) + 1
+        character, reached = self.ticket.character, self.count_reached(title)
+        wears_it = reached and character.title == FIRST_TIERS[title] + reached - 1
+        character.deeds[title] = character.deeds.get(title, 0) + 1
         self.show_track(title)
+        if wears_it and self.count_reached(title) > reached:
+            self.wear_title(title)
 
     def win(self):
         self.do_deed(SURE_HAND)
@@ -109,6 +115,10 @@ class Looks(Person):
         if has_won:
             self.do_deed(CHAMPION)
 
+    def wear_title(self, title):
+        """With the highest rank that there is."""
+        self.show_title(FIRST_TIERS[title] + self.count_reached(title) - 1)
+
     def show_title(self, tier):
         self.ticket.character.title = tier
         self.place.tell(('PlayerTitle', self.number, tier))
@@ -116,7 +126,7 @@ class Looks(Person):
     @answers('TitleSelect')
     async def select_title(self, title):
         expect(title in TITLES and self.count_reached(title), f'title {title} has no rank')
-        self.show_title(FIRST_TIERS[title] + self.count_reached(title) - 1)
+        self.wear_title(title)
 
     @answers('TitleClear')
     async def clear_title(self):
@@ -132,11 +142,13 @@ class Looks(Person):
 
     @answers('FeatsAsk')
     async def list_feats(self, feat_set, category):
-        """Whoever has come furthest stands first, with what they own."""
-        everybody = [character for account in self.realm.world.accounts for character in account.characters]
-        for position, character in enumerate(sorted(everybody, key=lambda each: -each.experience)):
-            self.send('Feat', feat_set, bool(character.owns), category, position, character.experience,
-                      character.name, [(thing,) for thing in character.owns[:8]])
+        """Whoever has done most stands first."""
+        expect(category < len(FEATS), f'there is no page {category}')
+        everybody = ((character.deeds.get(FEATS[category], 0), character.name)
+                     for account in self.realm.world.accounts for character in account.characters)
+        has_details = 1
+        for position, (deeds, name) in enumerate(sorted(filter(lambda each: each[0], everybody), reverse=True)):
+            self.send('Feat', feat_set, has_details, category, position, deeds, name, [])
         self.send('FeatsEnd', feat_set, category)
 
     # ---------------------------------------------------------------------------------------------- effects

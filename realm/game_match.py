@@ -81,7 +81,7 @@ class Matches(Searches):
             party.describe(self)
         self.send('PartyObserving')
         self.place.match.show(self)
-        followed, first_report = (self.place.match.followed or parties[0].leader.agent).id, 2
+        followed, first_report = self.place.match.shown.id, 2
         self.send('AgentReport', followed, first_report)        # the client shows the map from then on
         self.send('ObserverFollowAgent', followed, 0)
         self.show_guild()
@@ -94,6 +94,24 @@ class Matches(Searches):
         if self.ticket.observes or self.agent.is_dead and followed in self.agent.company:
             self.chosen = agent
             self.send('ObserverFollowAgent', agent, 0)
+
+    @answers('CameraSetFlag')
+    async def let_camera_find(self, finds_action):
+        """Else it stays with whom it shows."""
+        expect(self.ticket.observes, 'only those who watch are led')
+        if finds_action:
+            self.see_usual()
+        else:
+            self.chosen = self.chosen or self.place.match.shown.id
+
+    def see_usual(self):
+        """Whom the realm leads to; the dead see themselves."""
+        self.chosen = 0
+        self.send('ObserverFollowAgent', (self.place.match.shown if self.ticket.observes else self.agent).id, 0)
+
+    def lose_sight(self, agent):
+        if self.chosen == agent.id:
+            self.see_usual()
 
     @answers('PlayerFollow')
     async def follow_player(self, number):
@@ -132,6 +150,6 @@ class Matches(Searches):
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
-        for guild, _ in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
-            self.send('TournamentRoundEntry', 0, guild.name, guild.tag, *[0] * 17)
+        for guild, victories in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
+            self.send('TournamentRoundEntry', victories, guild.name, guild.tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)

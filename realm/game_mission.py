@@ -26,14 +26,15 @@ class Missions(Person):
         ticket = self.ticket
         if not ticket.on_mission:
             return
-        ticket.mission_ends = ticket.mission_ends or time.monotonic() + SECONDS
+        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
+        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
         left = ticket.mission_ends - time.monotonic()
         if left <= 0:
             return
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
         self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
-        self.send('CountdownCreate', coded.text(TIME_LEFT), 0, 0, round(left * 1000))
+        self.show_countdown()
         self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, self.beaten))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.counter = next(Effect.numbers)
@@ -47,6 +48,12 @@ class Missions(Person):
             if player.morale != USUAL_MORALE:
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
+
+    def show_countdown(self):
+        """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
+        if self.is_on_mission:
+            elapsed = round((time.monotonic() + SECONDS - self.ticket.mission_ends) * 1000)
+            self.send('CountdownCreate', coded.text(TIME_LEFT), 0, elapsed, SECONDS * 1000)
 
     async def run_out(self, seconds):
         await asyncio.sleep(seconds)

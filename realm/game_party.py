@@ -208,11 +208,11 @@ class Party:
         self.let_go(player)
         if len(self.players) == 1:
             self.end_search()
+        self.players.remove(player)         # whose heroes don't leave him
         for ally in [ally for ally in self.heroes if ally.owner is player]:
             self.remove_hero(ally)
         for henchman in [henchman for henchman in self.henchmen if henchman.master is player]:
             self.remove_henchman(henchman)
-        self.players.remove(player)
         self.ready.discard(player)
         self.tell('PartyPlayerRemove', self.id, player.number)
         if self.players:
@@ -317,6 +317,7 @@ class Parties(Person):
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
         hosts.absorb(self.party)
+        self.introduce_party(arrives=False)
 
     def find_invitation(self, parties, number):
         self.check_leads()

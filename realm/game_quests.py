@@ -15,6 +15,7 @@ from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 HOW_TO_FOLLOW = 45296                       # of data/texts
+GIVES, GIVES_POINTS_TOO = 61802, 61803      # with experience and gold, and skill points
 GOES_ON, GOES_ON_NEAR = 45328, 45685        # with a place and its chapter; with a place of the same one
 CALLS_HEROES = 45360                        # how one takes them along
 ALL_IS_DONE, ENTER, ARENA_ISLAND = 45920, 46401, 45025      # with the others: how missions begin, and where battles do
@@ -221,6 +222,9 @@ class Quests(Person):
     def find_wanted(self, quest):
         return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
 
+    def needs(self, drops):
+        return any(quest.wants == drops and not self.find_wanted(quest) for quest in self.taken)
+
     def find_provided(self):
         return {quest.id for quest in self.taken if quest.wants and self.find_wanted(quest)}
 
@@ -301,7 +305,8 @@ class Quests(Person):
     @answers('QuestAskDetails')
     async def tell_details(self, quest):
         found = self.find_taken(quest)
-        reward = coded.text(61802, found.experience, found.gold)
+        reward = (coded.text(GIVES_POINTS_TOO, found.experience, found.gold, found.skill_points) if found.skill_points else
+                  coded.text(GIVES, found.experience, found.gold))
         words = found.offer
         if len(coded.say(words)) > PIECE:
             words = shorten(words, PIECE)

@@ -19,6 +19,7 @@ NO_SKILL = 0, 0                         # in a slot of the bar: its number, and 
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
+RIVALS = {5: 6, 6: 5}                   # titles whose skills can't stand together in a bar
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
 
@@ -162,19 +163,23 @@ class Skills(Person):
         """One of the character's professions, which may change."""
         return leave_fitting([skill], self.ticket.character.profession, self.ticket.character.secondary_profession) == [skill]
 
+    def has_rival(self, skill):
+        rival = RIVALS.get(SKILLS[skill].title)
+        return rival is not None and any(SKILLS[other].title == rival for other, _ in self.ticket.character.bar)
+
     def learn(self, skill):
-        """It goes into the bar while there is room."""
+        """It goes into the bar while there is room, and nothing there that it can't stand beside."""
         character = self.ticket.character
         character.skills = (*character.skills, skill)
         self.send('KnownSkillAdd', skill, 1)
         if not self.suits(skill):
             self.tell_why_not(OTHER_PROFESSION)
-        elif NO_SKILL in character.bar:
+        elif NO_SKILL in character.bar and not self.has_rival(skill):
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
     def learn_and_place(self, skill):
         """A window asks where, if the bar is full."""
-        if NO_SKILL not in self.ticket.character.bar and self.suits(skill):
+        if NO_SKILL not in self.ticket.character.bar and self.suits(skill) and not self.has_rival(skill):
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)
         self.learn(skill)
@@ -189,7 +194,10 @@ class Skills(Person):
         """None is a slot that there isn't."""
         skill, self.unplaced = self.unplaced, 0
         expect(skill, 'no skill waits for a place')
-        if slot < len(self.ticket.character.bar):
+        if (skill, 0) in self.ticket.character.bar:       # the player has put it there meanwhile
+            self.swap(self.agent.id, (skill, 0), slot)
+            self.show_bar()
+        elif slot < len(self.ticket.character.bar):
             self.place_skill(skill, slot)
 
     def offer_skills(self, fallen):

@@ -40,7 +40,7 @@ class Talk(Person):
                 await self.go_alone()
             elif words not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
-            elif self.life:             # who only watches has no body
+            elif self.can_act():        # who only watches has no body
                 self.place.gesture(self.agent, words)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for

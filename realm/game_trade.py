@@ -197,7 +197,7 @@ class Trades(Person):
 
 
 NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
-HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place, and with the button there
+HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place and its chapter, and with the button
 BATTLES = 46402                     # which is this one
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
@@ -252,7 +252,8 @@ class Merchants(Quests):
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade == 'herald':
             is_here = read_table('Mission')[self.place.map.id].name == ARENA_ISLAND
-            way = (HOW_TO_TAKE_PART_HERE, coded.text(BATTLES)) if is_here else (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND))
+            way = ((HOW_TO_TAKE_PART_HERE, coded.text(BATTLES)) if is_here else
+                   (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND), coded.text(read_table('Chapter')[0].name)))
             self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(*way))
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)
@@ -347,6 +348,9 @@ class Merchants(Quests):
 
     def sell(self, price, parts):
         worth = sum(item.worth * quantity for item, quantity in parts)
+        if price != worth:                  # the traders' week has begun or ended
+            for item in self.inventory.items:
+                self.send(*item.description)
         expect(parts and price == worth, f'{price} gold is not the price')
         self.inventory.add_gold(price)
         for item, quantity in parts:

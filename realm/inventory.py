@@ -54,6 +54,8 @@ class Kind:
     damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
     armor: tuple = ()               # the same of what it keeps off, of 100
 
+    gains = {}                      # what it does besides for whoever wears it
+
     @property
     def made(self):
         """How crafters make it: a row of CraftedItem.txt."""
@@ -395,6 +397,7 @@ class Inventory(Kept):
         if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
             return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
         if stacks:
+            self.need_room(other is item or other.quantity < STACK, IS_FULL)
             count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)

@@ -61,13 +61,17 @@ class Keeper:
             account.characters.append(character)
 
     def recall_guilds(self, guilds, described):
-        """With their members, but for those of which the file says something else now."""
-        now = self.world.described_guilds
-        changed = [values['name'] for values in described if values not in now]
-        kept = [guild for guild in guilds if guild.name not in changed]
-        names = {guild.name for guild in kept}
-        self.world.guilds = [guild for guild, values in zip(self.world.guilds, now)
-                             if values not in described and guild.name not in names]
+        """With their members. What the file says anew of one counts unless players have changed the same; one of which it says nothing
+        any more is gone."""
+        before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_guilds(described), self.world.guilds))
+        kept = [guild for guild in guilds if guild.name in now or guild.name not in before]
+        for guild in kept:
+            if guild.name in before and guild.name in now:
+                former = vars(before[guild.name])
+                vars(guild).update({name: value for name, value in vars(now[guild.name]).items()
+                                    if vars(guild).get(name) == former[name] != value})
+        names = before.keys() | {guild.name for guild in kept}
+        self.world.guilds = [guild for guild in self.world.guilds if guild.name not in names]
         for guild in kept:
             guild.allies[:] = [ally for ally in guild.allies if ally in kept]
             guild.asked = [ally for ally in guild.asked if ally in kept]

@@ -5,6 +5,7 @@ import random
 
 import coded
 from deeds import find_skill
+from fights import FALLS
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
@@ -17,8 +18,8 @@ RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
 LANDS = 100                     # milliseconds before the half of a blow, when it is told
+LUNGE = 160                     # units that somebody goes on meanwhile, and is hit all the same: who runs gets away
 LIES = 20000                    # until somebody dead goes
-FALLS = 2500                    # until one sees what is left, since the last blow is told before it lands
 AWAY = 40000                    # and then, until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
@@ -26,6 +27,7 @@ HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
 IS_BACK = 45335                 # of data/texts: what a healer says
+HASTE = ('speed', 'self'), ('speed', 'target')      # deeds that help nobody who stands at a foe
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
 
@@ -73,7 +75,8 @@ class Creature:
         self.has_fallen = False
         self.until = 0                      # when it does something else
         self.victim, self.aimed, self.aims = None, (math.inf, math.inf), 0     # where it was when it was last pursued
-        self.has_struck = self.is_fighting = False
+        self.has_struck = self.is_fighting = False      # the last blow has landed; there will be another
+        self.aim = None                     # for whom the blow is that is on its way
         self.thinks = 0                     # when it uses another skill
 
     def live(self):
@@ -102,7 +105,9 @@ class Creature:
         return self.wander()
 
     def is_prey(self, other):
-        return other.connection and not other.is_dead and self.place.clock >= other.spared_until
+        """Players and those who are with them, who are spared for as long."""
+        leader = other.master.agent if other.master else other
+        return other.player and self.agent.harms(other) and self.place.clock >= max(other.spared_until, leader.spared_until)
 
     def wander(self):
         if random.random() < 0.3:
@@ -114,24 +119,28 @@ class Creature:
     def struck(self, attacker):
         self.victim = self.victim or attacker
 
+    @property
+    def is_striking(self):
+        """A blow has begun that hasn't landed yet."""
+        return self.is_fighting and not self.has_struck
+
     def fight(self):
+        """One blow after the other, each of which takes its time, also when the foe goes on."""
         place, agent, victim = self.place, self.agent, self.victim
-        at, there = agent.at, victim.at
-        if victim.id not in place.agents or victim.is_dead or not self.pursues_to(there):
+        if victim.id not in place.agents or victim.is_dead or not self.pursues_to(victim.at):
             return self.give_up()
-        if self.pursue(victim, agent.reach(victim)):
+        lunge = LUNGE if self.is_striking and self.aim is victim else 0
+        if self.pursue(victim, agent.reach(victim) + lunge):
             return None
-        if not self.is_fighting:
-            self.is_fighting, self.has_struck = True, False
+        if self.is_striking:
+            if place.clock >= self.until - agent.interval / 2 - LANDS:
+                self.has_struck = True
+                more, agent.more = agent.more, 0
+                place.strike(agent, victim, more=more)
+        elif not self.has_struck or place.clock >= self.until:
+            self.is_fighting, self.has_struck, self.aim = True, False, victim
             self.until = place.clock + agent.interval
             place.stop(agent)
-            return place.start_blow(agent, victim)
-        if not self.has_struck and place.clock >= self.until - agent.interval / 2 - LANDS:
-            self.has_struck = True
-            more, agent.more = agent.more, 0
-            place.strike(agent, victim, more=more)
-        elif place.clock >= self.until:
-            self.until, self.has_struck = place.clock + agent.interval, False
             place.start_blow(agent, victim)
         return None
 
@@ -172,29 +181,47 @@ class Creature:
             if not lies:
                 use.live()
 
+    def forget_skills(self, foe=None):
+        """Those for other foes that have not begun: the player has chosen again, and goes on with that one after the one that
+        has."""
+        agent = self.agent
+        for use in agent.use and agent.use.next, agent.use:
+            if use and not use.has_begun and use.target and use.target is not foe and agent.harms(use.target):
+                use.cancel()
+        if agent.use:
+            agent.use.following = foe
+
     def choose_skill(self):
         """What somebody needs: the fallen and the wounded first."""
         place, agent = self.place, self.agent
         self.thinks = place.clock + random.randint(*THINKS)
-        friends = [friend for friend in agent.company if not friend.is_dead]
+        friends = [friend for friend in agent.company if not friend.is_dead and self.comes_near(friend)]
         wounded = min(friends, key=lambda friend: friend.health, default=agent)
         for skill, copy in self.find_ready():
-            target = self.victim
-            if skill.target != SkillTarget.ENEMY:
-                heals = skill.does('heal')
-                if heals and (wounded if skill.target else agent).health > WOUNDED or not heals and not (
-                        self.victim or skill.target == SkillTarget.DEAD_PARTY_MEMBER):
-                    continue
-                target = wounded
-            if skill.does('call_pet') and not any(pet.is_dead for pet in agent.pets):
-                continue
+            target = self.victim if skill.target == SkillTarget.ENEMY else wounded
             use = Use(self, skill, copy, target)
-            if any(effect.skill is skill for effect in (target or agent).effects) or use.find_hindrance():
+            if not self.helps_now(skill, wounded) or use.find_hindrance() or not self.comes_near(use.target):
                 continue
-            if distance(use.target.at, agent.at) > REACH and not self.pursues_to(use.target.at):
-                continue
-            return self.use(skill.id, copy, target)
+            if not any(effect.skill is skill for effect in use.target.effects):
+                return self.use(skill.id, copy, target)
         return None
+
+    def comes_near(self, other):
+        """Near enough for skills."""
+        return distance(other.at, self.agent.at) <= REACH or self.pursues_to(other.at)
+
+    def helps_now(self, skill, wounded):
+        """Whether somebody needs it. Skills for foes only want one."""
+        if skill.target == SkillTarget.ENEMY:
+            return True
+        if skill.does('heal'):
+            healed = (self.place.find_reached(self.agent, wounded, deed.whom) for deed in skill.deeds if deed.does == 'heal')
+            return any(friend.health <= WOUNDED for friends in healed for friend in friends)
+        if skill.does('call_pet') and not any(pet.is_dead for pet in self.agent.pets):
+            return False
+        if self.is_fighting and all((deed.does, deed.whom) in HASTE for deed in skill.deeds):
+            return False
+        return bool(self.victim) or skill.target == SkillTarget.DEAD_PARTY_MEMBER
 
     def find_ready(self):
         used = [(find_skill(skill), copy) for skill, copy in self.agent.bar if skill and (skill, copy) not in self.agent.resting]
@@ -214,16 +241,22 @@ class Creature:
         self.until = self.place.clock + RESTS[0]
         self.place.walk(self.agent, self.home)
 
+    def stop_pursuit(self, other):
+        """Of somebody who has fallen meanwhile, or isn't worth it any more."""
+        if other and self.victim is not other and self.agent.is_walking and self.agent.target == other.id:
+            self.place.stop(self.agent)
+
     def stop_fight(self):
         if self.is_fighting:
             self.place.stop_fight(self.agent)
-        self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
+        self.victim, self.is_fighting, self.has_struck, self.aimed = None, False, False, (math.inf, math.inf)
 
     def lie(self):
         """Until a healer comes, or else it goes and comes back as somebody new."""
         place = self.place
         if self.goes is None:
-            self.victim, self.is_fighting, self.has_fallen, self.goes = None, False, False, place.clock + LIES
+            self.victim, self.is_fighting, self.has_struck = None, False, False
+            self.has_fallen, self.goes = False, place.clock + LIES
             while self.agent.use:
                 self.agent.use.cancel()
             if self.agent.connection:
@@ -245,7 +278,8 @@ class Creature:
             party = agent.winner and agent.winner.party
             players = [player for player in party.players if not player.only_follows] if party else []      # the others take nothing
             winners = [player.agent for player in players if distance(player.agent.at, agent.at) < NEARBY]
-            owner = random.choice(winners) if len(winners) > 1 else None
+            needy = [winner for winner in winners if winner.connection.needs(self.drops)]        # for a quest
+            owner = random.choice(needy or winners) if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
@@ -278,6 +312,24 @@ class Player(Creature):
     def give_up(self):
         self.stop_fight()
 
+    def stop_fight(self):
+        super().stop_fight()
+        self.strikes_back = False
+
+    def fight(self):
+        """Nobody runs after a foe whom they only strike back, nor on to one who has fallen to others."""
+        victim = self.victim
+        if self.strikes_back and not self.is_striking and not self.reaches(victim):
+            self.give_up()
+        else:
+            super().fight()
+        self.stop_pursuit(victim)
+
+    def go_on_after_blow(self, victim):
+        """It was asked for."""
+        super().go_on_after_blow(victim)
+        self.strikes_back = False
+
     def struck(self, attacker):
         """Whoever is on the way somewhere goes on, and nobody runs after an archer. The chosen foe comes first."""
         foe = next((foe for foe in (self.meant, attacker) if foe and self.reaches(foe)), None)
@@ -302,7 +354,8 @@ class Player(Creature):
 
 
 class Walker(Creature):
-    """Follows its points, waits a little at each, and raises the dead of its own side that it finds."""
+    """Follows its points, waits a little at each, and raises the dead of its own side that it finds. Outside of towns it heals
+    others, too, unless they fight."""
 
     def __init__(self, place, agent, points):
         super().__init__(place, agent)
@@ -314,10 +367,17 @@ class Walker(Creature):
             if fallen.connection:
                 fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))
             return self.place.raise_up(fallen, self.agent)
+        if wounded := self.place.map.kind and self.place.near(self.agent.at, HEALS_WITHIN, self.is_wounded):
+            return self.place.tell(*self.place.heal(self.agent, wounded, wounded.most_health))
         self.next = (self.next + 1) % len(self.points)
         if self.agent.says and self.next == 0:
             self.place.tell(('AgentBubble', self.agent.id, coded.say(self.agent.says)))
         return self.place.walk(self.agent, self.points[self.next], factor=0.66)
+
+
+    def is_wounded(self, other):
+        return (other.connection and self.agent.helps(other) and other.health < 1 and
+                self.place.clock >= other.struck_at + RESTS[0])
 
 
 TEMPERS = {'peaceful': (PEACEFUL, False), 'shy': (ANIMAL, False), 'bad': (FOE, True)}

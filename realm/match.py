@@ -27,7 +27,7 @@ class Fighter(Player):
     def live(self):
         if not self.victim and not self.agent.is_dead:
             self.home = self.agent.at
-            self.victim = self.place.near(self.home, SIGHT, lambda other: self.is_prey(other) and self.agent.harms(other))
+            self.victim = self.place.near(self.home, SIGHT, self.is_prey)
         return super().live()
 
 
@@ -86,10 +86,13 @@ class Match:
         names = [coded.text(name) for name in NAMES]
         return 'ScoreSet', 0, 0, 0, names[0], self.points[0], names[1], self.points[1], 0, 0
 
-    def show(self, viewer):
+    def show_time(self, viewer):
         left = max(self.ends - self.place.clock, 1)
-        viewer.send(*self.describe_scores())
         viewer.send('ScoreSet', 1, ScoreFlags.TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
+
+    def show(self, viewer):
+        viewer.send(*self.describe_scores())
+        self.show_time(viewer)
         values = [value for column in zip(*self.rows) for row in column for value in row]
         for start in range(0, len(values), IN_ONE_MESSAGE):
             viewer.send('ScoreValues', values[start:start + IN_ONE_MESSAGE])
@@ -119,13 +122,23 @@ class Match:
             self.tell_end()
             self.begin()
 
+    @property
+    def shown(self):
+        """To those who watch and have chosen nobody."""
+        return self.followed or self.place.people[0].agent
+
+    def forget(self, agent):
+        """Who goes."""
+        if agent is self.followed:
+            self.followed, self.looks = None, 0
+
     def lead(self):
         """Whoever watches is led to where something happens."""
         fighting = [person.agent for person in self.place.people if person.life and person.life.is_fighting]
         if fighting and self.followed not in fighting and self.place.clock >= self.looks:
             self.followed, self.looks = fighting[0], self.place.clock + LOOKS
             for viewer in self.place.viewers:
-                if viewer.ticket.observes and viewer.chosen not in self.place.agents:
+                if viewer.ticket.observes and not viewer.chosen:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):

@@ -17,6 +17,7 @@ TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of
 NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
 NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
+LEANING = 0.1                           # how much the place where one leaves a trapezoid leans towards a goal that lies elsewhere
 
 
 @dataclass(eq=False)
@@ -46,10 +47,15 @@ def cross(a, b):
     return a[0] * b[1] - a[1] * b[0]
 
 
-def nearest(point, start, end):
+def find_part(point, start, end):
+    """How far along a line its nearest place to the point is: from 0 to 1."""
     way = minus(end, start)
     squared = dot(way, way)
-    return along(start, way, min(max(dot(minus(point, start), way) / squared, 0), 1)) if squared else start
+    return min(max(dot(minus(point, start), way) / squared, 0), 1) if squared else 0
+
+
+def nearest(point, start, end):
+    return along(start, minus(end, start), find_part(point, start, end))
 
 
 class Reader:
@@ -237,7 +243,9 @@ class Paths:
                       for side in sides for number, (start, end, other) in enumerate(trapezoid.openings[side])
                       if self.is_open(other) and math.dist(nearest(point, start, end), point) <= NEAR]
             if not behind:
-                start, end = wall = self.wall(trapezoid, sides[0], point)
+                # In a corner, one of them may have no length, or end before it.
+                walls = (self.wall(trapezoid, side, point) for side in sides)
+                start, end = wall = max(walls, key=lambda ends: (math.dist(nearest(point, *ends), point) <= NEAR, math.dist(*ends)))
                 edge, size = minus(end, start), math.dist(start, end) or 1
                 off = along(point, (edge[1], -edge[0]), NUDGE / size)
                 return places + [(*off, trapezoid.plane)], trapezoid, wall
@@ -278,6 +286,7 @@ class Paths:
             point = found[-1][:2]
             if not wall or length < NEAR:
                 break
+            trapezoid = self.look_up(found[-1])[0] or trapezoid     # off the wall, and perhaps out of one without height
             edge = minus(wall[1], wall[0])
             size = math.hypot(*edge)
             if size < NEAR:
@@ -306,6 +315,9 @@ class Paths:
         last, end = self.locate(goal)
         if not first:
             return []
+        if not last:                             # perhaps below a bridge, over which one gets there
+            floors = ((*goal[:2], plane) for plane in range(1, len(self.planes)) if plane not in self.closed)
+            last, end = self.locate(next(filter(self.holds, floors), goal))
         chain = self.search(first, start, last, end) if last else None
         if not chain:
             return self.corners(place, self.go(first, start, minus(goal, start))[0])
@@ -344,18 +356,21 @@ class Paths:
                 if other not in done and other not in one.no_way and self.is_open(other):
                     entry = self.entry(point, end, first_end, last_end)
                     way = cost + math.dist(point, entry)
-                    heapq.heappush(open, (way + math.dist(entry, end), next(order), way, other, entry, one))
+                    left = min(math.dist(nearest(end, *other.side(side)), end) for side in (TOP, BOTTOM))
+                    heapq.heappush(open, (way + left, next(order), way, other, entry, one))
         return None
 
     @staticmethod
     def entry(point, goal, start, end):
-        """Where the straight way to the goal goes through an opening, or the end of it that is nearest to that."""
+        """Where the straight way to the goal goes through an opening, or the end of it that is nearest to that. When the goal lies
+        elsewhere, one goes through near to where one is."""
         way, edge = minus(goal, point), minus(end, start)
         turn = cross(way, edge)
-        if abs(turn) < 1e-9:
-            return nearest(point, start, end)
-        part = cross(minus(point, start), way) / -turn
-        return along(start, edge, min(max(part, 0), 1))
+        if abs(turn) > 1e-9 and cross(minus(start, point), edge) / turn >= 0:
+            part = cross(minus(point, start), way) / -turn
+            return along(start, edge, min(max(part, 0), 1))
+        part = (1 - LEANING) * find_part(point, start, end) + LEANING * find_part(goal, start, end)
+        return along(start, edge, part)
 
     @staticmethod
     def corners(start, places):

@@ -5,7 +5,7 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import OWN_SIDE, PLAYER, Agent, count_health
+from place import OWN_SIDE, PLAYER, Agent
 from words import AgentEventKind as Event, AgentType
 
 SPEED = 288.0               # units a second
@@ -57,6 +57,10 @@ class Person:
     def rise(self):
         """One stands again."""
 
+    def needs(self, drops):
+        """That kind of things, for a quest."""
+        return False
+
     def meet_heroes(self, quest):
         """Those who come along from now on, as it is done."""
 
@@ -69,6 +73,9 @@ class Person:
     def show_lessons(self):
         """Once more: the trainer before the player teaches others now."""
 
+    def lose_sight(self, agent):
+        """Of one who goes, and whom the player may have watched."""
+
     def look_for_company(self):
         """One is alone in the party."""
 
@@ -76,14 +83,16 @@ class Person:
         """Those of somebody whom one has beaten."""
 
     def make_agent(self, at, side=OWN_SIDE):
-        self.agent = Agent(self.place, AgentType.CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side,
-                           SPEED, most_health=count_health(self.ticket.character.level))
+        self.agent = Agent(self.place, AgentType.CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side, SPEED)
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
+        self.agent.most_health = self.agent.full_health
 
-    def grow(self):
-        """Or shrink: health and energy follow one's level and morale. Points are gained and lost, as clients reckon."""
-        agent, former = self.agent, self.agent.most_health
-        agent.most_health = round(count_health(agent.level) * self.morale / USUAL_MORALE)
+    def grow(self, agent=None):
+        """Or shrink: health and energy follow one's level and morale, or what a hero wears. Points are gained and lost, as clients
+        reckon."""
+        agent = agent or self.agent
+        former, morale = agent.most_health, agent.connection.morale if agent.connection else USUAL_MORALE
+        agent.most_health = round(agent.full_health * morale / USUAL_MORALE)
         if not agent.is_dead:
             points = min(agent.health * former + agent.most_health - former, agent.most_health)
             agent.health = max(points, 1) / agent.most_health

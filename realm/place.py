@@ -31,6 +31,7 @@ STRIDE = 10                     # units, by which one looks along a way
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
+FORESEES = 400                  # milliseconds: whoever pursues somebody runs to where they will be then
 FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
 FANGS = 3, 23                   # and those of creatures
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
@@ -113,6 +114,7 @@ class Agent:
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
+        self.gesture = ()               # that goes on: the messages that show it
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
@@ -156,7 +158,7 @@ class Agent:
     @property
     def most_energy(self):
         """Two for each rank of a magus."""
-        return round((ENERGY + 2 * self.mastery(INNER_SPRING)) * (self.connection.morale if self.connection else 100) / 100)
+        return round((ENERGY + 2 * self.mastery(INNER_SPRING) + self.gain('energy')) * (self.connection.morale if self.connection else 100) / 100)
 
     @property
     def rested_energy(self):
@@ -216,9 +218,17 @@ class Agent:
             return [self]
         return [agent for agent in self.place.agents.values() if agent.player and agent.player.party is self.player.party]
 
+    def gain(self, stat):
+        """By what it wears."""
+        return sum(item.kind.gains.get(stat, 0) for item in self.inventory.seen if item) if self.inventory else 0
+
     def total(self, change):
-        """Of what skills have done to it for a while."""
-        return sum(effect.changes.get(change, 0) for effect in self.effects)
+        """The same, and what skills have done to it for a while."""
+        return sum(effect.changes.get(change, 0) for effect in self.effects) + self.gain(change)
+
+    @property
+    def full_health(self):
+        return count_health(self.level) + self.gain('health')
 
     @property
     def worn(self):
@@ -252,7 +262,8 @@ class Agent:
     def blow(self):
         """The points that it takes."""
         has_hands = self.connection or self.inventory
-        return self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
+        points = self.add_up(self.weapon and self.weapon.improved.damage or (FISTS if has_hands else FANGS))
+        return round(points * (1 + self.gain('damage') / 100))
 
     def find_armor(self, skill):
         """The part of a wound that is kept off. A shield helps only against blows."""
@@ -466,11 +477,15 @@ class Place(Fights):
             messages += [('AgentEvent', Event.MOST_HEALTH, agent.id, agent.most_health), agent.attack_timing]
             if agent.health < 1:
                 messages.append(('AgentValue', Event.HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
+            if rate := agent.total('rate'):
+                messages.append(('AgentValue', Event.HEALTH_RATE, agent.id, rate / agent.most_health))
             if agent.state:
                 messages.append(('AgentStateFlags', agent.id, agent.state))
+            messages += [('BuffTargetAddTimed', agent.id, effect.skill.id, effect.rank, effect.number, (effect.ends - self.clock) / 1000)
+                         for effect in agent.effects if effect.ends > self.clock]
         if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
-        return messages
+        return [*messages, *agent.gesture]
 
     @staticmethod
     def introduce(agent):
@@ -506,8 +521,13 @@ class Place(Fights):
 
     def remove(self, agent):
         if self.agents.pop(agent.id, None):
+            agent.effects = []
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+            if self.match:
+                self.match.forget(agent)
+            for viewer in self.viewers:
+                viewer.lose_sight(agent)
             if agent.bundle:
                 self.lay(agent.spot, agent.bundle)
 
@@ -550,9 +570,11 @@ class Place(Fights):
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other, fights=True):
-        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs, and where one
-        sees the other. Where there is no room, as on bridges, whoever isn't a player waits behind the others."""
-        at, there, reach = agent.at, other.at, agent.reach(other) if fights else agent.arm(other)
+        """Up to where both have room, and beside whoever stands there; to fight, only as near as the weapon needs, where one
+        sees the other, and before those who walk. Where there is no room, as on bridges, whoever isn't a player waits behind the
+        others."""
+        at, reach = agent.at, agent.reach(other) if fights else agent.arm(other)
+        there = other.motion.at(self.clock + FORESEES) if fights else other.at
         ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
 
         def find_room(spot):
@@ -566,7 +588,8 @@ class Place(Fights):
         places = [*((away, angle + part * turn) for part in (0, 1, -1, 2, -2, 3, -3)), (away, angle + math.pi)]
         if not agent.connection:
             places += [(away + further, angle) for further in QUEUE]
-        ways = [(far * math.cos(angle), far * math.sin(angle)) for far, angle in places]
+        x, y = there[0] - other.at[0], there[1] - other.at[1]
+        ways = [(x + far * math.cos(angle), y + far * math.sin(angle)) for far, angle in places]
         spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
         spots = spots or [self.stop_before(agent, other, away)]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
@@ -607,7 +630,7 @@ class Place(Fights):
         self.set_out(agent, corners, None, factor, LOOKS_ON, heading, start)
 
     def set_out(self, agent, corners, target, pace, manner, heading=None, start=None):
-        agent.pace, agent.heading, agent.turns = pace, heading, None
+        agent.pace, agent.heading, agent.turns, agent.gesture = pace, heading, None, ()
         if agent.spins:
             agent.spins = False
             self.tell(('AgentTurnEnd', agent.id))       # one that gets nowhere would turn on
@@ -663,6 +686,7 @@ class Place(Fights):
         agent.turns = (angle, rate) if agent.is_walking else None
         if agent.turns:
             return
+        agent.gesture = ()
         agent.spins = math.isinf(angle)
         if not agent.spins:
             agent.motion.facing = math.cos(angle), math.sin(angle)
@@ -676,8 +700,9 @@ class Place(Fights):
 
     def gesture(self, agent, name):
         sequence, before = GESTURES[name]
-        self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
-                  ('AgentEvent', Event.GESTURE, agent.id, sequence))
+        shown = [*(('AgentEvent', kind, agent.id, value) for kind, value in before), ('AgentEvent', Event.GESTURE, agent.id, sequence)]
+        self.tell(*shown)
+        agent.gesture = shown if any(value & GOES_ON for kind, value in before if kind == Event.GESTURE_FLAGS) else ()
 
     def open(self, chest):
         """Answers what is in it. It shuts by itself, and stays empty for a while."""

@@ -9,7 +9,8 @@ FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
 NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
-DEAD_PET = 45921                # also of these
+DEAD_PET, NOT_IN_MATCHES = 45921, 45929         # also of these
+THREE_ON_BAR = 0x80000          # a flag of skills, which clients bar in matches
 OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third attack in a row
 COMBO_LASTS = 20_000
 
@@ -28,6 +29,7 @@ class Use:
         self.life, self.skill, self.copy, self.player = life, skill, copy, player
         self.place, self.agent = life.place, life.agent
         self.target, self.next, self.lands = self.find_target(target), None, 0
+        self.following = self.target        # whom one fights after an attack
 
     @property
     def has_begun(self):
@@ -43,7 +45,8 @@ class Use:
         if kind == SkillTarget.ENEMY:
             return next((foe for foe in (chosen, self.life.victim) if foe and agent.harms(foe)), None)
         fallen = [friend for friend in agent.company if friend.is_dead and friend is not agent] if kind == FALLEN else []
-        return chosen if chosen in fallen else min(fallen, key=lambda friend: distance(friend.at, agent.at), default=None)
+        people = [friend for friend in fallen if friend not in friend.player.minions]       # pets rise by themselves
+        return chosen if chosen in fallen else min(people, key=lambda friend: distance(friend.at, agent.at), default=None)
 
     def find_hindrance(self):
         """A text that says why it can't begin."""
@@ -54,6 +57,8 @@ class Use:
             return DEAD_PET if agent.pets else NO_PET
         if not skill.fits(agent):
             return NO_WEAPON
+        if self.place.match and skill.row.flags & THREE_ON_BAR:
+            return NOT_IN_MATCHES
         if self.is_out_of_turn:
             return OUT_OF_TURN[skill.row.comboState]
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
@@ -99,14 +104,19 @@ class Use:
             if self.player and self.player.agent is agent:
                 self.player.end_key_walk(skill.id)
             self.cancel()
+            self.life.stop_pursuit(self.target)
+            return False
+        hurries = skill.does('interrupt', 'throw')          # behind a blow, they would come too late
+        waits = not skill.is_at_once and self.life.is_striking and not hurries
+        if waits and self.life.aim is self.target:          # who may go on meanwhile
             return False
         reach = agent.reach(self.target) if skill.type == SkillType.ATTACK else REACH
         if self.life.pursue(self.target, reach):
             return True
-        if not skill.is_at_once and self.life.is_fighting and not self.life.has_struck:
-            if not skill.does('interrupt', 'throw'):
-                return False
-            place.tell(*place.stop_blow(agent))     # behind it, they would come too late
+        if waits:
+            return False
+        if hurries and not skill.is_at_once:
+            place.tell(*place.stop_blow(agent))
         self.begin()
         return True
 
@@ -142,7 +152,8 @@ class Use:
             agent.resting[used] = place.clock + skill.rests * 1000
             agent.send('SkillRechargeStart', agent.id, *used, skill.rests)
         if skill.type == SkillType.ATTACK:
-            self.life.go_on_after_blow(self.target)
+            if self.following:
+                self.life.go_on_after_blow(self.following)
             agent.combo = self.target, skill.row.comboState, place.clock + COMBO_LASTS
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 

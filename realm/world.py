@@ -69,6 +69,7 @@ class Character(Kept):
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
         self.left_at = 0             # by time.time()
+        self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
         self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
         self.visibility = 0xFF       # which clothes others see, as the client says it
@@ -294,9 +295,13 @@ class World:
         self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(character.name for character in self.companions))}
         self.described_guilds = values.get('guild', [])
-        self.guilds = [Guild(**guild) for guild in self.described_guilds]
+        self.guilds = self.make_guilds(self.described_guilds)
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
+
+    @staticmethod
+    def make_guilds(described):
+        return [Guild(**values) for values in described]
 
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
@@ -392,6 +397,10 @@ class World:
         for other in self.accounts:
             other.friends = {name if friend == former else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
+        guild = self.find_guild(name)
+        for mate in self.find_members(guild):
+            mate.send('GuildMemberRemove', former)
+            mate.send(*mate.introduce(guild, name))
         for client, kind in listed:
             client.send('AuthFriend', 0, FriendKind.NONE, former)
             client.send('AuthFriend', 0, kind, name)
@@ -399,13 +408,17 @@ class World:
 
     def delete(self, account, character):
         account.delete(character)
+        for client in self.clients:
+            if character.name in client.account.friends:
+                client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
             other.friends.pop(character.name, None)
         self.leave_guild(character.name)
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""
-        return sorted(((guild, guild.victories.get(tournament, 0)) for guild in self.guilds), key=lambda ranked: -ranked[1])
+        ranked = [(guild, guild.victories.get(tournament, 0)) for guild in self.guilds]
+        return sorted(ranked, key=lambda each: (-each[1], each[0].name))
 
     def remove_guild(self, guild):
         """Whoever was invited can't join it any more."""
@@ -423,7 +436,15 @@ class World:
                 self.remove_guild(guild)
                 guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
-                guild.members[max(guild.members, key=guild.members.get)] = rank
+                self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
+
+    def set_guild_rank(self, guild, name, rank):
+        guild.members[name] = rank
+        for member in self.find_members(guild):
+            member.send('GuildMemberRank', rank)
+            member.send('GuildMemberCommit', name)
+            if member.name == name:
+                member.send('OwnGuildRank', rank)
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)

@@ -112,6 +112,7 @@ void AvStartup()
 
 void AvShutdown()
 {
+    AvCinematicEnd();     // one that is cut off by leaving the map
     // Views go first, also those whose modules forgot them: they give back what other modules hold for them.
     AgRemoveAllAgents(true);
     AvManagerStop();
@@ -385,6 +386,11 @@ void AvCharResetRecord(AgentId agent)
 void AvCharRebuildModel(AgentId agent)
 {
     WithChar(agent, &CharView::RefreshAppearance);
+}
+
+void AvCharUpdateAllResolutions()
+{
+    AvManagerForEach([](const IAgentView& view) { WithChar(view.agent, &CharView::UpdateResolution); });
 }
 
 void AvCharTransform(AgentId agent, DefinitionId form)

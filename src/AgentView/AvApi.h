@@ -199,6 +199,7 @@ void AvCharCreatePlayer(AgentId agent, DefinitionId definition, PlayerId player)
 void AvCharRemove(AgentId agent);
 void AvCharResetRecord(AgentId agent);
 void AvCharRebuildModel(AgentId agent);
+void AvCharUpdateAllResolutions();     // PR_FLAG_FULL_CHARACTER_DETAIL has changed
 void AvCharTransform(AgentId agent, DefinitionId form);
 void AvCharRevertForm(AgentId agent);
 void AvCharUpdatePartyMember(AgentId agent);

@@ -321,11 +321,14 @@ private:
         const float hit = std::isfinite(found) ? found : 0;
         if (seconds - hit > LEAST_CAST)
         {
-            view.PlayKind(kinds.cast);
+            if (!view.UsesOnTheWay())
+                view.PlayKind(kinds.cast);
             view.ScheduleTrigger(seconds - hit,
                                  AtHeldSkill{{}, kinds.activation, activation, view.formComposite != nullptr});
             return;
         }
+        if (view.UsesOnTheWay())
+            return;
         const float duration = AvSeqGetDuration(view.model.get(), activation.index);
         view.PlayKind(kinds.activation, activation, hit > 0 ? duration * seconds / hit : INFINITY);
     }

@@ -3,6 +3,7 @@
 #include "AgentView/AvSound.h"
 #include "AgentView/AvStreak.h"
 #include "Base/rtl/Random.h"
+#include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
 
 #include <cmath>
@@ -58,6 +59,8 @@ void CharView::PlayKind(AnimKind kind, const AnimSequence& played, float wanted)
     if (!ED_CHECK(kind < ANIM_KINDS))
         return;
     const AnimKindRow& next = AnimKindGet(kind);
+    if (isDead && (animKind == ANIM_DYING || animKind == ANIM_DEAD) && next.priority < Priority())
+        return;     // they lie still, whatever they are still told to do
     const uint32_t held = animKind == ANIM_NONE ? 0 : AnimKindGet(animKind).heldFlags;
     animFlags &= ~(held | (next.keepsAttack ? 0u : ANIM_WAS_ATTACK));
     animFlags |= next.heldFlags | next.startFlags;
@@ -136,6 +139,21 @@ AnimKind CharView::ChooseBaseKind() const
     return moves == ANIM_NONE ? IdleKind() : moves;
 }
 
+bool CharView::UsesOnTheWay() const
+{
+    return Vec2LengthSquared(FlatVelocity()) > 0 && ConstSkillIsSpecialType(ConstSkillGet(currentSkill).type);
+}
+
+// Some movements of the body are longer than what they belong to: whoever runs off before their end would glide.
+bool CharView::GivesWayToSteps() const
+{
+    if (Priority() <= AnimKindGet(ANIM_RISE).priority)
+        return true;
+    const bool strikes = animKind >= ANIM_ATTACK && animKind <= ANIM_ACTIVATE_SHORT;
+    const bool hasLanded = strikes && !FindUnfiredTrigger<AtHit>() && !FindUnfiredTrigger<AtReaction>();
+    return hasLanded || (animFlags & ANIM_CASTS && UsesOnTheWay());
+}
+
 void CharView::Move()
 {
     const AnimKind moves = MovementKind();
@@ -149,7 +167,8 @@ void CharView::Move()
         MoveOnWater(false);
         return;
     }
-    if (moves != animKind && AnimKindGet(moves).priority >= Priority())
+    const bool walks = moves >= ANIM_MOVE_FIRST && moves <= ANIM_MOVE_LAST;
+    if (moves != animKind && (AnimKindGet(moves).priority >= Priority() || (walks && GivesWayToSteps())))
     {
         PlayKind(moves);
         MoveOnWater(true);
@@ -300,6 +319,8 @@ void CharView::OnHeldAttack(const AtHeldAttack& held)
 
 void CharView::OnHeldSkill(const AtHeldSkill& held)
 {
+    if (UsesOnTheWay())
+        return;
     held.isTransformed == (formComposite != nullptr) ? PlayKind(held.kind, held.sequence) : PlayKind(held.kind);
 }
 

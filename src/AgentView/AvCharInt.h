@@ -154,7 +154,9 @@ public:
     const CharDefinition& Definition() const;
     uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void RefreshAppearance();     // the same, with what it holds and wears
+    void RebuildDressed();        // the same, with what it holds and wears
+    void RefreshAppearance();     // likewise, and it looks at itself
+    void UpdateResolution();
     void TransformInto(DefinitionId form);
     void RevertForm();
     AvModelCopy CopyModel() const;
@@ -179,6 +181,7 @@ public:
     AnimKind MovementKind() const;
     AnimKind IdleKind() const;
     AnimKind ChooseBaseKind() const;
+    bool UsesOnTheWay() const;     // a skill that takes no movement from whoever walks
     void PlayBaseKind() { PlayKind(ChooseBaseKind()); }
     void ScheduleIdleVariation();
 
@@ -309,6 +312,7 @@ private:
     void RemoveWeaponLinks();
     void Glow(uint32_t argb);
 
+    bool GivesWayToSteps() const;
     void Move();
     void VaryIdle();
     void ApplyNewSequence(bool wasDrawnBefore);

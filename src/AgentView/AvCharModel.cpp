@@ -177,7 +177,7 @@ void CharView::Dress(HCompositePlayer person, HModel made, const CharAppearance&
     }
 }
 
-void CharView::RefreshAppearance()
+void CharView::RebuildDressed()
 {
     std::array<ItemId, COMPOSITE_EQUIPMENT_SLOTS> items;
     for (uint32_t slot = 0; slot < items.size(); ++slot)
@@ -186,7 +186,18 @@ void CharView::RefreshAppearance()
     for (uint32_t slot = 0; slot < items.size(); ++slot)
         SetSlotItem(slot, items[slot]);
     UpdateEmblem();
-    PlayKind(ANIM_VARIATION);
+}
+
+void CharView::RefreshAppearance()
+{
+    RebuildDressed();
+    PlayKind(isDead ? ANIM_DEAD : ANIM_VARIATION);
+}
+
+void CharView::UpdateResolution()
+{
+    if (isPerson && !isOwn && AvMapIsTown())
+        RebuildDressed();
 }
 
 void CharView::TransformInto(DefinitionId form)

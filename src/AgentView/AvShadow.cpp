@@ -69,7 +69,7 @@ public:
     Vec3 position;
     uint32_t texture = NO_TEXTURE;     // of a silhouette
     bool isViewAgent = false;
-    float order = 0;        // the least first
+    float order = 0;         // the least first
     float strength = -1;     // that is shown, and the depth that it was reckoned from
     std::array<float, 3> depth{};
     Fader life, change;     // it vanishes with somebody, and while it changes from one kind to the other
@@ -402,7 +402,6 @@ void AvShadowSetQuality(uint32_t quality)
     const uint32_t former = std::exchange(s_quality, quality);
     if (!s_state.isRunning || TEXTURES[former] == TEXTURES[quality])
         return;
-    CancelChanges();
     for (AvShadow* shadow : s_state.shadows)
         if (!shadow->IsBlob())
         {
@@ -411,6 +410,7 @@ void AvShadowSetQuality(uint32_t quality)
             ShowTexture(*shadow);
         }
     MakeTextures();
+    ChangeAtOnce(AvManagerGetViewPoint());     // a picture of the screen has them for one frame only
 }
 
 // --- Each frame ---
@@ -478,8 +478,8 @@ void AvShadowShutdown()
 bool CharView::UpdateShadow(bool isCulled, float seconds)
 {
     const float distance = std::sqrt(Vec3LengthSquared(position - AvManagerGetCamera().eye));
-    const bool hasOne = !isCulled && distance < SHADOW_RANGE && !HasFlag(AV_NO_GROUND) && Opacity() && m_castsShadow &&
-                        !(data.stateFlags & CHAR_POSES);
+    const bool hasOne = s_quality > 0 && !isCulled && distance < SHADOW_RANGE && !HasFlag(AV_NO_GROUND) && Opacity() &&
+                        m_castsShadow && !(data.stateFlags & CHAR_POSES);
     if (!hasOne)
     {
         m_shadow.reset();

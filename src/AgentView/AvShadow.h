@@ -26,7 +26,7 @@ struct ShadowFrame
 bool AvShadowUpdate(HShadow shadow, HModel model, const ShadowFrame& frame);
 void AvShadowFadeOut(HShadow shadow, float seconds);     // 0: it is all there again
 
-// 0 and 1: blobs, 2: one silhouette, 3: nine.
+// 0: none at all, 1: blobs, 2: one silhouette, 3: nine.
 constexpr uint32_t SHADOW_QUALITIES = 4;
 uint32_t AvShadowGetQuality();
 void AvShadowSetQuality(uint32_t quality);

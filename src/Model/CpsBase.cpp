@@ -127,6 +127,7 @@ void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
     if (!ED_CHECK(slot < COMPOSITE_EQUIPMENT_SLOTS))
         return;
     Slot& place = m_slots[slot];
+    place.dye = dye;
     const bool isCovered = UpdateCostumeOverride(slot, item);
     if (item == ItemId{} && !place.costume)
     {
@@ -139,13 +140,7 @@ void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
         return;
     }
 
-    ModelItem shown = Covered(slot, GetItem(item));
-    const bool takesDye = dye && (!place.costume || slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME);
-    if (takesDye)
-    {
-        shown.color = static_cast<uint16_t>(dye);
-        shown.flags |= ITEM_DYED;
-    }
+    const ModelItem shown = FindShown(slot, item);
     const bool hasNewColor = (shown.flags ^ place.shown.flags) & ITEM_DYED || shown.color != place.shown.color;
     if (item == place.item && !isCovered)
     {
@@ -206,6 +201,20 @@ ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
     return item;
 }
 
+// The same, in the colour that somebody tries on it.
+ModelItem CIComposite::FindShown(uint32_t slot, ItemId item) const
+{
+    const Slot& place = m_slots[slot];
+    ModelItem shown = Covered(slot, GetItem(item));
+    const bool takesDye = !place.costume || slot == ITEM_SLOT_COSTUME || slot == ITEM_SLOT_HEAD_COSTUME;
+    if (place.dye && takesDye)
+    {
+        shown.color = static_cast<uint16_t>(place.dye);
+        shown.flags |= ITEM_DYED;
+    }
+    return shown;
+}
+
 void CIComposite::ReapplyCostumeSlots(uint32_t slot)
 {
     if (slot == ITEM_SLOT_HEAD_COSTUME)
@@ -229,7 +238,7 @@ void CIComposite::ItemHasChanged(ItemId item)
         Slot& place = m_slots[slot];
         if (place.item != item)
             continue;
-        place.shown = Covered(slot, GetItem(item));
+        place.shown = FindShown(slot, item);
         if (slot == ITEM_SLOT_HEAD_COSTUME)
             recolor(ITEM_SLOT_CAP);
         if (slot == ITEM_SLOT_COSTUME)

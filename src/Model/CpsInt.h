@@ -213,6 +213,7 @@ private:
     struct Slot
     {
         ItemId item{};
+        uint32_t dye = 0;         // that is tried on it
         ModelItem shown;          // the item's, or the costume's
         uint32_t costume = 0;     // a composite id that covers the item
     };
@@ -225,6 +226,7 @@ private:
 
     bool UpdateCostumeOverride(uint32_t slot, ItemId item);
     ModelItem Covered(uint32_t slot, ModelItem item) const;
+    ModelItem FindShown(uint32_t slot, ItemId item) const;
     void ReapplyCostumeSlots(uint32_t slot);
     uint32_t FindFeedingSlot(uint32_t link, uint32_t besides) const;
     bool UpdateLink(size_t link);

@@ -334,6 +334,8 @@ void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> piec
                      FileShownName(instance.skeleton->File()).Text());
         return;
     }
+    // As long as it holds its materials, the new ones needn't wait for their textures: who changes clothes stays in sight.
+    const Owned<HGrModel> former = std::move(instance.model);
     if (instance.opaqueMaterials)
         instance.Set(instance.opaqueMaterials->instanceFlags, false);
     ModelMaterialSetRelease(instance.opaqueMaterials);

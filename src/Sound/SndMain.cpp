@@ -34,6 +34,8 @@ struct Category
 struct State
 {
     MainSoundDevice setting = MainSoundDevice::AUTOMATIC;
+    bool waitsForOutput = false;     // and looked for it then
+    TimeMs searched = 0;
     HWND window = 0;
     Category categories[static_cast<size_t>(SndVolume::COUNT)];
     TimeMs lastFadeStep = 0;
@@ -91,6 +93,33 @@ SndDevice* ChooseDevice()
     default:
         return s_mixMode == SndMixMode::SOFTWARE ? &g_sndFModDevice : &g_sndDsDevice;
     }
+}
+
+// Where there is no output, time is kept until there is one: a headset may come later.
+bool InitDevice()
+{
+    s_state.searched = s_state.now;
+    s_state.waitsForOutput = !SndGetDevice()->Init();
+    if (!s_state.waitsForOutput)
+        return true;
+    SndGetDevice()->Shutdown();
+    if (!SndGetWindow())
+        return false;
+    LogPrint(LOG_FAILURE, "There is no sound device yet.");
+    SndSetDevice(&g_sndMuteDevice);
+    return SndGetDevice()->Init();
+}
+
+bool HasFoundOutput()
+{
+    constexpr TimeMs STEP = 10'000;
+    if (!s_state.waitsForOutput || s_state.now - s_state.searched < STEP)
+        return false;
+    s_state.searched = s_state.now;
+    SndDevice& device = *ChooseDevice();
+    const bool isThere = device.Init();
+    device.Shutdown();
+    return isThere;
 }
 
 void ComputeMixMode()
@@ -246,7 +275,7 @@ void SndInit(uint32_t seed)
     if (SndIsOff())
         return;
     SndGetDevice()->SetForceStereo(s_state.forceStereo);
-    if (!SndGetDevice()->Init())
+    if (!InitDevice())
     {
         LogPrint(LOG_FAILURE, "Sound failed to init");
         return SndShutdown();
@@ -274,7 +303,7 @@ void SndReinit()
     SndGetDevice()->Shutdown();
 
     SndSetDevice(ChooseDevice());
-    if (!SndGetDevice()->Init())
+    if (!InitDevice())
     {
         LogPrint(LOG_FAILURE, "Sound failed to re-initialize");
         return SndShutdown();
@@ -327,7 +356,7 @@ void SndUpdate()
         LogPrint(LOG_FAILURE, "A serious sound error occurred, turning off sound.");
         SndShutdown();
     }
-    else if (SndGetDevice()->MustReinit())
+    else if (SndGetDevice()->MustReinit() || HasFoundOutput())
     {
         LogPrint(LOG_DETAIL, "The sound device is back.");
         SndReinit();

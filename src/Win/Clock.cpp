@@ -92,8 +92,8 @@ void GetLocalTime(SYSTEMTIME* time)
 {
     FILETIME now;
     GetSystemTimeAsFileTime(&now);
-    FileTimeToLocalFileTime(&now, &now);
     FileTimeToSystemTime(&now, time);
+    SystemTimeToTzSpecificLocalTime(nullptr, time, time);
 }
 
 BOOL FileTimeToSystemTime(const FILETIME* from, SYSTEMTIME* to)
@@ -124,9 +124,12 @@ BOOL SystemTimeToFileTime(const SYSTEMTIME* from, FILETIME* to)
     return TRUE;
 }
 
-BOOL FileTimeToLocalFileTime(const FILETIME* from, FILETIME* to)
+BOOL SystemTimeToTzSpecificLocalTime(const TIME_ZONE_INFORMATION*, const SYSTEMTIME* utc, SYSTEMTIME* local)
 {
-    const int64_t ticks = Ticks(*from);
-    *to = FromTicks(ticks + LocalOffsetTicks(ticks));
-    return TRUE;
+    FILETIME time;
+    if (!SystemTimeToFileTime(utc, &time))
+        return FALSE;
+    const int64_t ticks = Ticks(time);
+    time = FromTicks(ticks + LocalOffsetTicks(ticks));
+    return FileTimeToSystemTime(&time, local);
 }

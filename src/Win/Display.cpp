@@ -313,6 +313,20 @@ void WaitForState(SDL_Window* host, Uint32 state)
     WaitForManager([=] { return (SDL_GetWindowFlags(host) & STATES) == state; });
 }
 
+// Of events that tell who has the keyboard, which have no data of their own: another window of the program had it before, or
+// gets it.
+constexpr Sint32 WITHIN_PROGRAM = 1;
+
+void MarkChangesWithinProgram(std::vector<SDL_Event>& events)
+{
+    SDL_Event* loss = nullptr;
+    for (SDL_Event& event : events)
+        if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_FOCUS_LOST)
+            loss = &event;
+        else if (event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED && loss)
+            event.window.data1 = std::exchange(loss, nullptr)->window.data1 = WITHIN_PROGRAM;
+}
+
 void OnWindow(const SDL_WindowEvent& event)
 {
     const HWND window = WindowOf(event.windowID);
@@ -359,11 +373,11 @@ void OnWindow(const SDL_WindowEvent& event)
         break;
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         s_foreground = window;
-        WinFocusMessages(window, true);
+        WinFocusMessages(window, true, event.data1 == WITHIN_PROGRAM);
         break;
     case SDL_WINDOWEVENT_FOCUS_LOST:
         s_foreground = 0;
-        WinFocusMessages(window, false);
+        WinFocusMessages(window, false, event.data1 == WITHIN_PROGRAM);
         break;
     case SDL_WINDOWEVENT_LEAVE:
         WinMouseLeaveMessage(window);
@@ -724,6 +738,7 @@ void WinPumpHost()
         return;
     std::vector<SDL_Event> events = TakeEvents();
     DropReleasesByFocusLoss(events);
+    MarkChangesWithinProgram(events);
     for (const SDL_Event& event : events)
         OnEvent(event);
     WinReportMounts();
@@ -791,9 +806,14 @@ void WinHostShow(SDL_Window* host, int command)
     }
 }
 
+bool WinHostIsMaximized(SDL_Window* host)
+{
+    return SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED;
+}
+
 POINT WinHostPlace(SDL_Window* host, const RECT& client)
 {
-    if (SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED)
+    if (WinHostIsMaximized(host))
         WinHostShow(host, SW_RESTORE);
     const SDL_Rect wanted = {client.left, client.top, std::max<int>(client.right - client.left, 1),
                              std::max<int>(client.bottom - client.top, 1)};
@@ -1068,6 +1088,32 @@ RECT RectOf(const SDL_Rect& rect)
 }
 }
 
+int WinRefreshRate()
+{
+    constexpr int USUAL = 60;     // some displays tell none
+    int fastest = 0;
+    if (WinVideoStart(nullptr))
+    {
+        for (int display = SDL_GetNumVideoDisplays(); display-- > 0;)
+            if (SDL_DisplayMode mode = {}; SDL_GetDesktopDisplayMode(display, &mode) == 0)
+                fastest = std::max(fastest, mode.refresh_rate);
+        WinVideoStop();
+    }
+    return fastest > 0 ? fastest : USUAL;
+}
+
+int WinScreenDpi()
+{
+    constexpr int USUAL = 96;
+    Display* display = XOpenDisplay(nullptr);
+    if (!display)
+        return USUAL;
+    const char* told = XGetDefault(display, "Xft", "dpi");
+    const int dpi = told ? std::atoi(told) : 0;
+    XCloseDisplay(display);
+    return dpi > 0 ? dpi : USUAL;
+}
+
 // Monitors are the host's displays, counted from 1.
 HMONITOR MonitorFromRect(const RECT* rect, DWORD)
 {
@@ -1109,8 +1155,20 @@ int GetSystemMetrics(int index)
 
 BOOL SystemParametersInfoW(UINT action, UINT, void* data, UINT)
 {
-    if (action != SPI_GETWORKAREA)
+    // Kept for who asks; what the desktop does with such keys is its own affair.
+    static std::atomic<DWORD> s_stickyKeys = SKF_AVAILABLE | SKF_HOTKEYACTIVE;
+    switch (action)
+    {
+    case SPI_GETWORKAREA:
+        *static_cast<RECT*>(data) = RectOf(ScreenRect(SDL_GetDisplayUsableBounds));
+        return TRUE;
+    case SPI_GETSTICKYKEYS:
+        static_cast<STICKYKEYS*>(data)->dwFlags = s_stickyKeys;
+        return TRUE;
+    case SPI_SETSTICKYKEYS:
+        s_stickyKeys = static_cast<const STICKYKEYS*>(data)->dwFlags;
+        return TRUE;
+    default:
         return FALSE;
-    *static_cast<RECT*>(data) = RectOf(ScreenRect(SDL_GetDisplayUsableBounds));
-    return TRUE;
+    }
 }

@@ -108,6 +108,7 @@ public:
 
     const int descriptor;
     const bool isPipe;
+    std::atomic<bool> isInherited = false;
     std::string deleteOnClose;
 
 private:
@@ -376,19 +377,30 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVER
                        });
 }
 
-BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, SECURITY_ATTRIBUTES*, DWORD)
+BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, SECURITY_ATTRIBUTES* security, DWORD)
 {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
         return FailWithErrno();
-    *readEnd = HandleAdd(std::make_shared<FileObject>(ends[0], true));
-    *writeEnd = HandleAdd(std::make_shared<FileObject>(ends[1], true));
+    const auto read = std::make_shared<FileObject>(ends[0], true), write = std::make_shared<FileObject>(ends[1], true);
+    read->isInherited = write->isInherited = security && security->bInheritHandle;
+    *readEnd = HandleAdd(read);
+    *writeEnd = HandleAdd(write);
     return TRUE;
 }
 
-int FileDescriptor(const KernelObject& object)
+BOOL SetHandleInformation(HANDLE pipe, DWORD mask, DWORD flags)
 {
-    return object.kind == ObjectKind::FILE ? static_cast<const FileObject&>(object).descriptor : -1;
+    const auto object = HandleGet<FileObject>(pipe);
+    if (object && mask & HANDLE_FLAG_INHERIT)
+        object->isInherited = flags & HANDLE_FLAG_INHERIT;
+    return object != nullptr;
+}
+
+int InheritedFile(const KernelObject& object)
+{
+    const auto* file = object.kind == ObjectKind::FILE ? static_cast<const FileObject*>(&object) : nullptr;
+    return file && file->isInherited ? file->descriptor : -1;
 }
 
 BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* position, DWORD from)
@@ -617,6 +629,9 @@ BOOL CreateDirectoryW(const WCHAR* path, SECURITY_ATTRIBUTES* security)
         return FALSE;
     if (mkdir(host.c_str(), IsOwnerOnly(security) ? 0700 : 0777) == 0)
         return TRUE;
+    const std::u16string_view whole = path;
+    if (errno == EEXIST && whole.size() <= 3 && whole.find(u':') != whole.npos)     // the root of a drive
+        return FailWith(ERROR_ACCESS_DENIED);
     return errno == ENOENT ? FailWith(ERROR_PATH_NOT_FOUND) : FailWithErrno();
 }
 

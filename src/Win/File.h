@@ -59,7 +59,10 @@ struct OVERLAPPED
 BOOL ReadFile(HANDLE file, void* buffer, DWORD size, DWORD* read, OVERLAPPED* place);
 BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVERLAPPED* place);
 
+// Programs get only what they inherit. Ends of pipes can be inherited if their attributes say so, until they are told not to.
 BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, SECURITY_ATTRIBUTES* security, DWORD size);
+constexpr DWORD HANDLE_FLAG_INHERIT = 1;
+BOOL SetHandleInformation(HANDLE pipe, DWORD mask, DWORD flags);
 
 constexpr DWORD FILE_BEGIN = 0;
 constexpr DWORD FILE_CURRENT = 1;

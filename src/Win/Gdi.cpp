@@ -180,6 +180,11 @@ COLORREF GetSysColor(int index)
 
 // ---------------------------------------------------------------------------------------- contexts
 
+int GetDeviceCaps(HDC, int index)
+{
+    return index == LOGPIXELSX ? WinScreenDpi() : 0;
+}
+
 HDC GetDC(HWND window)
 {
     return new WinDc{window, nullptr, nullptr, 0, MakeRgb(255, 255, 255), OPAQUE, {}, false};
@@ -308,7 +313,8 @@ BOOL DeleteObject(HGDIOBJ object)
 }
 
 // Copies rows into the window's picture on the display; without a display the picture goes nowhere.
-BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, DWORD operation)
+BOOL StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, int fromWidth,
+                int fromHeight, DWORD operation)
 {
     WinBitmap* source = from->bitmap;
     if (operation != SRCCOPY || !source || source->bytesPerPixel < 3)
@@ -322,7 +328,8 @@ BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, in
     for (int row = 0; row < height; ++row)
         for (int column = 0; column < width; ++column)
         {
-            const int sx = fromX + column, sy = fromY + row, tx = x + column, ty = y + row;
+            const int sx = fromX + column * fromWidth / width, sy = fromY + row * fromHeight / height;
+            const int tx = x + column, ty = y + row;
             if (sx < 0 || sy < 0 || sx >= source->width || sy >= source->height || tx < 0 || ty < 0 ||
                 tx >= targetWidth || ty >= targetHeight)
                 continue;
@@ -340,6 +347,11 @@ BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, in
     if (surface)
         SDL_UpdateWindowSurface(host);
     return TRUE;
+}
+
+BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, DWORD operation)
+{
+    return StretchBlt(to, x, y, width, height, from, fromX, fromY, width, height, operation);
 }
 
 BOOL GdiFlush()

@@ -23,6 +23,9 @@ struct PAINTSTRUCT
     RECT rcPaint;
 };
 
+constexpr int LOGPIXELSX = 88;
+int GetDeviceCaps(HDC dc, int index);     // that one alone: 96, or more where everything shall be larger
+
 HDC BeginPaint(HWND window, PAINTSTRUCT* paint);
 BOOL EndPaint(HWND window, const PAINTSTRUCT* paint);
 HDC GetDC(HWND window);
@@ -85,4 +88,6 @@ BOOL GetTextExtentExPointW(HDC dc, const WCHAR* text, int length, int width, int
 
 constexpr DWORD SRCCOPY = 0x00CC0020;
 BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, DWORD operation);
+BOOL StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, int fromWidth,
+                int fromHeight, DWORD operation);
 BOOL GdiFlush();

@@ -248,7 +248,7 @@ BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
     return isOver || PostMessage(request->hwndTrack, WM_MOUSELEAVE, 0, 0);
 }
 
-void WinFocusMessages(HWND window, bool focused)
+void WinFocusMessages(HWND window, bool focused, bool isWithinProgram)
 {
     if (!focused)
         WinMethodFocus(window, false);
@@ -263,7 +263,8 @@ void WinFocusMessages(HWND window, bool focused)
     }
     if (focused)
     {
-        PostMessage(window, WM_ACTIVATEAPP, TRUE, 0);
+        if (!isWithinProgram)
+            PostMessage(window, WM_ACTIVATEAPP, TRUE, 0);
         PostMessage(window, WM_ACTIVATE, 1, 0);
         PostMessage(window, WM_SETFOCUS, 0, 0);
         WinMethodFocus(window, true);
@@ -276,7 +277,8 @@ void WinFocusMessages(HWND window, bool focused)
         PostMessage(window, WM_CAPTURECHANGED, 0, 0);
     }
     PostMessage(window, WM_ACTIVATE, 0, 0);
-    PostMessage(window, WM_ACTIVATEAPP, FALSE, 0);
+    if (!isWithinProgram)
+        PostMessage(window, WM_ACTIVATEAPP, FALSE, 0);
 }
 
 namespace WinInject

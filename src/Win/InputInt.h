@@ -21,7 +21,8 @@ void WinMouseMoveMessage(HWND window, int x, int y);
 void WinMouseButtonMessage(HWND window, WinInject::Button button, bool down, uint32_t when);     // on any clock of ms
 void WinMouseWheelMessage(HWND window, int delta);
 void WinMouseLeaveMessage(HWND window);
-void WinFocusMessages(HWND window, bool focused);
+void WinFocusMessages(HWND window, bool focused,
+                      bool isWithinProgram = false);     // then the program as a whole hears nothing
 
 // Follow the window's new place or size with a message, unless nothing changed. The owner's thread sends it at once
 // when the window was moved by a call, and posts it when the user did it.
@@ -45,6 +46,7 @@ void WinForgetWindowsOf(const WinQueue& queue);
 
 // Calls of the display that do nothing without one, on the thread that has it.
 void WinHostShow(SDL_Window* host, int command);
+bool WinHostIsMaximized(SDL_Window* host);
 POINT WinHostPlace(SDL_Window* host, const RECT& client);     // answers where the window manager has put its corner
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
 void WinHostDestroy(SDL_Window* host);

@@ -265,14 +265,13 @@ BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
 BOOL TerminateProcess(HANDLE process, DWORD code);     // at once, without exit routines
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
+// Here the screen stays on as long as there is a window.
+constexpr DWORD ES_DISPLAY_REQUIRED = 0x00000002;
+constexpr DWORD ES_CONTINUOUS = 0x80000000;
+DWORD SetThreadExecutionState(DWORD state);     // the state before; 0 when it failed
+
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
-
-// Calls the routine on a thread of its own when the session of the desktop ends, or somebody else ends this process in
-// order (SIGTERM). A second time the process ends at once.
-using PHANDLER_ROUTINE = BOOL (*)(DWORD kind);
-constexpr DWORD CTRL_CLOSE_EVENT = 2;
-BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add);     // one routine; it stays
 
 // ------------------------------------------------------------------------------------------------ clocks
 
@@ -316,7 +315,10 @@ void GetSystemTimeAsFileTime(FILETIME* time);
 void GetLocalTime(SYSTEMTIME* time);
 BOOL FileTimeToSystemTime(const FILETIME* from, SYSTEMTIME* to);
 BOOL SystemTimeToFileTime(const SYSTEMTIME* from, FILETIME* to);     // fails for a date that doesn't exist
-BOOL FileTimeToLocalFileTime(const FILETIME* from, FILETIME* to);
+
+// In the user's time zone, where none is given, with summer time as it is at that time.
+BOOL SystemTimeToTzSpecificLocalTime(const struct TIME_ZONE_INFORMATION* zone, const SYSTEMTIME* utc,
+                                     SYSTEMTIME* local);
 
 // ------------------------------------------------------------------------------------------------ memory
 

@@ -98,8 +98,8 @@ std::shared_ptr<T> HandleGet(HANDLE handle)
     return std::static_pointer_cast<T>(std::move(object));
 }
 
-// The host's file behind a file or pipe, as long as the object lives; -1 for other objects.
-int FileDescriptor(const KernelObject& object);
+// The host's file behind a pipe that new programs inherit, as long as the object lives; -1 for all else.
+int InheritedFile(const KernelObject& object);
 
 // Locks of single bytes, by which processes that have the same file open tell each other something. A lock belongs to the
 // file as it was opened, and goes with it. The kind is F_RDLCK, which several may have, F_WRLCK or F_UNLCK.

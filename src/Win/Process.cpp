@@ -10,16 +10,17 @@
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <iterator>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace
 {
@@ -128,7 +129,8 @@ std::vector<std::u16string> WordsOfHost(std::vector<std::u16string> words)
     return found;
 }
 
-// Lets the new process have the handles as its standard ones. The objects stay until it has started.
+// Lets the new process have the handles as its standard ones. The objects stay until it has started. What it doesn't inherit
+// leads nowhere.
 std::vector<ObjectPtr> Redirect(const STARTUPINFOW& startup, posix_spawn_file_actions_t& actions)
 {
     std::vector<ObjectPtr> objects;
@@ -136,8 +138,10 @@ std::vector<ObjectPtr> Redirect(const STARTUPINFOW& startup, posix_spawn_file_ac
     for (const HANDLE handle : {startup.hStdInput, startup.hStdOutput, startup.hStdError})
     {
         objects.push_back(HandleFind(handle));
-        if (const int file = objects.back() ? FileDescriptor(*objects.back()) : -1; file >= 0)
+        if (const int file = objects.back() ? InheritedFile(*objects.back()) : -1; file >= 0)
             posix_spawn_file_actions_adddup2(&actions, file, standard);
+        else
+            posix_spawn_file_actions_addopen(&actions, standard, "/dev/null", O_RDWR, 0);
         ++standard;
     }
     return objects;
@@ -253,6 +257,12 @@ BOOL SetPriorityClass(HANDLE, DWORD)
     return TRUE;
 }
 
+DWORD SetThreadExecutionState(DWORD state)
+{
+    thread_local DWORD t_state = ES_CONTINUOUS;
+    return std::exchange(t_state, state);
+}
+
 namespace
 {
 std::u16string ReadCommandLine()
@@ -308,39 +318,4 @@ void WinForgetOption(const char* name)
     std::u16string& line = CommandLine();
     explicit_bzero(line.data(), line.size() * sizeof(char16_t));
     line = ReadCommandLine();
-}
-
-BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
-{
-    static std::atomic<PHANDLER_ROUTINE> s_routine = nullptr;
-    static int s_wake = -1;     // written by the signal handler, which may do little else
-    static std::atomic<bool> s_waits = false;
-    PHANDLER_ROUTINE none = nullptr;
-    if (!add || !routine || !s_routine.compare_exchange_strong(none, routine))
-        return FailWith(ERROR_INVALID_PARAMETER);
-    s_wake = eventfd(0, EFD_CLOEXEC);
-    std::thread(
-        []
-        {
-            s_waits = true;
-            s_waits.notify_one();
-            eventfd_t count;
-            while (eventfd_read(s_wake, &count) != 0)
-                if (errno != EINTR)
-                    return;
-            s_routine.load()(CTRL_CLOSE_EVENT);
-            WinEndMessageBoxes();
-            WinEndSession();
-        })
-        .detach();
-    s_waits.wait(false);     // the copy of a process whose thread is just beginning may find the heap locked for good
-    struct sigaction action = {};
-    action.sa_handler = [](int)
-    {
-        const int error = errno;
-        eventfd_write(s_wake, 1);
-        errno = error;
-    };
-    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART | SA_ONSTACK;
-    return sigaction(SIGTERM, &action, nullptr) == 0;
 }

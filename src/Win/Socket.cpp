@@ -108,7 +108,7 @@ struct Watch
     int events;
     uint32_t turn;     // tells it from an earlier socket with the same descriptor
     bool connected;
-    bool wantsWrite = true;     // a send came short since the last note that there is room
+    bool wantsWrite = true;     // a send was refused since the last note that there is room
 };
 
 struct Watches
@@ -248,7 +248,7 @@ int connect(SOCKET socket, const sockaddr* address, int size)
 int send(SOCKET socket, const char* data, int size, int)
 {
     const int sent = Answer(::send(Descriptor(socket), data, static_cast<size_t>(size), MSG_NOSIGNAL));
-    if (sent < size && (sent >= 0 || t_error == WSAEWOULDBLOCK))
+    if (sent < 0 && t_error == WSAEWOULDBLOCK)
         WaitForRoom(Descriptor(socket));
     return sent;
 }

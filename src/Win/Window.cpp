@@ -477,6 +477,18 @@ BOOL IsIconic(HWND window)
     return With(window, [](Window& record) { return record.minimized; });
 }
 
+BOOL IsZoomed(HWND window)
+{
+    SDL_Window* const host = With(window, [](Window& record) { return record.host; });
+    return host && WinHostIsMaximized(host);
+}
+
+HWND GetActiveWindow()
+{
+    const HWND window = GetForegroundWindow();
+    return IsMine(window) ? window : 0;
+}
+
 BOOL ShowWindow(HWND window, int command)
 {
     if (WinIsForeign(window))

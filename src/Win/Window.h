@@ -187,6 +187,7 @@ LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL IsWindow(HWND window);
 BOOL IsWindowVisible(HWND window);
 BOOL IsIconic(HWND window);
+BOOL IsZoomed(HWND window);                    // maximised
 BOOL ShowWindow(HWND window, int command);     // whether it was visible before
 BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL repaint);
 BOOL SetWindowPos(HWND window, HWND after, int x, int y, int width, int height, UINT flags);
@@ -213,6 +214,7 @@ BOOL EnumWindows(WNDENUMPROC procedure, LPARAM parameter);     // 0 when the pro
 HWND FindWindowW(const WCHAR* className, const WCHAR* title);
 HWND GetLastActivePopup(HWND window);
 HWND GetForegroundWindow();
+HWND GetActiveWindow();     // the same, if it belongs to the calling thread; else 0
 BOOL SetForegroundWindow(HWND window);
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void* procedure);     // WM_TIMER again and again
@@ -356,6 +358,13 @@ BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;
 constexpr UINT SPI_SETSTICKYKEYS = 0x3B;
+constexpr DWORD SKF_AVAILABLE = 2;
+constexpr DWORD SKF_HOTKEYACTIVE = 4;     // a key pressed five times opens a dialog
+struct STICKYKEYS
+{
+    UINT cbSize;
+    DWORD dwFlags;
+};
 BOOL SystemParametersInfoW(UINT action, UINT parameter, void* data, UINT flags);     // fails for what this system lacks
 
 constexpr UINT MB_OK = 0x0000;

@@ -20,6 +20,10 @@ bool WinIsSessionOver();
 bool WinVideoStart(std::string* failure = nullptr);
 void WinVideoStop();
 
+// Of the fastest screen, in hertz: a window may stand on any of them.
+int WinRefreshRate();
+int WinScreenDpi();     // as the desktop tells programs how large letters shall be; 96 is usual
+
 // The host's window behind a window, ready for OpenGL. It is made by the first call or by the first showing,
 // whichever comes first, and goes in DestroyWindow, after WM_DESTROY. Null without a display.
 // Only the thread that owns the window may call this.

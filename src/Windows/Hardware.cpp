@@ -11,6 +11,13 @@
 #include "Win/HeadersEnd.h"
 // clang-format on
 
+// Laptops have two graphics cards. Drivers look in the program for these, and give it the strong one.
+extern "C"
+{
+    __declspec(dllexport) DWORD NvOptimusEnablement = 1;
+    __declspec(dllexport) DWORD AmdPowerXpressRequestHighPerformance = 1;
+}
+
 namespace
 {
 bool ReadsDvd(WCHAR letter)

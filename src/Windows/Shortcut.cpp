@@ -57,13 +57,15 @@ bool WinSaveWebShortcut(const WCHAR* path, const WCHAR* address)
 // A script does it, a try each second: the system deletes no program that runs.
 BOOL WinDeleteLater(const WCHAR* program)
 {
-    // Scripts are read in this code page, where a percent sign stands twice. What it lacks is named by a variable.
+    // Scripts are read in this code page, where a percent sign stands twice. What it lacks is named by a variable. The page may
+    // be UTF-8, of which the call can't tell what is lost, and fails.
     char name[1024];
     BOOL isLost = FALSE;
-    if (!WideCharToMultiByte(CP_OEMCP, WC_NO_BEST_FIT_CHARS, program, -1, name, sizeof name, nullptr, &isLost))
-        return FALSE;
-    std::string path = isLost ? "%KY_REMOVED%" : "";
-    for (const char* at = name; *at && !isLost; ++at)
+    const bool isWhole =
+        WideCharToMultiByte(CP_OEMCP, WC_NO_BEST_FIT_CHARS, program, -1, name, sizeof name, nullptr, &isLost) &&
+        !isLost;
+    std::string path = isWhole ? "" : "%KY_REMOVED%";
+    for (const char* at = name; isWhole && *at; ++at)
         path.append(*at == '%' ? 2 : 1, *at);
     const std::string file = '"' + path + '"';
     std::string folders;     // and those above it, while they are empty

@@ -118,6 +118,36 @@ TEST_F(CharTest, MovesAsFastAsItsAgent)
     EXPECT_TRUE(view.animKind == ANIM_READY || view.animKind == ANIM_READY_VARIATION);
 }
 
+TEST_F(CharTest, WhoeverRunsOffTakesSteps)
+{
+    constexpr SkillId SPELL{907}, FOCUS{315};     // one uses the second on the way
+    const struct
+    {
+        const char* what;
+        void (*begin)(CharView& view);
+        float seconds;
+        bool takesSteps;
+    } cases[] = {
+        {"picks something up", [](CharView&) { AvCharUseGadget(AGENT, 0); }, 0.1f, true},
+        {"has risen", [](CharView& view) { view.PlayKind(ANIM_RISE); }, 0.1f, true},
+        {"is about to strike", [](CharView&) { AvCharMeleeAttack(AGENT, {}, false); }, 0.4f, false},
+        {"has struck", [](CharView&) { AvCharMeleeAttack(AGENT, {}, false); }, 0.6f, true},
+        {"casts", [](CharView&) { AvCharActivateSkill(AGENT, {}, SPELL); }, 0.4f, false},
+        {"does something on the way", [](CharView&) { AvCharActivateSkill(AGENT, {}, FOCUS); }, 0.4f, true},
+    };
+    for (const auto& c : cases)
+    {
+        CharView& view = Add();
+        Play(0.1f);
+        c.begin(view);
+        Receive(In::AgentSpeed{.agent = AGENT, .speed = 288});
+        Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+        Play(c.seconds);
+        EXPECT_EQ((view.animFlags & ANIM_MOVES) != 0, c.takesSteps) << c.what;
+        EXPECT_FALSE(view.isWaiting) << c.what;
+    }
+}
+
 TEST_F(CharTest, TwoStepsOfALongFrameAreHeardAsOne)
 {
     for (const char* foot : {"left", "right"})
@@ -206,6 +236,29 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     EXPECT_EQ(view.animKind, ANIM_DEAD);
 }
 
+// What they are still told to do, and what comes of what they did, must not wait for them.
+TEST_F(CharTest, TheFallenHoldUpNobody)
+{
+    CharView& archer = Add();
+    Add(OTHER, {60, 0});
+    AvCharSetMeterMax(OTHER, METER_HEALTH, 100);
+    Play(0.1f);
+    AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
+    Play(0.1f);
+    AvCharAwaitProjectile(AGENT, 1, 0);
+    AvCharHealthChange(OTHER, AGENT, -0.25f, 0, 0);
+    AvCharProfessionGesture(AGENT, 1, 1);
+    Play(0.1f);
+    EXPECT_FLOAT_EQ(AvCharGetHealth(OTHER).fraction, 0.75f);
+    EXPECT_EQ(archer.animKind, ANIM_DYING);
+    Posted();
+    Play(1.5f);
+    AvCharPlaySequence(AGENT, AvSeqGetId(WALK, 1), 0, 0);
+    Play(0.1f);
+    EXPECT_TRUE(archer.IsIdle());
+    EXPECT_EQ(archer.animKind, ANIM_DYING);
+}
+
 TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)
 {
     Add();
@@ -275,6 +328,16 @@ TEST_F(CharTest, ScenesLeaveNobodyInAPose)
     AvCinematicEnd();
     Play(0.1f);
     EXPECT_EQ(view.animKind, ANIM_IDLE);
+}
+
+TEST_F(CharTest, ScenesThatAreCutOffGiveBackTheShadows)
+{
+    const uint32_t quality = AvShadowGetQuality();
+    AvCinematicBegin();
+    ASSERT_NE(AvShadowGetQuality(), quality);
+    AvShutdown();     // as whoever leaves the map
+    EXPECT_EQ(AvShadowGetQuality(), quality);
+    AvStartup();
 }
 
 TEST_F(CharTest, PlayersDanceToMusic)

@@ -31,9 +31,10 @@ protected:
     }
 
     // Into how many textures the frame draws. One of them serves all silhouettes.
-    size_t DrawnTextures()
+    size_t DrawnTextures(float secondsBefore = 0.5f)
     {
-        Play(0.5f);
+        if (secondsBefore > 0)
+            Play(secondsBefore);
         m_device.layer.Take();
         Play(0.01f);
         std::set<uint32_t> textures;
@@ -54,7 +55,7 @@ TEST_F(ShadowTest, ThoseWhoAreNearHaveSilhouettes)
         Add(1 + i, 30.0f + 40 * static_cast<float>(i));
     EXPECT_EQ(DrawnTextures(), 1u + 9);
     AvPrefsSetShadowQuality(AV_PREF_SHADOWS, 2);
-    EXPECT_EQ(DrawnTextures(), 1u + 1);
+    EXPECT_EQ(DrawnTextures(0), 1u + 1) << "at once, as in pictures of the screen";
     AvPrefsSetShadowQuality(AV_PREF_SHADOWS, 1);
     EXPECT_EQ(DrawnTextures(), 0u);
     AvPrefsSetShadowQuality(AV_PREF_SHADOWS, 3);

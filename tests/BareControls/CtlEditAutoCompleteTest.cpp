@@ -107,3 +107,17 @@ TEST_F(CtlEditAutoCompleteTest, AClickTakesAWord)
     EXPECT_EQ(GetText(), "nest");
     EXPECT_EQ(Items(), FrameId{});
 }
+
+// Else a friend Lisa would end each word that begins with "li" at its first letter.
+TEST_F(CtlEditAutoCompleteTest, WhatIsComposedIsCompletedOnlyWhenItIsDone)
+{
+    SetWords({u"Nest", u"李娜"});
+    FrSendMessage(m_edit, FrImeStateMsg{1041, 2});
+    for (const std::u16string_view letters : {u"n", u"ne"})
+    {
+        FrSendMessage(m_edit, FrCompositionMsg{static_cast<uint32_t>(letters.size()), 0, true, false, letters, {}});
+        EXPECT_EQ(CtlEditGetText(m_edit), letters);
+    }
+    FrSendMessage(m_edit, FrCompositionMsg{1, 1, false, false, u"李", {}});
+    EXPECT_EQ(CtlEditGetText(m_edit), u"李娜");
+}

@@ -247,6 +247,40 @@ TEST_F(DeviceTest, ComesBackAfterEveryLoss)
     }
 }
 
+// Another screen may have taken the place of the one that was lost, and refuse its size.
+TEST_F(DeviceTest, FullScreenTakesTheSizeOfANewScreen)
+{
+    constexpr int EACH_DEPTH = 2;     // one attempt with each kind of depth buffer
+    core.bank = static_cast<uint32_t>(GrBank::FULL_SCREEN);
+    core.banks[0] = {{GR_SET_WIDTH, 640}, {GR_SET_HEIGHT, 480}, {GR_SET_GAMMA, 65536}};
+    Start();
+    // When it came, when it was tried once more, and at any refresh rate.
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, 3 * EACH_DEPTH);
+    EXPECT_EQ(Frame(RED), RED);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::FULL_SCREEN));
+    EXPECT_EQ(s_picture.width, static_cast<uint32_t>(GetSystemMetrics(SM_CXSCREEN)));
+
+    // One that refuses everything shows the window.
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, 4 * EACH_DEPTH);
+    EXPECT_EQ(Frame(GREEN), GREEN);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
+
+    // While others have the screen, it is waited for.
+    core.bank = static_cast<uint32_t>(GrBank::FULL_SCREEN);
+    EXPECT_EQ(Apply(DDI_DIRTY_DEVICE), DdiResult::OK);
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
+    GfxFailNext(GfxCall::RESET, D3DERR_DEVICELOST, EACH_DEPTH);
+    GfxFailNext(GfxCall::TEST_COOPERATIVE_LEVEL, D3DERR_DEVICELOST, EACH_DEPTH + 1);
+    Clear(RED);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::FULL_SCREEN));
+    EXPECT_EQ(Frame(BLUE), BLUE);
+}
+
 // A minimised window has no size that a device could have, so a lost one waits for it.
 TEST_F(DeviceTest, LossWhileMinimised)
 {

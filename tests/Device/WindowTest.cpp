@@ -57,6 +57,27 @@ protected:
     }
 };
 
+// The splash had the keyboard before, so the system tells only the window. Then the player looks at another program.
+TEST_F(DISABLED_DeviceScene, NoKeyOpensADialogOverIt)
+{
+    const auto opensDialog = []
+    {
+        STICKYKEYS keys = {sizeof keys, 0};
+        EXPECT_TRUE(SystemParametersInfoW(SPI_GETSTICKYKEYS, sizeof keys, &keys, 0));
+        return (keys.dwFlags & SKF_HOTKEYACTIVE) != 0;
+    };
+    ASSERT_TRUE(opensDialog());
+    Start();
+    const HWND window = Window();
+    SendMessage(window, WM_ACTIVATEAPP, FALSE, 0);
+    EXPECT_TRUE(opensDialog());
+    SendMessage(window, WM_ACTIVATE, 1, 0);
+    EXPECT_FALSE(opensDialog());
+    SendMessage(window, WM_ACTIVATE, 1, 0);
+    SendMessage(window, WM_ACTIVATEAPP, FALSE, 0);
+    EXPECT_TRUE(opensDialog());
+}
+
 // As when the client starts: the preferences suggest settings before another thread makes the window.
 TEST_F(DISABLED_DeviceScene, OpensAfterAnotherThreadAskedWhatTheAdapterCanDo)
 {
@@ -105,6 +126,14 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     Frame(COLORS[1]);
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
     Frame(COLORS[3]);
+
+    // So it is done when the desktop has made the window as large as it can, whatever the player did for that.
+    SendMessage(window, WM_SIZE, SIZE_MAXIMIZED, MakeLParam(1000, 700));
+    EXPECT_TRUE(PumpUntil([&] { return core.bank == static_cast<uint32_t>(GrBank::FULL_SCREEN); }));
+    Frame(COLORS[1]);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    Frame(COLORS[3]);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
 
     // A screen that refuses what was chosen gets the size of the desktop.
     constexpr int REFUSED_CHOICE = 4, REFUSED_DESKTOP = 2;

@@ -93,6 +93,7 @@ TEST_F(FrText, LabelsFollowTheLanguage)
     FrSetLabel(frame, TextEncodeString(TextId{0}));
     FrSetFontTable(0, FR_FONT_TABLE_KEEP);
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
+    EXPECT_EQ(std::u16string_view(FrGetShortcutText(frame)), u"") << "names of keys are others, too";
     TextSetLanguage(LANGUAGE_ENGLISH);
     FrSetLabel(frame, TextEncodeString(TextId{1}));
     Arrive(u"Tal");

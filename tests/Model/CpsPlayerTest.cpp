@@ -107,6 +107,32 @@ TEST_F(CpsPlayer, CostumesCoverWhatIsWorn)
     EXPECT_EQ(Equip(COSTUME, 0), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
 }
 
+TEST_F(CpsPlayer, TriedDyesStayWhenAnItemIsToldAnew)
+{
+    constexpr uint32_t CHEST = 2, DYE = 5;
+    Equip(CHEST, 7, {ITEM_CHEST, 7, 0, 0, ITEM_COMPOSITE});
+    CompositeSetSlotItem(m_knight.get(), CHEST, ItemId{7}, DYE);
+    CompositeRefreshItem(ItemId{7});
+    EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->colors[0], DYE);
+    CompositeSetSlotItem(m_knight.get(), CHEST, ItemId{7});
+    EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->colors[0], 0u);
+}
+
+TEST_F(CpsPlayer, WhoeverChangesClothesStaysInSight)
+{
+    const Owned<HModel> model(CompositeGetModel(m_knight.get()));
+    const auto isDrawn = [&]
+    {
+        std::vector<HGrModel> drawn;
+        ModelAnimate(model.get(), &drawn, 0);
+        return !drawn.empty();
+    };
+    ASSERT_TRUE(isDrawn());
+    WriteTexture(CLOTH, {64, 64}, 255);
+    Wear(ITEM_CHEST);
+    EXPECT_TRUE(isDrawn());
+}
+
 TEST_F(CpsPlayer, HandsHoldWhatTheServerSays)
 {
     constexpr uint32_t WEAPON = 0;

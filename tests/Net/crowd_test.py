@@ -41,7 +41,7 @@ from words import DealKind, GuildInvitationKind, ItCliContainerKind, ItemType, K
 from world import District, World
 
 DEEDS, PEOPLE, TRIES = 1500, 5, 3
-MAPS = 1, 2, 12, 362, 377, 467, 730
+MAPS = 1, 2, 12, 362, 377, 468, 730
 TAKES_PART = {"ContainerAcceptAll", "take_all"}      # of what waits, as much as there is room for
 KITS = KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS
 USEFUL = [name for name, kind in KINDS.items() if kind.kit in KITS or kind.gives or kind.type == ItemType.UPGRADE]

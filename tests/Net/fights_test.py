@@ -10,13 +10,13 @@ import coded
 import mastery
 from connection import Refused
 from deeds import find_skill
-from fights import Effect
+from fights import Effect, Spirit
 from game_fights import Combat
 from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
-from life import Creature, populate
+from life import Creature, Walker, populate
 from motion import distance
-from place import ANIMAL, FOE, Agent, Place
+from place import ANIMAL, FOE, GESTURES, Agent, Place
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
@@ -120,12 +120,19 @@ class Fights(PlaceTest):
         with self.assertRaises(Refused):
             self.hero.try_skill(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
 
+    def test_what_clients_bar_in_matches_does_nothing_there(self):
+        NEEDLE = 6
+        for match in SimpleNamespace(find_team=lambda agent: 0, bring_back=lambda life: None), None:
+            self.place.match, self.foe.health = match, 1
+            self.use(NEEDLE, self.foe)
+            self.assertEqual(self.foe.health < 1, not match)
+
     def test_what_lasts_counts_until_it_ends(self):
         """The skill, who has it, and how a blow of 20 points changes, or something else."""
         hero, foe = self.hero.agent, self.foe
         for skill, target, measure, changed in (
                 (MANTLE, hero, lambda: self.lose(hero), 18), (WEIGHT, foe, lambda: foe.speed, 100), (RAGE, hero, lambda: hero.interval, 1315.8),
-                (POSTURE, hero, lambda: hero.total("block"), 30), (FOCUS, hero, lambda: hero.total("might"), 4), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
+                (POSTURE, hero, lambda: hero.total("block"), 30), (FOCUS, hero, lambda: hero.total("aim"), 4), (CALL, self.friend.agent, lambda: self.friend.agent.total("might"), 4),
                 (CIRCLE, self.friend.agent, lambda: self.friend.agent.total("guard"), 4)):
             with self.subTest(skill):
                 usual = measure()
@@ -320,6 +327,49 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertLess(self.hero.agent.health, 1)
 
+    def test_blows_land_on_who_goes_on_and_not_on_who_runs(self):
+        hero, foe = self.hero, self.foe
+        for speed, is_hit in (0, True), (60, True), (100, True), (200, True), (288, False):
+            with self.subTest(speed):
+                foe.health, foe.speed = 1.0, float(speed or 1)
+                self.place.put(foe, (80.0, 0.0))
+                self.place.put(hero.agent, (0.0, 0.0))
+                hero.life.victim = foe
+                self.live(0.2)
+                self.place.walk(foe, (9000.0 if speed else 80.0, 0.0))
+                self.live(4)
+                self.assertEqual(foe.health < 1, is_hit)
+                hero.life.give_up()
+
+    def test_blows_take_their_time_also_when_the_foe_goes_on(self):
+        self.foe.most_health, self.foe.speed = 10000, 100.0
+        self.hero.life.victim = self.foe
+        self.place.walk(self.foe, (9000.0, 0.0))
+        self.live(17.5)
+        self.assertIn(len([event for event, *_ in self.hero.take("AgentEvent") if event == Event.BLOW_LANDS]), (9, 10))
+
+    def test_nobody_runs_after_foes_whom_others_have_beaten_or_who_only_struck_them(self):
+        hero, far = self.hero, self.bring((2000.0, 0.0))
+        hero.ticket.character.bar[0] = (LANCE, 0)
+        for begin in lambda: asyncio.run(hero.attack(far.id, 0)), lambda: hero.try_skill(hero.life, LANCE, 0, far.id):
+            far.health = 1.0
+            begin()
+            self.live(1)
+            self.assertTrue(hero.agent.is_walking)
+            self.place.hurt(self.friend.agent, far, math.inf)
+            self.live(0.2)
+            self.assertFalse(hero.agent.is_walking)
+        hero.life.meant = None
+        for asked_for in False, True:
+            self.place.put(hero.agent, (0.0, 0.0))
+            self.place.put(self.foe, (80.0, 0.0))
+            hero.life.struck(self.foe)
+            if asked_for:
+                asyncio.run(hero.attack(self.foe.id, 0))
+            self.place.put(self.foe, (900.0, 0.0))
+            self.live(1)
+            self.assertEqual(hero.agent.is_walking, asked_for)
+
     def test_interruptions_do_not_wait_for_the_own_blow(self):
         for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
             with self.subTest(skill):
@@ -345,6 +395,72 @@ class Fights(PlaceTest):
         next(life for life in self.place.lives if life.agent is animal).victim = self.hero.agent
         self.live(4)
         self.assertLess(animal.health, 1)
+
+    def test_animals_suffer_only_when_they_are_chosen(self):
+        animal = self.bring((80.0, 30.0), tag=ANIMAL)
+        for skill, target in (BURST, self.foe), (STORM, self.foe), (SNARE, None):
+            self.hero.agent.energy = 1.0
+            self.use(skill, target)
+            self.assertEqual(animal.health, 1)
+        self.hero.agent.energy, self.hero.agent.resting = 1.0, {}
+        self.use(BURST, animal)
+        self.assertLess(animal.health, 1)
+
+    def test_what_somebody_weaker_does_ends_nothing_stronger(self):
+        hero, call, place = self.hero.agent, find_skill(CALL), self.place
+        for rank, seconds, expected in (12, 10, 12), (0, 5, 12), (0, 20, 0), (6, 15, 6), (12, 5, 12), (0, 3, 12):
+            place.begin_effect(hero, hero, call, rank, {"might": rank}, seconds)
+            self.assertEqual(hero.total("might"), expected)
+
+    def test_one_takes_only_the_health_that_there_is(self):
+        self.hero.agent.health, self.foe.health = 0.5, 0.03
+        self.place.drain(self.hero.agent, self.foe, 40, find_skill(DRAIN))
+        self.assertAlmostEqual(self.hero.agent.health, 0.53)
+
+    def test_two_postures_do_not_make_one_untouchable(self):
+        hero, hits = self.hero.agent, 0
+        hero.effects = [Effect(find_skill(skill), 8, hero, {"block": 50}) for skill in (POSTURE, CALL)]
+        for _ in range(1000):
+            hits += not self.place.block(self.foe, hero)
+        self.assertAlmostEqual(hits, 250, delta=60)
+
+    def test_healers_heal_whoever_rests_near_them(self):
+        self.place.map.kind = 1
+        healer = Walker(self.place, self.bring((30.0, 0.0), tag=self.hero.agent.tag), [(30.0, 0.0), (40.0, 0.0)])
+        self.hero.agent.health = 0.4
+        for since, expected in (0, 0.4), (3000, 1):
+            self.hero.agent.struck_at = self.place.clock - since
+            healer.wander()
+            self.assertEqual(self.hero.agent.health, expected)
+
+    def test_one_sees_a_spirit_fall(self):
+        self.use(SPIRIT, seconds=4)
+        spirit = next(life.agent for life in self.place.lives if isinstance(life, Spirit))
+        self.place.hurt(self.foe, spirit, math.inf)
+        self.live(2)
+        self.assertIn(spirit.id, self.place.agents)
+        self.live(1)
+        self.assertNotIn(spirit.id, self.place.agents)
+
+    def test_whoever_comes_later_sees_who_sits(self):
+        hero, here = self.hero.agent, [(Event.GESTURE, self.hero.agent.id, GESTURES["sit"][0])]
+        shown = lambda: [fields for message, *fields in self.place.appearance(hero) if fields[0] == Event.GESTURE]
+        for stand_up in lambda: self.place.walk(hero, (50.0, 0.0)), lambda: self.place.gesture(hero, "wave"), \
+                lambda: self.place.begin_skill(hero, hero, find_skill(LANCE)), lambda: self.place.hurt(self.foe, hero, math.inf):
+            self.place.gesture(hero, "sit")
+            self.assertEqual([tuple(each) for each in shown()], here)
+            stand_up()
+            self.assertEqual(shown(), [])
+
+    def test_whoever_comes_later_knows_each_effect_that_ends(self):
+        """And hears nothing of those on somebody who has gone."""
+        self.use(CIRCLE, seconds=3)
+        late = Hero(self.place, "Late", (5000.0, 0.0))
+        self.place.remove(self.friend.agent)
+        self.live(20)
+        known = [(agent, number) for agent, _, _, number, _ in late.take("BuffTargetAddTimed")]
+        self.assertEqual(late.take("BuffTargetRemove"), [(agent, number) for agent, number in known if agent != self.friend.agent.id])
+        self.assertEqual(len(known), 2)
 
     def test_the_fallen_rise_by_a_skill_that_is_used_up(self):
         fallen = self.friend.agent
@@ -402,6 +518,17 @@ class Fights(PlaceTest):
                 tie = told[wound - 2] if told[wound - 2][1] != Event.EFFECT_TOWARDS else told[wound - 3]
                 self.assertEqual(tie[1] if lands else tie[0], lands or "ProjectileAwait")
 
+    def test_what_works_at_once_waits_for_no_blow(self):
+        """Clients show what lands together with the blow or spell in progress."""
+        for skill in POSTURE, CALL:
+            with self.subTest(skill):
+                self.hero.agent.energy = 1.0
+                self.hero.told.clear()
+                self.use(skill)
+                events = [event[0] for event in self.hero.take("AgentEvent") + self.hero.take("AgentEventWithTarget")]
+                self.assertIn(Event.SKILL_USED, events)
+                self.assertTrue({Event.SKILL, Event.SKILL_LANDS}.isdisjoint(events), events)
+
     def test_who_is_cursed_strikes_back(self):
         self.use(ECHO, self.foe, seconds=2)
         self.assertIs(next(life for life in self.place.lives if life.agent is self.foe).victim, self.hero.agent)
@@ -416,6 +543,30 @@ class Fights(PlaceTest):
         self.hero.try_skill(self.hero.life, GASH, 0, self.foe.id)
         self.live(2)
         self.assertIs(self.hero.life.victim, self.foe)
+
+    def test_whom_one_chooses_while_a_skill_strikes_comes_next(self):
+        hero = self.hero
+        self.take_weapon(hero, GASH)
+        hero.ticket.character.bar[:2] = (GASH, 0), (SLAM, 0)
+        for skill in GASH, SLAM:
+            hero.agent.charges[skill, 0] = 1000
+        asyncio.run(hero.attack(self.foe.id, 0))
+        self.live(3)
+        for skill in GASH, SLAM:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+        self.live(0.1)
+        self.assertEqual((hero.agent.use.has_begun, hero.agent.use.next.skill.id), (True, SLAM))
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.assertIsNone(hero.agent.use.next)
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other)
+        hero.agent.charges[GASH, 0], hero.agent.resting, hero.agent.energy = 1000, {}, 1.0
+        hero.try_skill(hero.life, GASH, 0, self.foe.id)
+        self.live(1)
+        self.assertTrue(hero.agent.use.has_begun)
+        asyncio.run(hero.attack(self.other.id, 0))
+        self.live(2)
+        self.assertIs(hero.life.victim, self.other, "also whom one fought before it")
 
     def test_who_strikes_back_takes_the_chosen_foe(self):
         life, other = self.hero.life, self.bring((60.0, 30.0))
@@ -597,6 +748,17 @@ class Fights(PlaceTest):
         self.hero.life.give_up()
         self.live(1)
         self.assertEqual(offers, [self.foe])
+
+    def test_bad_tempers_go_for_the_nearest(self):
+        """Also for a hero who was sent ahead, but for nobody whose player has just arrived."""
+        wolf = next(life for life in self.place.lives if life.agent is self.foe)
+        wolf.is_hostile, self.foe.motion.place = True, (500.0, 0.0)
+        ahead = self.bring((300.0, 0.0), tag=self.hero.agent.tag)
+        ahead.master, self.hero.agent.spared_until, self.friend.agent.spared_until = self.hero, self.place.clock + 2000, math.inf
+        self.live(1)
+        self.assertIsNone(wolf.victim)
+        self.live(2)
+        self.assertIs(wolf.victim, ahead)
 
     def test_strong_foes_beat_newcomers(self):
         del self.foe, self.other

@@ -28,11 +28,11 @@ from game_creation import Creation
 from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
-from game_heroes import FIGHTS, GUARDS
+from game_heroes import AVOIDS, FIGHTS, GUARDS
 from game_items import BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, OLD_SOLDIER, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, FIRST_TIERS, OLD_SOLDIER, PIECES, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
@@ -538,7 +538,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((ticket.map.id, ticket.observes), (362, False))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
-        world, hall = self.realm.world, 467
+        world, hall = self.realm.world, 468
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
         client.greet()
@@ -693,7 +693,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.begin_tournament()
         for piece in "TextPiece", "ChatPiece":
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
-        self.assertEqual([entry[1] for entry in self.hero.take("TournamentRoundEntry")], ["Ropes", "Knots"], "all begin anew")
+        self.assertEqual([entry[:2] for entry in self.hero.take("TournamentRoundEntry")], [(0, "Knots"), (0, "Ropes")], "all begin anew")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -1067,18 +1067,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
-        guild = Guild("Ropes", "Rope", [self.hero.name], "Whoever is new asks Mira")
+        guild = Guild("Ropes", "Rope", [self.hero.name], "Mira comes along with whoever invites her")
         self.realm.world.guilds.append(guild)
         self.friend.join_guild(guild)
         self.hero.show_guild()
         news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
         self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
-        self.assertEqual(messages, [[("Wer neu ist, fragt Mira", "Hero")], [("Whoever is new asks Mira", "Hero")]])
+        self.assertEqual(messages, [[("Mira kommt mit, wenn man sie einlädt", "Hero")], [("Mira comes along with whoever invites her", "Hero")]])
         await self.hero.change_language(0)
-        self.assertEqual(self.hero.take("GuildMessage"), [("Whoever is new asks Mira", "Hero")])
+        self.assertEqual(self.hero.take("GuildMessage"), [("Mira comes along with whoever invites her", "Hero")])
         guild.members.pop(self.hero.name)
         self.friend.show_guild()
-        self.assertEqual(self.friend.take("GuildMessage"), [("Whoever is new asks Mira", "[Rope]")])
+        self.assertEqual(self.friend.take("GuildMessage"), [("Mira comes along with whoever invites her", "[Rope]")])
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
@@ -1214,6 +1214,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for _ in range(2):                          # there is one to be placed
             await carry_out(hero, hero.choose_place(3))
         self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 7, 8, 8, 8, 8])
+        hero.unplaced = 7                           # the player has dragged it there while the window asked
+        await hero.choose_place(5)
+        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 8, 8, 7, 8, 8])
 
     async def test_all_of_a_party_gain_by_its_fights(self):
         hero, friend = self.hero, self.friend
@@ -1339,9 +1342,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         self.hero.ticket.character.name = "Cato"
+        world.rename(account, ana, "Ann")
+        self.assertEqual((self.hero.take("GuildMemberRemove"), [name for name, *_ in self.hero.take("GuildMemberAdd")]), ([("Anna",)], ["Ann"]))
         world.delete(account, ana)
+        friend.send.assert_called_with("AuthFriend", 0, FriendKind.NONE, "Ann")
         self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
-        self.assertEqual(self.hero.take("GuildMemberRemove"), [("Anna",)])
+        self.assertEqual((self.hero.take("GuildMemberRemove"), self.hero.take("OwnGuildRank")), ([("Ann",)], [(LEADER,)]))
         del guild.members["Cato"]
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
@@ -1404,7 +1410,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(hero, hero.add_henchman(pet.id))
         self.assertNotIn(pet, hero.party.henchmen)
         hero.leave_party()
-        self.assertEqual(len(hero.take("HenchmanLeave")), 3)
+        self.assertEqual(len(hero.take("HenchmanLeave")), 2)
 
     async def test_companions_keep_apart_and_friends_are_no_targets(self):
         hero = self.hero
@@ -1539,6 +1545,40 @@ class Players(unittest.IsolatedAsyncioTestCase):
             match.live()
             self.assertEqual(fighters[0].take("ObserverFollowAgent"), [(fighters[number].agent.id, 0)])
 
+    async def test_whoever_watches_chooses_somebody_until_they_leave_or_the_camera_finds_the_action(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first, second, third, watcher = (Client(self.realm, arena, name) for name in ("First", "Second", "Third", "Watcher"))
+        watcher.ticket.observes = True
+        arena.remove(watcher.agent)
+        seen = lambda: [agent for agent, _ in watcher.take("ObserverFollowAgent")]
+
+        def fights(*people):
+            for person in first, second, third:
+                person.life.is_fighting = person in people
+            arena.match.looks = 0
+            arena.match.lead()
+            return seen()
+
+        self.assertEqual(fights(first), [first.agent.id])
+        await watcher.follow_agent(second.agent.id)
+        self.assertEqual((seen(), fights(third)), ([second.agent.id], []))
+        await watcher.let_camera_find(1)
+        self.assertEqual((seen(), fights(first)), ([third.agent.id], [first.agent.id]))
+        await watcher.let_camera_find(0)
+        self.assertEqual(fights(third), [])
+        arena.leave(first)
+        self.assertEqual((seen(), fights(second)), ([third.agent.id], [second.agent.id]))
+
+    async def test_the_dead_who_watch_somebody_see_themselves_when_that_one_leaves(self):
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        hero.agent.health = 0
+        await hero.follow_agent(friend.agent.id)
+        await friend.leave()
+        self.assertEqual(hero.take("ObserverFollowAgent"), [(friend.agent.id, 0), (hero.agent.id, 0)])
+
     async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -1563,6 +1603,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
         *_, price, _, _, title, modifiers = blade.description
         self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
         self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
+
+    async def test_what_is_made_for_matches_does_what_its_tip_says(self):
+        """A blade with four of its hilts and the last inscription, a piece of clothes, a tome and a staff."""
+        hero, BLADE, COAT, TOME, STAFF, HAND = self.hero, 11, 102, 81, 61, 0
+        hero.ticket.character.chapter, hero.ticket.character.level = 0, 20
+        measure = lambda: (hero.agent.blow, round(hero.agent.find_armor(None) * 100), hero.agent.most_health, hero.agent.total("rate"),
+                           hero.agent.most_energy)
+        for row, improved, slot, expected in (
+                (BLADE, [], HAND, (28, 0, 290, 0, 30)), (BLADE, [11], HAND, (28, 0, 320, 0, 30)), (BLADE, [12], HAND, (28, 0, 290, 1, 30)),
+                (BLADE, [13, 62], HAND, (33, 7, 290, 0, 30)), (COAT, [], 2, (33, 11, 290, 0, 30)), (TOME, [], 1, (33, 11, 302, 0, 30)),
+                (STAFF, [], HAND, (30, 4, 290, 0, 40))):
+            await hero.make_for_matches(hero.agent.id, row, improved, 0, slot, 0)
+            self.assertEqual(measure(), expected)
+        hero.add(6)
+        ysolde, = hero.heroes
+        health = ysolde.agent.most_health
+        for improved, more, rate in ([11], 30, 0), ([12], 0, 1):
+            hero.told.clear()
+            await hero.make_for_matches(ysolde.agent.id, BLADE, improved, 0, HAND, 0)
+            most = ysolde.agent.most_health
+            self.assertIn((AgentEventKind.MOST_HEALTH, ysolde.agent.id, health + more), hero.take("AgentEvent"))
+            self.place.hurt(hero.agent, ysolde.agent, math.inf)
+            self.place.raise_up(ysolde.agent, hero.agent)
+            self.assertIn((AgentEventKind.HEALTH_RATE, ysolde.agent.id, rate / most), hero.take("AgentValue")[-3:])
 
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
@@ -1597,6 +1661,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 with self.assertRaises(Refused):
                     await self.hero.select_title(title)
         self.assertEqual(len(self.hero.take("TitleTier")), sum(map(len, TITLES.values())))
+
+    async def test_a_title_that_one_wears_grows(self):
+        hero, needed, title = self.hero, TITLES[OLD_SOLDIER][1], FIRST_TIERS[OLD_SOLDIER]
+        self.friend.told.clear()
+        hero.ticket.character.deeds[OLD_SOLDIER] = needed - 2
+        for worn, expected in (title, [title + 1]), (title + 1, []), (0, []), (FIRST_TIERS[CHAMPION], []):
+            hero.ticket.character.title, hero.ticket.character.deeds[OLD_SOLDIER] = worn, needed - 2
+            for _ in range(3):
+                hero.do_deed(OLD_SOLDIER)
+            self.assertEqual([tier for _, tier in self.friend.take("PlayerTitle")], expected)
+        hero.ticket.character.title = title         # kept from when it did not
+        hero.show_titles()
+        self.assertEqual(hero.ticket.character.title, title + 1)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
@@ -1800,6 +1877,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         self.assertEqual(hero.take("ObjectiveReplace"), [])
 
+    async def test_who_did_not_listen_for_a_while_sees_the_time_that_is_left(self):
+        hero = self.hero
+        hero.ticket.on_mission, hero.ticket.mission_ends = True, time.monotonic() + 100
+        hero.show_mission()
+        hero.take("CountdownCreate")
+        for late, expected in (0, []), (30, [SECONDS - 100]):
+            hero.probed = time.monotonic() - late
+            with unittest.mock.patch.object(Client, "correct_clocks", GameConnection.correct_clocks, create=True):
+                await GameConnection.frame_rate(hero, 60)
+            self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
+        await asyncio.sleep(0)
+        hero.timers[0].cancel()
+
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""
         hero, foe = self.hero, Agent(self.place, AgentType.CHARACTER, self.place.define(420100), (50.0, 0.0), "Wolf", FOE, most_health=100)
@@ -1815,9 +1905,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_who_comes_back_goes_on_with_the_mission(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
-        for player in hero, friend:
+        for player, late in (hero, 0), (friend, 40):        # whose map loads longer
             player.ticket.on_mission = True
-            player.show_mission()
+            with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + late: now):
+                player.show_mission()
+        self.assertEqual(hero.ticket.mission_ends, friend.ticket.mission_ends)
         friend.win()
         hero.fall(20)
         await hero.leave()
@@ -1830,7 +1922,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for player in back, friend:
             self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
         self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
-        self.assertAlmostEqual(back.take("CountdownCreate")[0][-1] / 1000, SECONDS - 100, delta=10)
+        self.assertAlmostEqual(back.take("CountdownCreate")[0][-2] / 1000, 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
         self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
@@ -1874,6 +1966,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertIs(ysolde.choose(), other)
         self.assertEqual(hero.take("CommanderTarget"), [(ysolde.agent.id, target.id), (ysolde.agent.id, 0)])
 
+    async def test_heroes_leave_a_chosen_foe_when_they_are_called_back(self):
+        hero = self.hero
+        wolf = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent = ysolde.agent.id
+        for call_back in (lambda: hero.set_mode(agent, AVOIDS), lambda: hero.place_flag(agent, (-300.0, 0.0, 0)),
+                          lambda: hero.place_flag_for_all((-300.0, 0.0, 0))):
+            await hero.set_target(agent, wolf.id)
+            ysolde.live()
+            self.assertIs(ysolde.victim, wolf)
+            await call_back()
+            ysolde.live()
+            self.assertIsNone(ysolde.victim)
+            for forget in hero.place_flag(agent, (math.inf, math.inf, 0)), hero.place_flag_for_all((math.inf, math.inf, 0)):
+                await forget
+
+    async def test_the_windows_of_heroes_stay_open_when_their_player_leaves_a_party(self):
+        """They close when the client hears that one goes."""
+        hero, friend = self.hero, self.friend
+        hero.add(6)
+        friend.party.absorb(hero.party)
+        await hero.go_alone()
+        self.assertEqual((len(hero.take("HeroLeave")), len(friend.take("HeroLeave"))), (0, 1))
+        self.assertEqual((hero.party.heroes, friend.party.heroes), (hero.heroes, []))
+
     async def test_allies_who_are_left_behind_come_along_and_fight_nobody_there(self):
         hero, place = self.hero, self.place
         wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
@@ -1886,6 +2004,72 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertIs(ysolde.choose(), foe)
                 ysolde.struck(wolf)
                 self.assertIs(ysolde.victim, foe)
+
+    def bring_wolf(self, at=(90.0, 0.0)):
+        return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
+
+    async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        for number in 1, 6:
+            hero.add(number)
+        edric, ysolde = hero.heroes
+        life = SimpleNamespace(agent=wolf, victim=None)
+        self.place.lives.append(life)
+        for attacked, fought, helps in ((None, wolf, False), (self.friend.agent, None, False), (self.friend.agent, wolf, True),
+                                        (edric.agent, None, True), (hero.agent, None, True)):
+            life.victim, hero.life.victim = attacked, fought
+            self.assertIs(ysolde.choose(), wolf if helps else None)
+
+    async def test_who_avoids_fights_uses_one_skill_and_no_more(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        hero.add(1)
+        edric, = hero.heroes
+        for mode, goes_on in (AVOIDS, None), (GUARDS, wolf):
+            edric.mode = mode
+            edric.go_on_after_blow(wolf)
+            self.assertIs(edric.victim, goes_on)
+
+    async def test_companions_leave_a_fight_that_one_flees_from(self):
+        mira, wolf = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), self.bring_wolf()
+        self.hero.party.absorb(mira.party)
+        for x, foe in (0.0, wolf), (2000.0, None):
+            self.hero.agent.motion.place, self.hero.life.victim = (x, 0.0), wolf
+            mira.life.live()
+            self.assertIs(mira.life.victim, foe)
+        mira.life.until = 0
+        mira.life.live()
+        self.assertTrue(mira.agent.is_walking)
+
+    async def test_the_seal_is_not_used_up_on_pets(self):
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        hero.call_pet()
+        pet, (seal,) = hero.pets[0].agent, [skill for skill in map(find_skill, SKILLS) if skill.does("revive")][:1]
+        friend.agent.motion.place = 900.0, 0.0
+        pet.health = 0
+        find = lambda chosen: Use(hero.life, seal, 0, chosen).target
+        self.assertEqual((find(None), find(pet)), (None, pet))
+        friend.agent.health = 0
+        self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
+
+    async def test_heroes_use_what_somebody_near_them_needs(self):
+        hero, friend, place = self.hero, self.friend, self.place
+        hero.party.absorb(friend.party)
+        hero.add(6)
+        ysolde, = hero.heroes
+        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND, STRENGTHENS = ysolde.agent, 3, 456, 167, 463, 161
+        friend.agent.motion.place = 5000.0, 0.0
+        for skill, health, friends, fights, target in (
+                (HEALS, 0.5, 0.2, False, hero.agent), (HEALS, 1.0, 0.2, False, None), (HEALS_ALL, 0.5, 1.0, False, agent), (HEALS_ALL, 1.0, 1.0, False, None),
+                (HASTENS, 1.0, 1.0, False, agent), (HASTENS, 1.0, 1.0, True, None), (HASTENS_FRIEND, 1.0, 1.0, True, None)):
+            with self.subTest(skill, health=health, friends=friends, fights=fights):
+                hero.agent.health, friend.agent.health, agent.skills, agent.energy = health, friends, [skill] + [0] * 7, 1.0
+                ysolde.victim, ysolde.is_fighting, agent.use, agent.resting = self.bring_wolf(), fights, None, {}
+                with unittest.mock.patch.object(ysolde, "use") as use:
+                    ysolde.choose_skill()
+                self.assertEqual([call.args[0] for call in use.mock_calls], [skill] if target else [])
+                if target:
+                    self.assertIs(Use(ysolde, find_skill(skill), 0, use.mock_calls[0].args[2]).target, target)
 
     async def test_heroes_stay_at_their_flag(self):
         """Unless a foe comes there, or the player chooses one for them. Nor do they leave it to heal somebody."""
@@ -1967,6 +2151,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(hero, hero.use_hero_skill(ysolde.id, skill, 0, foe.id))
             signs = [message for message in hero.told if message[0].startswith("SkillActive")]
             self.assertEqual(signs[-1], ("SkillActiveSet", ysolde.id, used, 0))
+
+    async def test_what_a_hero_shall_not_use_after_all_breaks_off_nothing_else(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0].agent
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (80.0, 0.0), "Wolf", FOE, most_health=100))
+        first, second = [skill for skill in ysolde.skills if find_skill(skill).seconds and find_skill(skill).rests][:2]
+        for skill in first, second:
+            await hero.use_hero_skill(ysolde.id, skill, 0, foe.id)
+        self.assertEqual((ysolde.use.has_begun, ysolde.use.next.skill.id), (True, second))
+        for skill, expected in (second, first), (second, first), (first, None):
+            await hero.forget_hero_skill(ysolde.id, skill, 0)
+            self.assertEqual((ysolde.use and ysolde.use.skill.id, ysolde.use and ysolde.use.next), (expected, None))
 
     async def test_improvements_count_until_they_are_taken_off(self):
         """An ordinary kit may break the thing."""
@@ -2090,7 +2287,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         blade = hero.own("blade")
         with self.assertRaises(Refused):
             await hero.move_item(blade.id, pane.id, ANY)
-        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+        pelts = hero.own("pelt", STACK)
+        pane.items[0].quantity = STACK
+        with self.assertRaises(Refused):
+            await hero.move_item(pelts.id, pane.id, 0)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."] * 2)
 
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
@@ -2222,6 +2423,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.put_skill(hero.agent.id, 0, SONG, 0)
             self.assertEqual(character.bar[0] == (SONG, 0), has_it)
             await hero.choose_profession(hero.agent.id, BARD)
+
+    async def test_skills_of_rival_titles_do_not_come_into_one_bar(self):
+        hero, NEEDLE, GRIST, THREAD = self.hero, 6, 7, 5
+        for skill in NEEDLE, GRIST, THREAD:
+            hero.learn_and_place(skill)
+        self.assertEqual([skill for skill, _ in hero.ticket.character.bar[:3]], [NEEDLE, THREAD, 0])
 
     async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
         hero, character, SONG = self.hero, self.hero.ticket.character, 601
@@ -2368,6 +2575,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         first, second = (bag for bag in mine.containers.values() if bag.kind == ItCliContainerKind.BAG and bag.position)
         await self.hero.take_off_bag(first.bag.id, second.id, 0)
         self.assertEqual([item.kind.name for item in second.items], ["pouch"])
+
+        pouch, = second.items                   # on a slot that is taken, and on itself
+        for target, slot in (second, 1), (first, 0):
+            await self.hero.wear_bag(pouch.id, 0)
+            first = mine.find_bag(pouch.id)
+            second.slots[0] or mine.receive(Item(KINDS["blade"]), (second, 0))
+            target = second if target is second else first
+            await self.hero.take_off_bag(pouch.id, target.id, slot)
+            self.assertIsNone(mine.find_bag(pouch.id))
 
     async def test_a_double_click_opens_a_chest_once(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
@@ -2606,7 +2822,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
@@ -2684,6 +2900,24 @@ class Kept(unittest.TestCase):
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
+    def test_guilds_keep_what_players_have_made_of_them(self):
+        """Also when the file says something else of them now, unless that is what they have changed."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        changed = self.folder / "world.toml"
+        (self.folder / "news.txt").touch()
+        for own, expected in (None, "Come along"), ("We meet at eight", "We meet at eight"):
+            with self.subTest(own=own):
+                self.path.unlink(missing_ok=True)
+                world, keeper = self.begin()
+                guild = world.guilds[0]
+                changed.write_text(described.replace(guild.message, "Come along"))
+                guild.members["Newcomer"], guild.message = GuildRank.LOWEST, own or guild.message
+                self.end(keeper)
+                world, keeper = self.begin(changed)
+                guild = world.find_guild("Newcomer")
+                self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
+                self.end(keeper)
+
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
         described = (PROJECT / "realm/world.toml").read_text() + '\n[[guild]]\nname = "The Fourth Light"\ntag = "Four"\nmembers = []\n'
@@ -2744,6 +2978,19 @@ class Weeks(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_a_fault_of_the_realm_costs_one_request(self):
+        client = GameConnection(None, None, None)
+        client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
+        with unittest.mock.patch("traceback.print_exc") as told:
+            asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))
+        told.assert_called_once()
+        client.answer_other.assert_called_once()
+
+    def test_whoever_makes_a_character_changes_the_language(self):
+        client = GameConnection(Realm(), None, None)
+        client.ticket = Ticket(Account(), Character(""), CREATION)
+        asyncio.run(client.change_language(3))
+
     def test_whoever_types_too_little_is_told_what_is_missing(self):
         _, fields = wire.Messages("game").from_server["Hint"]
         self.assertEqual(wire.parse(fields, ["5", "Look", "30", "0", "0"]), (5, "Look", 30, 0, 0))

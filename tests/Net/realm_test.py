@@ -12,7 +12,7 @@ from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
-from words import AgentType, CharStateFlags, ServerResult, TransferKind
+from words import AgentType, CharStateFlags, FriendKind, ServerResult, TransferKind
 from world import Map, World
 
 
@@ -31,6 +31,9 @@ class Viewer(Told):
         pass
 
     def offer_skills(self, fallen):
+        pass
+
+    def lose_sight(self, agent):
         pass
 
     def fall(self, seconds):
@@ -326,9 +329,18 @@ class Accounts(unittest.TestCase):
         self.client.leave()
         self.told.clear()
         for deed in (self.client.play_character(2, "Test Hero"), self.client.delete_character(2, "Test Hero"),
-                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0)):
+                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0), self.client.store_settings(2, 0),
+                     self.client.change_friend(2, FriendKind.FRIEND, "Mira")):
             asyncio.run(deed)
-        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 3)
+        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 5)
+        asyncio.run(self.client.whisper('"Mira,Hello'))
+        self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.LOG_IN_AGAIN, 0, "Mira", ""))
+
+    def test_nobody_whispers_to_themselves_or_lists_themselves(self):
+        asyncio.run(self.client.whisper('"Second Hero,Hello'))
+        self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.NO_WHISPER_TO_YOURSELF, 0, "Second Hero", ""))
+        asyncio.run(self.client.change_friend(2, FriendKind.IGNORED, "Test Hero"))
+        self.assertEqual((self.told[-1], self.account.friends), (("AuthDone", 2, ServerResult.NOT_YOURSELF), {}))
 
 
 if __name__ == "__main__":

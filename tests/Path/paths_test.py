@@ -54,11 +54,11 @@ class TwoMinds(unittest.TestCase):
 
     def test_ways(self):
         self.compare([f"path {a[0]} {a[1]} {b[0]} {b[1]}" for a, b in self.pairs],
-                     lambda paths, start, goal: paths.find((*start, 0), (*goal, 0)), 10)
+                     lambda paths, start, goal: paths.find((*start, 0), (*goal, 0)), 3)
 
     def test_slides(self):
         self.compare([f"slide {a[0]} {a[1]} {b[0]} {b[1]} 700" for a, b in self.pairs],
-                     lambda paths, start, way: paths.slide((*start, 0), [700 * part / math.hypot(*way) for part in way]), 10)
+                     lambda paths, start, way: paths.slide((*start, 0), [700 * part / math.hypot(*way) for part in way]), 3)
 
     def test_piers_end_where_they_end(self):
         """Whoever slides along the short side comes to a corner with water behind."""

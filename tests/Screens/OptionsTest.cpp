@@ -249,24 +249,31 @@ TEST_F(GraphicsTest, WhatKeysPassInAListIsNotTried)
     EXPECT_EQ(PrGetEnum(PR_ENUM_MULTI_SAMPLE), 1);
 }
 
+namespace
+{
+// What the screen can show.
+template <GrDisplayMode... MODES>
+DdiResult AnswerModes(uint32_t, const DdiPacket& packet)
+{
+    constexpr GrDisplayMode LIST[] = {MODES...};
+    if (packet.op != DdiOp::DISPLAY_MODE)
+        return DdiResult::OK;
+    const auto& asked = DdiAs<DdiDisplayMode>(packet);
+    if (asked.mode >= std::size(LIST))
+        return DdiResult::FAILED;
+    const GrDisplayMode& mode = LIST[asked.mode];
+    *asked.width = mode.width;
+    *asked.height = mode.height;
+    *asked.colorBits = mode.colorBits;
+    *asked.refreshRate = mode.refreshRate;
+    return DdiResult::OK;
+}
+}
+
 // A program that ends while it still asks begins with what could be seen.
 TEST_F(GraphicsTest, AModeThatIsOnlyTriedIsNotKept)
 {
-    m_device.layer.answer = [](uint32_t, const DdiPacket& packet)
-    {
-        constexpr GrDisplayMode MODES[] = {{1024, 768, 32, 60}, {1600, 1200, 32, 75}};
-        if (packet.op != DdiOp::DISPLAY_MODE)
-            return DdiResult::OK;
-        const auto& asked = DdiAs<DdiDisplayMode>(packet);
-        if (asked.mode >= std::size(MODES))
-            return DdiResult::FAILED;
-        const GrDisplayMode& mode = MODES[asked.mode];
-        *asked.width = mode.width;
-        *asked.height = mode.height;
-        *asked.colorBits = mode.colorBits;
-        *asked.refreshRate = mode.refreshRate;
-        return DdiResult::OK;
-    };
+    m_device.layer.answer = AnswerModes<GrDisplayMode{1024, 768, 32, 60}, GrDisplayMode{1600, 1200, 32, 75}>;
     constexpr int32_t LARGEST = 2;
     const auto read = []
     {
@@ -322,12 +329,15 @@ TEST_F(GraphicsTest, TakesAnyStoredTerrain)
     }
 }
 
+// And never to fewer than the fastest screen shows.
 TEST_F(GraphicsTest, PicturesAreLimitedOnlyWhileTheyWaitForTheScreen)
 {
+    m_device.layer.answer = AnswerModes<GrDisplayMode{1920, 1080, 32, 60}, GrDisplayMode{1920, 1080, 32, 144}>;
     for (const bool waits : {true, false})
     {
         FrNotifyParent(At(u"Advanced", u"ChkVsync"), CtlChecked{waits});
-        EXPECT_EQ(GrDeviceGetSetting(nullptr, GR_SET_FRAME_RATE) != 0, waits);
+        const uint32_t limit = GrDeviceGetSetting(nullptr, GR_SET_FRAME_RATE);
+        EXPECT_TRUE(waits ? limit > 144 && limit < 160 : limit == 0) << limit;
     }
 }
 

@@ -31,6 +31,9 @@ TEST_F(UiDeviceChosen, StaysTheNextTime)
 {
     constexpr GrDisplayMode WIDE = {1920, 1080, 24, 60};
     EXPECT_EQ(UiDeviceGetWantedMode(WIDE), WIDE);
+    PrStoreNumber(PR_NUMBER_REFRESH, 144, PrSave::NO);
+    EXPECT_EQ(UiDeviceGetWantedMode(WIDE), (GrDisplayMode{1920, 1080, 24, 144}));
+    PrStoreNumber(PR_NUMBER_REFRESH, 0, PrSave::NO);
     PrStoreFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1, PrSave::NO);
     EXPECT_EQ(UiDeviceGetWantedMode(WIDE), (GrDisplayMode{1024, 768, 24, 0}));
 }

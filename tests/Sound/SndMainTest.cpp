@@ -38,23 +38,41 @@ TEST(SndMain, ChoosesTheSameDeviceAtEachStart)
     SndSetHardware3d(false);
 }
 
-TEST(SndMain, IsOffWithoutAnOutput)
+// Callers need not know.
+TEST(SndMain, TakesAllCallsWhileItIsOff)
 {
-    for (const SoundCall call : {SoundCall::INIT, SoundCall::OPEN_DEVICE})
-    {
-        SoundFailNext(call, -1, 2);
-        const SoundSystem system(call == SoundCall::INIT ? MainSoundDevice::FMOD : MainSoundDevice::DIRECT_SOUND);
-        EXPECT_TRUE(SndIsOff());
+    const SoundSystem system(MainSoundDevice::NONE);
+    const Owned<HSound> sound(SndPlay(u"any", SND_LOOP));
+    EXPECT_TRUE(sound);
+    EXPECT_FALSE(SndIsActive(sound.get()));
+    EXPECT_FALSE(SndPlay(u"any", SND_FORGET));
+    SndSetVolume(sound.get(), 1);
+    SndClose(sound.get());
+    SndStopAll(100);
+    SndUpdate();
+}
 
-        // Callers need not know.
-        const Owned<HSound> sound(SndPlay(u"any", SND_LOOP));
-        EXPECT_TRUE(sound);
-        EXPECT_FALSE(SndIsActive(sound.get()));
-        EXPECT_FALSE(SndPlay(u"any", SND_FORGET));
-        SndSetVolume(sound.get(), 1);
-        SndClose(sound.get());
-        SndStopAll(100);
-        SndUpdate();
+TEST(SndMain, BeginsToPlayOnceThereIsAnOutput)
+{
+    constexpr int FRAMES = 100, FRAME_MS = 200;
+    const struct
+    {
+        SoundCall call;
+        MainSoundDevice setting;
+        SndDevice& device;
+    } CASES[] = {{SoundCall::INIT, MainSoundDevice::FMOD, g_sndFModDevice},
+                 {SoundCall::OPEN_DEVICE, MainSoundDevice::DIRECT_SOUND, g_sndDsDevice}};
+    for (const auto& c : CASES)
+    {
+        SoundFailNext(c.call, -1, 1000);
+        SoundSystem system(c.setting);
+        for (int i = 0; i < FRAMES; ++i)
+            system.Step(FRAME_MS);
+        EXPECT_TRUE(SndIsDevice(g_sndMuteDevice));
+        SoundFailNothing();
+        for (int i = 0; i < FRAMES; ++i)
+            system.Step(FRAME_MS);
+        EXPECT_TRUE(SndIsDevice(c.device));
     }
 }
 

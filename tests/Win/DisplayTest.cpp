@@ -3,6 +3,7 @@
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
+#include "Win/Session.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
@@ -198,6 +199,8 @@ TEST_ON_DISPLAY(Display, KeysMouseAndFocus)
     EXPECT_TRUE(PumpUntil([] { return Find(WM_KILLFOCUS) != nullptr; }));
     EXPECT_EQ(Find(WM_KILLFOCUS)->hwnd, window);
     EXPECT_EQ(Find(WM_KEYUP), nullptr);
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_SETFOCUS) != nullptr; }));
+    EXPECT_EQ(Find(WM_ACTIVATEAPP), nullptr) << "it is a window of the same program";
     DestroyWindow(other);
     DestroyWindow(window);
 }
@@ -444,7 +447,7 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
             []
             {
                 unsetenv("KY_UNATTENDED");
-                SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
+                WinCallAtSessionEnd([] {});
                 return MessageBoxW(0, u"Text", u"Alert", MB_OKCANCEL);
             });
         EXPECT_TRUE(PumpUntil(isShown)) << signal;

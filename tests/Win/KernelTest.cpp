@@ -471,8 +471,9 @@ TEST(Processes, HearSignalsThatThisOneIgnores)
 TEST(Processes, WriteIntoPipesAndAreEnded)
 {
     HANDLE input[2], output[2];
-    ASSERT_TRUE(CreatePipe(&input[0], &input[1], nullptr, 0));
-    ASSERT_TRUE(CreatePipe(&output[0], &output[1], nullptr, 0));
+    SECURITY_ATTRIBUTES inherited = {sizeof inherited, nullptr, TRUE};
+    ASSERT_TRUE(CreatePipe(&input[0], &input[1], &inherited, 0));
+    ASSERT_TRUE(CreatePipe(&output[0], &output[1], &inherited, 0));
     STARTUPINFOW startup = {.cb = sizeof startup,
                             .dwFlags = STARTF_USESTDHANDLES,
                             .hStdInput = input[0],

@@ -78,23 +78,23 @@ public:
         {
             const char* name;
             void (Reader::*read)();
-        } KINDS[] = {{"like", &Reader::ReadLike},      {"bone", &Reader::ReadBone},     {"shape", &Reader::ReadShape},
-                     {"point", &Reader::ReadPoint},    {"melt", &Reader::ReadMelt},     {"tube", &Reader::ReadTube},
-                     {"skirt", &Reader::ReadSkirt},    {"leaf", &Reader::ReadLeaf},     {"ball", &Reader::ReadBall},
-                     {"box", &Reader::ReadBox},        {"trim", &Reader::ReadTrim},     {"folds", &Reader::ReadFolds},
-                     {"paint", &Reader::ReadPaint},    {"focus", &Reader::ReadFocus},   {"cells", &Reader::ReadCells},
-                     {"dapple", &Reader::ReadDapple},  {"move", &Reader::ReadMove},     {"block", &Reader::ReadBlock},
-                     {"walk", &Reader::ReadWalk},      {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
-                     {"sway", &Reader::ReadSway},      {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
-                     {"part", &Reader::ReadPart},      {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint},      {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
-                     {"drape", &Reader::ReadDrape},    {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
-                     {"streak", &Reader::ReadStreak},  {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
-                     {"only", &Reader::ReadOnly},      {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
-                     {"carry", &Reader::ReadCarry},    {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
-                     {"water", &Reader::ReadWater},    {"motes", &Reader::ReadMotes},   {"spray", &Reader::ReadSpray},
-                     {"disc", &Reader::ReadDisc},      {"sign", &Reader::ReadSign},     {"veil", &Reader::ReadVeil},
-                     {"follows", &Reader::ReadFollows}};
+        } KINDS[] = {{"like", &Reader::ReadLike},       {"bone", &Reader::ReadBone},     {"shape", &Reader::ReadShape},
+                     {"point", &Reader::ReadPoint},     {"melt", &Reader::ReadMelt},     {"tube", &Reader::ReadTube},
+                     {"skirt", &Reader::ReadSkirt},     {"leaf", &Reader::ReadLeaf},     {"ball", &Reader::ReadBall},
+                     {"box", &Reader::ReadBox},         {"trim", &Reader::ReadTrim},     {"folds", &Reader::ReadFolds},
+                     {"paint", &Reader::ReadPaint},     {"focus", &Reader::ReadFocus},   {"cells", &Reader::ReadCells},
+                     {"dapple", &Reader::ReadDapple},   {"move", &Reader::ReadMove},     {"block", &Reader::ReadBlock},
+                     {"walk", &Reader::ReadWalk},       {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
+                     {"sway", &Reader::ReadSway},       {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
+                     {"part", &Reader::ReadPart},       {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
+                     {"tint", &Reader::ReadTint},       {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
+                     {"drape", &Reader::ReadDrape},     {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
+                     {"streak", &Reader::ReadStreak},   {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
+                     {"only", &Reader::ReadOnly},       {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
+                     {"carry", &Reader::ReadCarry},     {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
+                     {"water", &Reader::ReadWater},     {"motes", &Reader::ReadMotes},   {"spray", &Reader::ReadSpray},
+                     {"disc", &Reader::ReadDisc},       {"sign", &Reader::ReadSign},     {"veil", &Reader::ReadVeil},
+                     {"follows", &Reader::ReadFollows}, {"gable", &Reader::ReadGable}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -576,6 +576,19 @@ private:
     void ReadBlock() { AddBlock(BlockKind::SOLID); }
     void ReadWalk() { AddBlock(BlockKind::BRIDGE); }
     void ReadGate() { AddBlock(BlockKind::GATE); }
+    void ReadGable()
+    {
+        const float low = Value(), high = Value(), width = Value();
+        const auto end = [this]() -> Vec2
+        {
+            const std::vector<float> place = Values(Word());
+            return {place.at(0), place.at(1)};
+        };
+        const Vec2 from = end(), to = end();
+        if (!(low < high) || !(width > 0) || from == to)
+            Refuse("a gable with room below it expected");
+        Model().gables.push_back({low, high, width, from, to});
+    }
     void ReadLight()
     {
         const Color color = ReadColor().color;

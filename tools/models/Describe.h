@@ -47,6 +47,7 @@
 //     walk   HEIGHT X,Y ...        one can walk on top of it, and below it. One steps on it between a corner with a *
 //                                  behind its place and the next one
 //     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
+//     gable  LOW HIGH WIDTH X,Y X,Y     a roof that nobody can look through: its ridge, and how far it reaches to both sides
 //     light  COLOR BONE INTENSITY RANGE [FLICKER]     by such a part it gets darker, again and again; it goes with the
 //                                  light of its bone
 //     drape  TEXTURE COLOR SIGN BONE CORNER PINNED FREE     a flag: from its corner, one edge is pinned to the bone, and
@@ -260,6 +261,13 @@ struct Block
     bool IsSolid() const { return kind == BlockKind::SOLID; }
 };
 
+// Between heights: above, it has no width.
+struct Gable
+{
+    float low, high, width;
+    Vec2 from, to;
+};
+
 struct Light
 {
     Color color;
@@ -360,6 +368,7 @@ struct Description
     std::vector<Part> parts;     // that people are put together from
     std::vector<Move> moves;
     std::vector<Block> blocks;
+    std::vector<Gable> gables;
     std::vector<Light> lights;
     std::vector<Drape> drapes;
     std::vector<Emitter> emitters;

@@ -396,10 +396,11 @@ private:
     uint8_t m_links = 0;
 };
 
+constexpr uint32_t BLOCKS_ALL = 0, BUT_THE_CAMERA = 4;
+
 // The camera looks past whatever is thin, such as a trunk, which fades instead.
 uint32_t KindOfObstacle(const Block& block)
 {
-    constexpr uint32_t BLOCKS_ALL = 0, BUT_THE_CAMERA = 4;
     constexpr float THIN = 30;
     const auto isThin = [&block](float Vec2::*axis)
     {
@@ -409,9 +410,26 @@ uint32_t KindOfObstacle(const Block& block)
     return isThin(&Vec2::x) && isThin(&Vec2::y) ? BUT_THE_CAMERA : BLOCKS_ALL;
 }
 
-Bytes MakeObstacles(const std::vector<Block>& blocks)
+// All planes look outwards, and heights are below 0.
+void WriteGable(const Gable& gable, ByteWriter& out)
 {
-    const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, &Block::IsSolid));
+    const Vec2 way = gable.to - gable.from, along = way / std::hypot(way.x, way.y), side = {-along.y, along.x};
+    const float slope = gable.width / (gable.high - gable.low), length = std::hypot(1.0f, slope);
+    out.U32(BLOCKS_ALL);
+    out.U32(5);
+    out.Write(std::array<float, 4>{0, 0, 1, gable.low});
+    for (const auto& [end, ahead] : {std::pair(gable.to, along), std::pair(gable.from, -along)})
+        out.Write(std::array<float, 4>{ahead.x, ahead.y, 0, -Vec2Dot(ahead, end)});
+    for (const Vec2& across : {side, -side})
+    {
+        const float away = Vec2Dot(across, gable.from) + slope * gable.high;
+        out.Write(std::array<float, 4>{across.x / length, across.y / length, -slope / length, -away / length});
+    }
+}
+
+Bytes MakeObstacles(const std::vector<Block>& blocks, const std::vector<Gable>& gables)
+{
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, &Block::IsSolid) + gables.size());
     if (!count)
         return {};
     Bytes chunk;
@@ -438,6 +456,8 @@ Bytes MakeObstacles(const std::vector<Block>& blocks)
             out.Write(std::array<float, 4>{out2.x, out2.y, 0, -Vec2Dot(out2, a)});
         }
     }
+    for (const Gable& gable : gables)
+        WriteGable(gable, out);
     return chunk;
 }
 
@@ -510,7 +530,7 @@ Bytes MakeCompactFile(const FileContentOf& content)
     if (content.animationFile != FILE_ID_NONE)
         addNames(MDL_COMPACT_ANIMATION_FILES, {content.animationFile});
     add(MDL_COMPACT_OUTLINE, OutlineWriter().Write(content.blocks));
-    add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks));
+    add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks, content.gables));
     if (!content.picture.empty())
     {
         add(MDL_COMPACT_PICTURE, WithPictureHeader(content.picture));

@@ -55,6 +55,7 @@ struct FileContentOf
     std::vector<FileId> shaders;     // files of materials
     std::vector<Light> lights;
     std::vector<Block> blocks;
+    std::vector<Gable> gables;
     float seconds = 0;              // of all movements, in which lights flicker
     std::vector<uint8_t> cloth;     // sections of the geometry; see Moving.h
     std::vector<uint8_t> lightning;

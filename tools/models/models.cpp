@@ -139,6 +139,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     for (Light& light : content.lights)
         light.course = LightCourseOf(model, light.bone);
     content.blocks = model.blocks;
+    content.gables = model.gables;
     content.sways = model.sways;
     content.material = model.body.material;
     if (model.isItem)

@@ -156,6 +156,8 @@ public:
                 m_isDone = true;
             else if (input.first == KEY_ENTER || input.first == KEY_PAD_ENTER)
                 Type(u'\n');
+            else if (input.first == KEY_BACKSPACE)
+                Type(u'\b');
             else if (input.first == KEY_PAGE_UP || input.first == KEY_PAGE_DOWN)
                 Scroll(input.first == KEY_PAGE_UP ? -10 : 10);
             break;

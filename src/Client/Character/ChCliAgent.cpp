@@ -131,6 +131,11 @@ bool BeginWay(CharWalk& walk, const PathPos& from, size_t count)
     return walk.next < count;
 }
 
+bool FindWay(CharWalk& walk, const PathPos& from)
+{
+    return BeginWay(walk, from, g_agGround.findPath(from, walk.goal, SEARCH_RANGE, walk.way));
+}
+
 // A wall may lead it aside: then it is slower, the more so the less it gets on. The ease is for the first leg.
 void NextLeg(CharAgentRecord& record, const PathPos& from, float ease)
 {
@@ -151,10 +156,15 @@ bool WalkChanged()
 
 void WalkEnded(CharAgentRecord& record, const AgNotice& notice)
 {
-    const CharWalk& walk = record.walk;
-    const bool isArrival = notice.kind == AgNoticeKind::MOVE_ARRIVED;
-    if (isArrival && notice.value == walk.token && walk.next < walk.count)
-        return NextLeg(record, AgGetAgentPosition(record.agent), 0);
+    CharWalk& walk = record.walk;
+    if (notice.kind == AgNoticeKind::MOVE_ARRIVED && notice.value == walk.token)
+    {
+        const PathPos from = AgGetAgentPosition(record.agent);
+        const bool goesOn =
+            walk.next < walk.way.size() ? walk.next < walk.count : !walk.isByKeys && FindWay(walk, from);
+        if (goesOn)
+            return NextLeg(record, from, 0);
+    }
     // What ended may be a leg of before, and it walks again.
     if (notice.value != walk.token && IsMoving(record))
         return;
@@ -393,7 +403,8 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
         return WalkChanged();
 
     CharWalk& walk = record.walk;
-    if (!BeginWay(walk, from, g_agGround.findPath(from, point, SEARCH_RANGE, walk.way)))
+    walk.goal = point;
+    if (!FindWay(walk, from))
         return false;
     walk.direction = {};
     walk.directionCode = 1;

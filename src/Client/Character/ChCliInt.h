@@ -235,6 +235,7 @@ struct CharEvents
 struct CharWalk
 {
     std::array<PathPos, 9> way;
+    PathPos goal;     // of a click, to which a longer way leads on
     size_t count = 0;
     size_t next = 0;                // of the points; it walks to the one before
     uint32_t token = 0;             // of the last leg

@@ -324,7 +324,7 @@ void CharCliDialogAnswer87(uint32_t answer)
 
 void CharCliSkillPlaceAnswer(uint32_t slot)
 {
-    if (OwnLives())
+    if (OwnExists())
         GameSend(Out::SkillPlaceAnswer{.answer = slot});
 }
 

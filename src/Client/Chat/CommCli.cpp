@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace
 {
@@ -16,6 +17,7 @@ namespace
 constexpr uint32_t LINES_KEPT = 16;
 std::array<std::u16string, LINES_KEPT> s_lines;
 uint32_t s_nextLine = 0;
+std::u16string s_waiting;     // for the log-in server, whose connection was lost
 
 struct Result
 {
@@ -35,8 +37,12 @@ struct Receiver
     // The game server has found that a line is for somebody elsewhere.
     static void On(const In::ChatForward& in)
     {
-        if (in.line < LINES_KEPT && !s_lines[in.line].empty())
-            GcSendChatText(s_lines[in.line].c_str());
+        if (in.line >= LINES_KEPT || s_lines[in.line].empty())
+            return;
+        if (GcIsLoggedIn())
+            return (void)GcSendChatText(s_lines[in.line].c_str());
+        s_waiting = s_lines[in.line];
+        GcEnsureLogin();
     }
 };
 const GameReceiver<Receiver> s_receiver;
@@ -58,6 +64,17 @@ void CommCliSendChat(const char16_t* text, AgentId agent)
     s_lines[s_nextLine] = text;
     s_nextLine = (s_nextLine + 1) % LINES_KEPT;
     GameSend(Out::ChatSend{.text = text, .agent = agent});
+}
+
+void CommCliForwardAgain()
+{
+    const std::u16string line = std::exchange(s_waiting, {});
+    if (line.empty())
+        return;
+    if (GcIsLoggedIn())
+        GcSendChatText(line.c_str());
+    else
+        CommCliShowText(CHAT_ERROR, TEXT_SERVER_CONNECTION_LOST);
 }
 
 TextId CommCliResultText(uint32_t code)

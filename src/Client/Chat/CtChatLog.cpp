@@ -131,6 +131,8 @@ void CtChatLogOnAppEvent(const EvtInfo&, const void* event)
     }
     else if (const auto* told = GcEventAs<GcTold>(event))
         OnTold(*told);
+    else if (GcEventAs<GcLoggedIn>(event))
+        CommCliForwardAgain();
     else if (const auto* entries = GcEventAs<GcEntriesComplete>(event))
         ShowCount(entries->count);
 }

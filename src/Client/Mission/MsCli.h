@@ -192,7 +192,7 @@ struct MsCliRoundEntry
 {
     uint32_t position = 0;     // from 1
     std::u16string name, tag;
-    uint32_t values[18] = {};     // the other fields, in their order
+    uint32_t values[18] = {};     // the other fields, in their order; the first are its points
 };
 const MsCliTournament* MsCliTournGet(uint32_t tournament);
 const MsCliTournament* MsCliTournNext(uint32_t& cursor);     // null at the end; the cursor starts at 0

@@ -105,7 +105,9 @@ CodedText GetSecondLine(SecondLine second, bool isObserving)
 // The party may be null.
 void ShowStatus(const MatchStatus& status, const MsnTeamEntry* party)
 {
-    const bool isOwn = party && MsnTeamGet(s_mission->parties, IdNumber(PyCliGetOwnPartyId())) == party;
+    // A team may have several parties, since players leave and join some.
+    const MsnTeamEntry* own = MsnTeamGet(s_mission->parties, IdNumber(PyCliGetOwnPartyId()));
+    const bool isOwn = party && own && own->key == party->key;
     const bool isObserving = s_mission->isObserving;
     const StatusLine& line = isObserving ? isOwn ? status.ownWatched : status.watched
                              : isOwn     ? status.own

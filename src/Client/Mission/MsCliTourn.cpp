@@ -171,9 +171,9 @@ struct Receiver
         constexpr uint32_t NO_VALUE = 0xFFFF;
         pending.Add(MsCliRoundEntry{.name = Cut(in.name, TEAM_NAME_SIZE),
                                     .tag = Cut(in.tag, TAG_SIZE),
-                                    .values = {in.a, in.b == NO_VALUE ? ~0u : in.b, in.c[0], in.c[1], in.c[2], in.c[3],
-                                               in.d[0], in.d[1], in.e[0], in.e[1], in.e[2], in.e[3], in.f[0], in.f[1],
-                                               in.g[0], in.g[1], in.g[2], in.h}});
+                                    .values = {in.points, in.b == NO_VALUE ? ~0u : in.b, in.c[0], in.c[1], in.c[2],
+                                               in.c[3], in.d[0], in.d[1], in.e[0], in.e[1], in.e[2], in.e[3], in.f[0],
+                                               in.f[1], in.g[0], in.g[1], in.g[2], in.h}});
     }
     static void On(const In::TournamentRound& in)
     {

@@ -3,6 +3,7 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Win/File.h"
 #include "Win/Kernel.h"
+#include "Win/Lock.h"
 #include "Win/System.h"
 
 #include <algorithm>
@@ -35,10 +36,21 @@ private:
     HANDLE m_handle = nullptr;
 };
 
+// The started program inherits one end. If it had the other one as well, its input would never end.
 struct Pipe
 {
     System read, write;
+
+    bool Create(const System& ownEnd)
+    {
+        SECURITY_ATTRIBUTES inherited = {sizeof inherited, nullptr, TRUE};
+        return CreatePipe(read.Out(), write.Out(), &inherited, 0) &&
+               SetHandleInformation(ownEnd, HANDLE_FLAG_INHERIT, 0);
+    }
 };
+
+// Another program that starts while the ends of this one are there would inherit them, too.
+constinit WinLock s_starting;
 
 // What the program writes to both of its outputs meets in one log.
 struct Output
@@ -97,9 +109,9 @@ void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel)
 {
     StrArrayPrintfA(log, "*--> %S <--*\n", commandLine);
     Pipe input, output, errors;
-    for (Pipe* pipe : {&input, &output, &errors})
-        if (!CreatePipe(pipe->read.Out(), pipe->write.Out(), nullptr, 0))
-            return DiagLogFailure(log, "CreatePipe", GetLastError());
+    std::unique_lock starting(s_starting);
+    if (!input.Create(input.write) || !output.Create(output.read) || !errors.Create(errors.read))
+        return DiagLogFailure(log, "CreatePipe", GetLastError());
 
     STARTUPINFOW startup = {.cb = sizeof(startup),
                             .dwFlags = STARTF_USESTDHANDLES | STARTF_USESHOWWINDOW,
@@ -121,6 +133,7 @@ void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel)
     input.write.Close();
     output.write.Close();
     errors.write.Close();
+    starting.unlock();
 
     // The log is the readers' until both have ended.
     Output lines{log, {}};

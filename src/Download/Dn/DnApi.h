@@ -52,7 +52,8 @@ enum class DnState : uint32_t
     ARRIVING = 2,
     UNPACKING = 3,
     LOADING = 4,     // all is there
-    FAILED = 5       // no server, or no room on the disk; it goes on by itself
+    FAILED = 5,      // no server; it goes on by itself
+    NO_ROOM = 6      // on the disk; likewise
 };
 
 constexpr uint32_t DN_WHOLE = 4096;

@@ -225,6 +225,7 @@ std::string Describe(const DnProgress& progress)
     case DnState::LOADING:
         return ConstTxtEmbGet(LOADING_TEXT);
     case DnState::FAILED:
+    case DnState::NO_ROOM:
         return ConstTxtEmbGet(FAILED_TEXT);
     default:
         return ConstTxtEmbGet(CONNECTING_TEXT);

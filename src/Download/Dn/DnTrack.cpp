@@ -24,7 +24,9 @@ State s_state;
 
 DnState StateOf(FcState state, const FcProgress& progress, uint32_t fraction)
 {
-    if (state == FcState::NO_SERVER || FcGetLackingRoom().neededBytes)
+    if (FcGetLackingRoom().neededBytes)
+        return DnState::NO_ROOM;
+    if (state == FcState::NO_SERVER)
         return DnState::FAILED;
     if (state != FcState::CONNECTED && state != FcState::DONE)
         return DnState::CONNECTING;

@@ -129,7 +129,9 @@ struct PeBridge
 
 PeBridge::PeBridge() : library(LoadLibraryA(PE_LIBRARY))
 {
-    const auto enter = reinterpret_cast<PeEntryProc>(GetProcAddress(library, WinExportNumber(PE_ENTRY)));
+    // Without the library, the system would look among what the program itself exports.
+    const auto enter =
+        reinterpret_cast<PeEntryProc>(library ? GetProcAddress(library, WinExportNumber(PE_ENTRY)) : nullptr);
     root = enter ? enter(&errors) : nullptr;
     if (root)
         shape = root->MakeShape(SHAPE_CORNERS, SHAPE);

@@ -48,6 +48,13 @@ GcCharacterSummary* GcAccountFindCharacter(const char16_t* name)
     return nullptr;
 }
 
+void GcAccountForgetDeleted(const char16_t* name)
+{
+    Array<GcCharacterSummary>& characters = GcGetAccount().characters;
+    if (const GcCharacterSummary* character = GcAccountFindCharacter(name); character && character->flag)
+        characters.Remove(static_cast<size_t>(character - characters.Data()));
+}
+
 GcCharacterSummary* GcAccountAddCharacter(const char16_t* name)
 {
     if (GcCharacterSummary* known = GcAccountFindCharacter(name))

@@ -89,6 +89,9 @@ void GcAccountSetMasks(const GcMasks& masks);
 // The summary of a character, or null.
 GcCharacterSummary* GcAccountFindCharacter(const char16_t* name);
 
+// Another one has the name of one that was deleted since the log-in.
+void GcAccountForgetDeleted(const char16_t* name);
+
 // The summary of a character, new when there was none. Null when there are too many.
 GcCharacterSummary* GcAccountAddCharacter(const char16_t* name);
 

@@ -23,6 +23,7 @@ void GcRequestCreateAccount(const char16_t* account, const char16_t* password, c
 void GcRequestLogin(const char16_t* account, const char16_t* password, const char16_t* character,
                     const char16_t* secondName, bool usePortal);
 void GcRequestRelogin();     // as the last time, but not through the portal
+void GcEnsureLogin();        // as the last time, when the connection was lost since
 
 void GcRequestChangeAccountName(const char16_t* newName, const char16_t* password);
 void GcRequestSecondaryAuth();

@@ -1,6 +1,7 @@
 // Requests about the account: logging in, and changing what the server keeps of it.
 
 #include "Net/Client/GcCall.h"
+#include "Platform/Main/Param.h"
 #include "Text/Rules/GmDigest.h"
 #include "Text/Rules/RandomPool.h"
 
@@ -203,6 +204,12 @@ void GcRequestRelogin()
 {
     const GcAccount& account = GcGetAccount();
     GcRequestLogin(account.name, account.password, account.characterName, account.secondName, false);
+}
+
+void GcEnsureLogin()
+{
+    if (GcGetAccount().name[0] && !GcIsLoggedIn())
+        GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
 }
 
 void GcLoginWithToken(const GcBlock& userId, const GcBlock& token)

@@ -27,6 +27,7 @@ void Rename(void (*send)(GcCall<Reply>& call), const char16_t* oldName, const ch
         .succeed =
             [](Call& call)
         {
+            GcAccountForgetDeleted(call.reply.newName);
             if (GcCharacterSummary* character = GcAccountFindCharacter(call.reply.oldName))
             {
                 GcCopyText(character->name, call.reply.newName);

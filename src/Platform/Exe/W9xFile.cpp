@@ -221,8 +221,9 @@ W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* 
     if (!readOnly)
     {
         const DWORD disposition = mustWrite && !(openFlags & EXE_IO_OPEN_EXISTING) ? OPEN_ALWAYS : OPEN_EXISTING;
-        handle = OsAnsiCreateFile(path, GENERIC_READ | GENERIC_WRITE, 0, nullptr, disposition, FILE_ATTRIBUTE_NORMAL,
-                                  nullptr);
+        // Backups, virus scanners and the like read whatever they find, also while the client starts or plays.
+        handle = OsAnsiCreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, nullptr, disposition,
+                                  FILE_ATTRIBUTE_NORMAL, nullptr);
         *error = handle == INVALID_HANDLE_VALUE ? ExeMapWin32Error(GetLastError()) : EXE_FILE_OK;
         if (mustWrite && handle == INVALID_HANDLE_VALUE)
             return nullptr;

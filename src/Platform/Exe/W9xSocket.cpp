@@ -103,9 +103,18 @@ void Free(W9xSocketRec* record)
     delete record;
 }
 
-int Send(SOCKET socket, const uint8_t* bytes, size_t size)
+// Until the system takes no more: only then does it tell when there is room again. The count of bytes that it took.
+size_t Send(SOCKET socket, const uint8_t* bytes, size_t size)
 {
-    return send(socket, reinterpret_cast<const char*>(bytes), static_cast<int>(size), 0);
+    size_t done = 0;
+    while (done < size)
+    {
+        const int sent = send(socket, reinterpret_cast<const char*>(bytes + done), static_cast<int>(size - done), 0);
+        if (sent <= 0)
+            break;
+        done += static_cast<size_t>(sent);
+    }
+    return done;
 }
 
 void SetOption(SOCKET socket, int level, int option, int value)
@@ -260,17 +269,16 @@ void OnWrite(W9xSocketRec* record)
         if (!record->connected || record->closed || record->sendBuffer.IsEmpty())
             return;
         const size_t left = record->sendBuffer.Count() - record->sent;
-        const int sent = Send(record->socket, record->sendBuffer.Data() + record->sent, left);
-        if (sent >= 0 || WSAGetLastError() == WSAEWOULDBLOCK)
+        const size_t sent = Send(record->socket, record->sendBuffer.Data() + record->sent, left);
+        record->sent += sent;
+        if (sent == left)
         {
-            record->sent += static_cast<size_t>(std::max(sent, 0));
-            if (record->sent == record->sendBuffer.Count())
-            {
-                record->sendBuffer.Free();
-                record->sent = 0;
-            }
+            record->sendBuffer.Free();
+            record->sent = 0;
             return;
         }
+        if (WSAGetLastError() == WSAEWOULDBLOCK)
+            return;
     }
     ShutDown(record, false);
     ReportClosed(record);
@@ -420,9 +428,9 @@ bool W9xSocketSend(W9xSocketRec* record, const void* data, uint32_t size)
     std::unique_lock guard(record->lock);
     if (record->closed || record->overfull)
         return false;
-    uint32_t sent = 0;
+    size_t sent = 0;
     if (record->connected && record->sendBuffer.IsEmpty())
-        sent = static_cast<uint32_t>(std::max(Send(record->socket, bytes, size), 0));
+        sent = Send(record->socket, bytes, size);
     if (sent == size)
         return true;
 

@@ -493,6 +493,7 @@ void Notify(HWND window, DWORD action, DWORD index, DWORD value)
 void PressKey(BYTE key)
 {
     keybd_event(key, 0, 0, 0);
+    keybd_event(key, 0, KEYEVENTF_KEYUP, 0);     // or it would count as held, for every program
 }
 }     // namespace
 

@@ -191,7 +191,8 @@ std::vector<std::u16string> FindFolders(const std::u16string& path, bool isOneEn
         return names;
     do
     {
-        if (found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY && found.cFileName[0] != '.')
+        constexpr DWORD KIND = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_HIDDEN;
+        if ((found.dwFileAttributes & KIND) == FILE_ATTRIBUTE_DIRECTORY && found.cFileName[0] != '.')
             names.emplace_back(found.cFileName);
     } while (!(isOneEnough && !names.empty()) && FindNextFileW(search, &found));
     FindClose(search);

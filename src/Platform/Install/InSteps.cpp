@@ -490,7 +490,9 @@ private:
         Add<SweepStep>(0, WithExtension(m_program, u".dat"));
         Add<SweepStep>(0, WithExtension(m_program, u".tmp"));
         Add<SweepStep>(0, WithExtension(m_program, u".new"));
-        Add<SweepStep>(0, Join(m_folder, u"*.log"));
+        // The player may keep other things in the same folder.
+        for (const char16_t* log : {u"Dramhold.log", u"NetworkDiag.log"})
+            Add<SweepStep>(0, Join(m_folder, log));
     }
 
     static std::u16string GetRunningFolder()     // with its separator

@@ -27,6 +27,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Win/File.h"
 #include "Win/Memory.h"
+#include "Win/Session.h"
 #include "Win/Shell.h"
 #include "Win/System.h"
 #include "Win/Window.h"
@@ -330,17 +331,10 @@ void RunEvents()
     MemWipe(&record, sizeof record);
 }
 
-// The session ends, and with it the client, as when its window is closed.
-BOOL OnSessionEnd(DWORD)
-{
-    EvtRequestQuit();
-    return TRUE;
-}
-
 // Everything that happens on the main thread before the first event. False when the process is to end.
 bool MainStartup()
 {
-    SetConsoleCtrlHandler(OnSessionEnd, TRUE);
+    WinCallAtSessionEnd(EvtRequestQuit);     // as when the window is closed
     SetDirToExeFolder();
     OsUrlSetLanguage(OsGetUserLanguage());
     MainSetCrashTexts();

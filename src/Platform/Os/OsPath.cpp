@@ -128,6 +128,8 @@ bool GetFolderArgument(char16_t* out, const char16_t* path, uint32_t flags)
 
 uint32_t FolderResult(const char16_t* path, DWORD error, uint32_t flags)
 {
+    if (error == ERROR_ACCESS_DENIED && IsFolder(path))     // the root of a drive
+        error = ERROR_ALREADY_EXISTS;
     if (flags & PATH_FOLDER_SYSTEM_ERRORS)
         return error == ERROR_ALREADY_EXISTS && !(flags & PATH_FOLDER_MUST_BE_NEW) && IsFolder(path) ? 0 : error;
     if (error == ERROR_ACCESS_DENIED)

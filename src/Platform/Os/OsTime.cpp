@@ -9,16 +9,17 @@ constexpr uint64_t TICKS_PER_MINUTE = 600'000'000;
 constexpr uint64_t MINUTES_PER_DAY = 1440;
 constexpr uint64_t DAYS_FROM_1601_TO_1900 = 109'207;
 
-FILETIME Split(uint64_t fileTime)
+SYSTEMTIME CalendarOf(uint64_t fileTime)
 {
-    return {static_cast<DWORD>(fileTime), static_cast<DWORD>(fileTime >> 32)};
+    const FILETIME ticks = {static_cast<DWORD>(fileTime), static_cast<DWORD>(fileTime >> 32)};
+    SYSTEMTIME time = {};
+    FileTimeToSystemTime(&ticks, &time);
+    return time;
 }
 
-void FieldsOf(OsTimeFields* fields, const FILETIME& fileTime)
+OsTimeFields FieldsOf(const SYSTEMTIME& time)
 {
-    SYSTEMTIME time = {};
-    FileTimeToSystemTime(&fileTime, &time);
-    *fields = {time.wYear, time.wMonth, time.wDay, time.wDayOfWeek, time.wHour, time.wMinute, time.wSecond};
+    return {time.wYear, time.wMonth, time.wDay, time.wDayOfWeek, time.wHour, time.wMinute, time.wSecond};
 }
 }     // namespace
 
@@ -46,17 +47,16 @@ uint64_t OsTimeFieldsToFileTime(const OsTimeFields& fields)
 void OsTimeFileTimeToFields(OsTimeFields* fields, uint64_t fileTime)
 {
     if (ED_CHECK(fields))
-        FieldsOf(fields, Split(fileTime));
+        *fields = FieldsOf(CalendarOf(fileTime));
 }
 
 void OsTimeFileTimeToLocalFields(OsTimeFields* fields, uint64_t fileTime)
 {
     if (!ED_CHECK(fields))
         return;
-    const FILETIME time = Split(fileTime);
-    FILETIME local = time;
-    FileTimeToLocalFileTime(&time, &local);
-    FieldsOf(fields, local);
+    const SYSTEMTIME time = CalendarOf(fileTime);
+    SYSTEMTIME local = {};
+    *fields = FieldsOf(SystemTimeToTzSpecificLocalTime(nullptr, &time, &local) ? local : time);
 }
 
 uint64_t OsPackedDateToFileTime(uint32_t packed)

@@ -34,6 +34,7 @@ struct WindowRecord
     OsWindow* owner;
     int width;
     int height;
+    int scale;     // of the owner's pixels to those of the screen
     HWND window;
     uint32_t number;     // the later it was created, the higher
 };
@@ -105,7 +106,8 @@ void PaintTo(HWND window, HDC target)
         record = RecordOf(window);
         if (record)
         {
-            BitBlt(target, 0, 0, record->width, record->height, memory, 0, 0, SRCCOPY);
+            StretchBlt(target, 0, 0, record->width * record->scale, record->height * record->scale, memory, 0, 0,
+                       record->width, record->height, SRCCOPY);
             record->paint = nullptr;
         }
         SelectObject(memory, previous);
@@ -155,7 +157,8 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
             s_state.current = 0;
         break;
     case WM_ENDSESSION:     // whoever runs a dialog sees that it has gone, as if it had been closed
-        DestroyWindow(window);
+        if (first)          // else the user went on with it after all
+            DestroyWindow(window);
         return 0;
     case WM_PAINT:
         Paint(window);
@@ -177,11 +180,26 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
     OsInputRecord input;
     if (const WindowRecord* record = RecordOf(window))
         if (OsInputTranslate({window, message, first, second, nullptr}, &input))
+        {
+            input.x /= record->scale;
+            input.y /= record->scale;
             record->owner->OnInput(input);
+        }
     if (message == WM_DESTROY)
         if (WindowRecord* record = RecordOf(window))
             record->window = 0;
     return handled ? 0 : DefWindowProcW(window, message, first, second);
+}
+
+// As the system asks for it, and the screen has room for it.
+int ChooseScale(int width, int height)
+{
+    constexpr int USUAL_DPI = 96;
+    const HDC screen = GetDC(0);
+    const int wanted = (GetDeviceCaps(screen, LOGPIXELSX) + USUAL_DPI / 2) / USUAL_DPI;
+    ReleaseDC(0, screen);
+    return std::max(std::min({wanted, GetSystemMetrics(SM_CXSCREEN) / width, GetSystemMetrics(SM_CYSCREEN) / height}),
+                    1);
 }
 
 void DeleteFonts(WindowRecord& record)
@@ -233,6 +251,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     record.number = ++s_state.lastNumber;
     record.width = (width + 3) & ~3;
     record.height = (height + 3) & ~3;
+    record.scale = ChooseScale(record.width, record.height);
 
     WNDCLASSW windowClass = {};
     windowClass.lpfnWndProc = WindowProcedure;
@@ -242,7 +261,7 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
     RegisterClassW(&windowClass);
 
     const DWORD style = WS_VISIBLE | WS_CAPTION | WS_MINIMIZEBOX | (closeBox ? WS_SYSMENU : 0);
-    RECT whole = {0, 0, record.width, record.height};
+    RECT whole = {0, 0, record.width * record.scale, record.height * record.scale};
     AdjustWindowRect(&whole, style, FALSE);
     const int wholeWidth = whole.right - whole.left;
     const int wholeHeight = whole.bottom - whole.top;

@@ -30,7 +30,8 @@ public:
     uint32_t index = 0;     // of its record
 };
 
-// Centred on the screen. The client area's width and height become multiples of 4.
+// Centred on the screen. The client area's width and height become multiples of 4. Where the system wants all things larger
+// on a dense screen, one of the owner's pixels is two or more of the screen's.
 void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int height, bool closeBox);
 void OsWindowDestroy(OsWindow* object);     // not while it paints
 bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy

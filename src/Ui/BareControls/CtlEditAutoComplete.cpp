@@ -205,8 +205,10 @@ void AutoComplete::Take(const char16_t* text, size_t kept)
 
 void AutoComplete::Filter()
 {
-    const std::u16string typed(CtlEditGetText(Frame()));
-    const std::u16string before = std::exchange(m_typed, typed);
+    const CtlEditGetTextMsg edit = FrSendMessage(Frame(), CtlEditGetTextMsg{});
+    const std::u16string typed(edit.text);
+    // What is composed counts as typed once it is done: a word that is added to it would end it.
+    const std::u16string before = edit.isComposing ? typed : std::exchange(m_typed, typed);
     if (typed.empty() && !OffersAll())
         return Close();
     if (!FrHasKeyFocus(Frame()))

@@ -56,7 +56,11 @@ public:
     // --- Its owner, its hint, and its own text when no skin draws that ---
 
     void GetReadOnly(CtlEditGetReadOnlyMsg& in) { in.isReadOnly = m_isReadOnly; }
-    void GetText(CtlEditGetTextMsg& in) { in.text = m_text.Value(); }
+    void GetText(CtlEditGetTextMsg& in)
+    {
+        in.text = m_text.Value();
+        in.isComposing = m_text.IsComposing();
+    }
     void GetState(CtlStateMsg& in) { in.state |= m_isReadOnly ? uint32_t{CTL_READ_ONLY} : 0; }
     void SetMarks(const CtlEditMarksMsg& in);
     void SetLimit(const CtlEditLimitMsg& in);

@@ -104,5 +104,8 @@ void FrLabelOnGone(FrFrame& frame)
 void FrLabelDecodeAll()
 {
     for (FrameTexts& texts : GetAll())
+    {
         texts.label.Decode();
+        texts.shortcut.Decode();
+    }
 }

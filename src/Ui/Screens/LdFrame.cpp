@@ -95,7 +95,8 @@ public:
         AddText(MAP_NAME, u"Mission", TXT_HEADER_2, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, 0xFFFFFFFF);
         if (IdNumber(m_to.map) < MISSION_COUNT)
             CtlTextSetText(Child(MAP_NAME), ConstMissionGet(m_to.map).name);
-        const FrameId bar = FrCreate(Frame(), {.id = BAR, .proc = &UiCtlProgressLoadProc, .style = CTL_PROGRESS_PERCENT});
+        const FrameId bar =
+            FrCreate(Frame(), {.id = BAR, .proc = &UiCtlProgressLoadProc, .style = CTL_PROGRESS_PERCENT});
         FrSendMessage(bar, UiCtlProgressLoadColorMsg{1});
         FrSetDrawOrder(bar, 1);
         CtlProgressSet(bar, 0, 100);
@@ -139,7 +140,7 @@ public:
             FrNotifyParent(Frame(), LdFades{});
             return;
         }
-        Hurry(true);     // there is a map now
+        Hurry(true);            // there is a map now
         FrLimitPictures(0);     // what is missing comes with the pictures of the world, and nobody sees those
     }
 
@@ -192,8 +193,8 @@ private:
 
     bool m_isClosing = false, m_isFading = false;
     bool m_hasToldWorld = false;
-    float m_waited = 0;          // seconds since the world may be seen
-    float m_unseen = 0;          // seconds since the last picture
+    float m_waited = 0;            // seconds since the world may be seen
+    float m_unseen = 0;            // seconds since the last picture
     uint32_t m_calmFrames = 0;     // in which nothing was missing
     uint32_t m_mostMissing = 1, m_worldPercent = 0;
 
@@ -244,7 +245,10 @@ CodedText Describe(const DnProgress& now)
         return TEXT_LOADING;
     case DnState::FAILED:
         return TEXT_LOADING_FAILED;
-    default: return TEXT_CONNECTING;
+    case DnState::NO_ROOM:
+        return TEXT_LOADING_LACKS_ROOM;
+    default:
+        return TEXT_CONNECTING;
     }
 }
 

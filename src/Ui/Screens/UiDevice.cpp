@@ -52,15 +52,6 @@ struct PlainMode
 };
 constexpr PlainMode PLAIN_MODES[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
 
-std::vector<GrDisplayMode> ListModes(GrApi api)
-{
-    std::vector<GrDisplayMode> modes;
-    GrDisplayMode mode;
-    for (uint32_t i = 0; GrDeviceEnumMode(api, 0, i, mode); ++i)
-        modes.push_back(mode);
-    return modes;
-}
-
 void SetSize(HGrDevice device, GrBank bank, uint32_t width, uint32_t height)
 {
     GrDeviceSetSetting(device, bank, GR_SET_WIDTH, width);
@@ -105,8 +96,8 @@ uint32_t ChooseSamples(GrApi api)
 
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
-    const GrDisplayMode mode = UiDeviceChooseMode(ListModes(api), UiDeviceGetWantedMode(DisplayMode()), DisplayMode(),
-                                                  UiGetStartRecord()->safeDisplayMode);
+    const GrDisplayMode mode = UiDeviceChooseMode(UiDeviceListModes(api), UiDeviceGetWantedMode(DisplayMode()),
+                                                  DisplayMode(), UiGetStartRecord()->safeDisplayMode);
     s_keptSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
@@ -119,7 +110,7 @@ void ApplyPreferences(HGrDevice device, GrApi api)
         GrDeviceSetSetting(device, GrBank::WINDOWED, row.setting, PrGetFlag(row.isNegative) ? 0 - distance : distance);
     }
 
-    UiDeviceSetVerticalSync(device, PrGetFlag(PR_FLAG_VERTICAL_SYNC), mode.refreshRate);
+    UiDeviceSetVerticalSync(device, PrGetFlag(PR_FLAG_VERTICAL_SYNC));
     const uint32_t samples = ChooseSamples(api);
     for (const GrBank bank : BANKS)
     {
@@ -129,6 +120,21 @@ void ApplyPreferences(HGrDevice device, GrApi api)
                            static_cast<uint32_t>(PrGetEnum(PR_ENUM_SHADER_QUALITY)));
         GrDeviceSetSetting(device, bank, GR_SET_MATERIAL_MODE, PrGetNumber(PR_NUMBER_TEXTURE_FILTER));
     }
+}
+
+// Of all displays: the window may stand on any.
+uint32_t FastestRefresh(GrApi api)
+{
+    constexpr uint32_t USUAL_REFRESH = 60, MOST_DISPLAYS = 8;
+    uint32_t fastest = USUAL_REFRESH;
+    for (uint32_t adapter = 0; adapter < MOST_DISPLAYS; ++adapter)
+    {
+        const std::vector<GrDisplayMode> modes = UiDeviceListModes(api, adapter);
+        if (modes.empty())
+            break;
+        fastest = std::max(fastest, std::ranges::max(modes, {}, &GrDisplayMode::refreshRate).refreshRate);
+    }
+    return fastest;
 }
 
 bool Apply(HGrDevice device, GrBank bank)
@@ -163,7 +169,10 @@ GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display)
     const bool isChosen = PrGetFlag(PR_FLAG_SCREEN_SIZE_CHOSEN) ||
                           stored.width != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_X)->byDefault ||
                           stored.height != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_Y)->byDefault;
-    return isChosen ? stored : display;
+    GrDisplayMode wanted = isChosen ? stored : display;
+    if (stored.refreshRate)
+        wanted.refreshRate = stored.refreshRate;
+    return wanted;
 }
 
 GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,
@@ -219,13 +228,24 @@ void UiDeviceEndTrial()
     s_isFullScreenTried = false;
 }
 
-void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate)
+std::vector<GrDisplayMode> UiDeviceListModes(GrApi api, uint32_t adapter)
 {
-    constexpr uint32_t USUAL_REFRESH = 60;
+    constexpr size_t MOST_MODES = 1000;     // whatever a driver says
+    std::vector<GrDisplayMode> modes;
+    GrDisplayMode mode;
+    while (modes.size() < MOST_MODES && GrDeviceEnumMode(api, adapter, static_cast<uint32_t>(modes.size()), mode))
+        modes.push_back(mode);
+    return modes;
+}
+
+void UiDeviceSetVerticalSync(HGrDevice device, bool isOn)
+{
+    // One more: rates are told rounded down, and pictures that do wait must not wait twice.
+    const uint32_t limit = isOn ? FastestRefresh(GrDeviceGetApi(device)) + 1 : 0;
     for (const GrBank bank : BANKS)
     {
         GrDeviceSetSetting(device, bank, GR_SET_VERTICAL_SYNC, isOn);
-        GrDeviceSetSetting(device, bank, GR_SET_FRAME_RATE, isOn ? std::max(refreshRate, USUAL_REFRESH) : 0);
+        GrDeviceSetSetting(device, bank, GR_SET_FRAME_RATE, limit);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "Graphics/Core/GrDev.h"
 
 #include <span>
+#include <vector>
 
 // Null when there is none that can draw.
 Owned<HGrDevice> UiDeviceCreate();
@@ -11,9 +12,12 @@ Owned<HGrDevice> UiDeviceCreate();
 // Warns of devices that are known to make trouble. False when the player doesn't want to go on.
 bool UiDeviceCheckDriver(HGrDevice device);
 
-// Whether pictures wait for the display. Not every driver does that: more frames than are shown would only heat the machine,
-// so these are limited as well.
-void UiDeviceSetVerticalSync(HGrDevice device, bool isOn, uint32_t refreshRate);
+// What a full screen can show: one on the first display, unless another adapter is named.
+std::vector<GrDisplayMode> UiDeviceListModes(GrApi api, uint32_t adapter = 0);
+
+// Whether pictures wait for the display. Not every driver does that: more frames than any display shows would only heat the
+// machine, so these are limited as well.
+void UiDeviceSetVerticalSync(HGrDevice device, bool isOn);
 
 // Has the next start show pictures as they are shown now. It does nothing while they have a mode that is only tried.
 void UiDeviceKeepMode();
@@ -26,7 +30,7 @@ void UiDeviceEndTrial();
 
 // --- The rules, without a device ---
 
-// What the player has chosen, else the display's own: any other would be stretched.
+// What the player has chosen, else the display's own size: any other would be stretched.
 GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display);
 
 // The wanted mode as far as the display has it, else the one that it is in. A safe one is wanted when nothing was seen the

@@ -323,6 +323,7 @@ public:
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
+        GcEnsureLogin();                                         // who comes back after a lost connection has lost both
         UiWorldStoreCharacter(m_character, MISSION_NONE, 0);     // this client or the servers may end without a word
     }
     void EndWait()
@@ -677,6 +678,8 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
 // character there, goes on, and hears of it from the first request that fails.
 void UiGame::HearLogin(const FrAppMsg& in)
 {
+    if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && Alive(VIEW) != FrameId{})
+        return FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
     if (!GcEventAs<GcLoggedIn>(in.event) || GcIsLoggedIn() || m_creation != Creation::NONE ||
         Alive(TRAVEL_WAIT) != FrameId{} || Alive(PREGAME) == FrameId{})
         return;

@@ -7,7 +7,6 @@
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Evt/EvtApi.h"
-#include "Platform/Main/Param.h"
 #include "Ui/GameControls/UiServices.h"
 
 #include <algorithm>
@@ -109,8 +108,7 @@ void UiDistrictCountsQuery(MapId map, int32_t region)
     if (counts->isPending || (counts->isValid && !counts->IsStale()))
         return;
     counts->isPending = true;
-    if (!GcIsLoggedIn())
-        GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
+    GcEnsureLogin();
     GcRequestDistrictCounts(MsCliGetRedirectKind(map, false), map, wanted);
 }
 

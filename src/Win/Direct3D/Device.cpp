@@ -299,12 +299,13 @@ HRESULT GfxDevice::GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode)
     if (!m_parameters.Windowed)
     {
         *mode = {m_parameters.BackBufferWidth, m_parameters.BackBufferHeight,
-                 m_parameters.FullScreen_RefreshRateInHz ? m_parameters.FullScreen_RefreshRateInHz : 60,
+                 m_parameters.FullScreen_RefreshRateInHz ? m_parameters.FullScreen_RefreshRateInHz
+                                                         : static_cast<UINT>(WinRefreshRate()),
                  m_parameters.BackBufferFormat};
         return D3D_OK;
     }
-    *mode = {static_cast<UINT>(GetSystemMetrics(SM_CXSCREEN)), static_cast<UINT>(GetSystemMetrics(SM_CYSCREEN)), 60,
-             D3DFMT_X8R8G8B8};
+    *mode = {static_cast<UINT>(GetSystemMetrics(SM_CXSCREEN)), static_cast<UINT>(GetSystemMetrics(SM_CYSCREEN)),
+             static_cast<UINT>(WinRefreshRate()), D3DFMT_X8R8G8B8};
     return D3D_OK;
 }
 

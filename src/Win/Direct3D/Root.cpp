@@ -13,7 +13,6 @@ namespace
 constexpr SIZE MODES[] = {{640, 480},   {800, 600},   {1024, 768},  {1280, 720},  {1280, 800},
                           {1280, 1024}, {1366, 768},  {1440, 900},  {1600, 900},  {1600, 1200},
                           {1680, 1050}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
-constexpr UINT REFRESH_RATE = 60;
 
 constexpr DWORD FILTERS = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR | D3DPTFILTERCAPS_MIPFPOINT |
                           D3DPTFILTERCAPS_MIPFLINEAR | D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
@@ -38,7 +37,7 @@ class Root final : public IDirect3D9, public GfxCounted
 public:
     Root(std::unique_ptr<GlContext> context, bool isVersion8)
         : m_isVersion8(isVersion8), m_limits(context->Limits()), m_context(std::move(context)),
-          m_screen(MeasureScreen())
+          m_screen(MeasureScreen()), m_refreshRate(static_cast<UINT>(WinRefreshRate()))
     {
         m_context->Rest();
         std::ranges::copy_if(MODES, std::back_inserter(m_modes),
@@ -78,7 +77,7 @@ public:
             return fault;
         if (!out || mode >= GetAdapterModeCount(adapter, format))
             return D3DERR_INVALIDCALL;
-        *out = {static_cast<UINT>(m_modes[mode].cx), static_cast<UINT>(m_modes[mode].cy), REFRESH_RATE, format};
+        *out = {static_cast<UINT>(m_modes[mode].cx), static_cast<UINT>(m_modes[mode].cy), m_refreshRate, format};
         return D3D_OK;
     }
 
@@ -89,7 +88,7 @@ public:
         if (adapter != 0 || !mode)
             return D3DERR_INVALIDCALL;
         const SIZE screen = WinHasDisplay() ? Screen() : m_screen;
-        *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), REFRESH_RATE, D3DFMT_X8R8G8B8};
+        *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), m_refreshRate, D3DFMT_X8R8G8B8};
         return D3D_OK;
     }
 
@@ -219,6 +218,7 @@ private:
     const GlLimits m_limits;
     std::unique_ptr<GlContext> m_context;     // for the first device
     const SIZE m_screen;                      // when it was last seen without a window
+    const UINT m_refreshRate;                 // the same for all modes
     std::vector<SIZE> m_modes;
 };
 

@@ -155,6 +155,25 @@ TEST_F(ChCliWalk, ClicksGoRoundCorners)
     EXPECT_EQ(AgGetAgentVelocity(OWN), Vec2());
 }
 
+// There is only room for some corners of it at once.
+TEST_F(ChCliWalk, AWayOfManyCornersLeadsToItsGoal)
+{
+    SpawnOwn();
+    g_agGround.findPath = [](const PathPos& from, const PathPos& to, float, std::span<PathPos> points)
+    {
+        size_t count = 0;
+        for (float x = from.x; x < to.x && count < points.size(); ++count)
+            points[count] = {x = std::min(x + 20, to.x), to.y};
+        return count;
+    };
+    ASSERT_TRUE(CharAgentMoveToward(*s_client->own, {5400, 5000}));
+    Pass(3000);
+    ExpectAt(5300, 5000);
+    Pass(1500);
+    ExpectAt(5400, 5000);
+    EXPECT_EQ(AgGetAgentVelocity(OWN), Vec2());
+}
+
 TEST_F(ChCliWalk, WallsAreWalkedAlongMoreSlowly)
 {
     SpawnOwn();

@@ -33,12 +33,8 @@ protected:
                 CtChatInit();
                 GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false);
             });
-        server.Greet({.serverValue = 77, .region = 4});
-        EXPECT_TRUE(server.Next<Out::AuthLogin>());
-        server.Send(In::AuthLogin{.request = server.Request(), .region = 4});
-        Done();
+        LetIn();
         EXPECT_TRUE(server.Next<Out::AuthSystemInfo>() && server.Next<Out::AuthSystemVersion>());
-        EXPECT_TRUE(Wait(GcIsLoggedIn));
     }
     ~Chat() override
     {
@@ -49,6 +45,23 @@ protected:
                 FriendShutdown();
                 GameSetPostProc(nullptr);
             });
+    }
+
+    void LetIn()
+    {
+        server.Greet({.serverValue = 77, .region = 4});
+        EXPECT_TRUE(server.Next<Out::AuthLogin>());
+        server.Send(In::AuthLogin{.request = server.Request(), .region = 4});
+        Done();
+        EXPECT_TRUE(Wait(GcIsLoggedIn));
+    }
+    // The game server wants it of the client.
+    static void Forward(uint32_t line)
+    {
+        MsgChannel* channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
+        const In::ChatForward message{.line = line};
+        EXPECT_TRUE(channel->Incoming(message.ID)->handler(&message.messageId, nullptr));
+        MsgChannelRelease(channel);
     }
 
     void Done(uint32_t result = GC_SUCCESS)
@@ -191,22 +204,15 @@ TEST_F(Chat, OneOfTheLastLinesIsPassedOn)
         []
         {
             GameSetSendProc([](uint32_t, const uint32_t*) {});
-            const auto forward = [](uint32_t line)
-            {
-                MsgChannel* channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
-                const In::ChatForward message{.line = line};
-                EXPECT_TRUE(channel->Incoming(message.ID)->handler(&message.messageId, nullptr));
-                MsgChannelRelease(channel);
-            };
             CommCliReset();
-            forward(0);
-            forward(16);
+            Forward(0);
+            Forward(16);
             for (uint32_t i = 0; i < 17; ++i)
                 CommCliSendChat((u"\"Mira," + std::u16string(150 + i, u'x')).c_str(), {});
-            forward(0);
-            forward(1);
+            Forward(0);
+            Forward(1);
             CommCliReset();
-            forward(1);
+            Forward(1);
             GameSetSendProc(nullptr);
         });
     for (const size_t length : {166u, 151u})
@@ -215,6 +221,27 @@ TEST_F(Chat, OneOfTheLastLinesIsPassedOn)
         ASSERT_TRUE(text);
         EXPECT_EQ(std::u16string(text->text).size(), 6 + length) << "the whole line";
     }
+}
+
+TEST_F(Chat, AWhisperWaitsForTheLoginThatWasLost)
+{
+    server.Close();
+    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
+    Do(
+        []
+        {
+            GameSetSendProc([](uint32_t, const uint32_t*) {});
+            CommCliReset();
+            CommCliSendChat(u"\"Mira,Hello", {});
+            Forward(0);
+            GameSetSendProc(nullptr);
+        });
+    LetIn();
+    const uint32_t* sent = server.Next();
+    while (sent && sent[0] != Out::AuthChatText::ID)
+        sent = server.Next();
+    ASSERT_TRUE(sent);
+    EXPECT_EQ(std::u16string(reinterpret_cast<const Out::AuthChatText*>(sent)->text), u"\"Mira,Hello");
 }
 
 TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)

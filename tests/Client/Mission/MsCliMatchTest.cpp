@@ -61,6 +61,10 @@ TEST_F(MsCliMatch, PlayersReadHowItGoes)
     for (const uint32_t nothing : {13u, 18u, ~0u})
         EXPECT_EQ(Status(nothing, OWN_KEY), Line());
     EXPECT_EQ(Status(7, 99), Line());     // nobody knows that party
+
+    // A second party of that team.
+    Receive(In::MatchPartyAdd{.party = PartyId{0}, .partyKey = OTHER_KEY, .color = TEAM, .state = 2, .name = u"Own"});
+    EXPECT_EQ(Status(2, OTHER_KEY).text, Text(TEXT_YOU_HAVE_WON));
 }
 
 TEST_F(MsCliMatch, ObserversReadWhoItIs)

@@ -92,6 +92,6 @@ TEST(RealmServices, GuildFriendsMerchantsAndTravel)
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
               "map 1; members 2; gold 500; friend; map 2; members 2; gold 460; "
-              "map 467; members 2; gold 460; in the own hall; ")
+              "map 468; members 2; gold 460; in the own hall; ")
         << realm.Log();
 }

@@ -189,3 +189,17 @@ TEST_F(BookTest, AnOfferedPageCanBeDraggedOutAgain)
     dragTo(pocket);
     EXPECT_TRUE(isEmpty());
 }
+
+TEST_F(BookTest, ABookStaysOpenWhileItLiesInABag)
+{
+    const ItemId book =
+        m_pockets.Add({.type = ITEM_TYPE_BOOK, .modifier = ItemModifier::Word(MODIFIER_BOOK, 0), .secondModifier = 0});
+    const FrameId window = Open(BkMainProc, FR_STYLE_WINDOW, {}, {BK_WIDTH, BK_HEIGHT});
+    FrSendMessage(window, BkOpenMsg{book, FILE_ID_NONE});
+    m_pockets.Put(book, Pockets::POUCH, 3);
+    m_user.Wait(0.1f);
+    EXPECT_TRUE(FrIsValid(window));
+    m_pockets.Take(book);
+    m_user.Wait(0.1f);
+    EXPECT_FALSE(FrIsValid(window));
+}

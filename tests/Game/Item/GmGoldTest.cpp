@@ -157,6 +157,7 @@ TEST_F(GmGoldTest, ACartHoldsWhatIsOffered)
     EXPECT_EQ(Cart(), "12 13 0 0 0 0 0 ");
     EXPECT_EQ(TakeHeard(), "") << "the owner knows";
     m_server.Say(In::ItemReplace{.oldItem = second});
+    m_user.Wait(0.1f);
     EXPECT_EQ(Cart(), "13 0 0 0 0 0 0 ");
     EXPECT_EQ(TakeHeard(), "0GmTradeCartRemoved");
 

@@ -146,6 +146,21 @@ TEST_F(TradeTest, WhoUsesWhatWasOfferedTakesItBack)
     EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
 }
 
+TEST_F(TradeTest, AnOfferedItemMayBeMovedInTheBags)
+{
+    const ItemId pelts = m_pockets.Add({.quantity = 4});
+    Begin(false);
+    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelts, 3}});
+    FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{pelts, 3}});
+    Answer(DONE);
+    m_pockets.Put(pelts, Pockets::POUCH, 2);
+    m_user.Wait(0.1f);
+    EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 0u);
+    m_pockets.Take(pelts);
+    m_user.Wait(0.1f);
+    EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
+}
+
 // Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, RandomClicksAndAnswers)
 {

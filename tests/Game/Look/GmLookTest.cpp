@@ -90,6 +90,9 @@ TEST_F(GmLookTest, AnItemIsDyed)
     Open(GmDyeProc, 0, GmDyeParam{dye});
     EXPECT_FALSE(FrIsEnabled(At(u"Apply"))) << "nothing is to be dyed";
     Open(GmDyeProc, 0, GmDyeParam{dye, blade});
+    for (const ItemId moved : {dye, blade})
+        m_pockets.Put(moved, Pockets::POUCH, IdNumber(moved) % Pockets::POUCH_SLOTS);
+    m_user.Wait(0.1f);
     Click(At(u"Apply"));
     const auto sent = m_server.Sent<Out::ItemDye>();
     EXPECT_EQ(sent.item, blade);

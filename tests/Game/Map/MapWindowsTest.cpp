@@ -233,6 +233,23 @@ TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
     Settle();
 }
 
+// Also from a place that is on no chart.
+TEST_F(MapWindowsTest, AnEnlargedWorldMapShowsSomePlace)
+{
+    constexpr MapId ARENA{12};
+    constexpr uint32_t CHART = 3;
+    m_server.Enter(InstanceKind::FIELD, ARENA);
+    In::MapProgress progress{};
+    progress.reached.items[0] = 1u << 1 | 1u << 2;
+    progress.reached.count = 1;
+    m_server.Say(progress);
+    GmContextGet().worldMapZoom = 3.5f;
+    Open(MpWorldProc, 0, ConstMissionGet(ARENA).worldMap, {900, 700});
+    const FrMetrics place = FrGetMetrics(FrGetChild(At(CHART), 0));
+    EXPECT_TRUE(place.position.x > 0 && place.position.x < 900) << place.position.x;
+    EXPECT_TRUE(place.position.y > 0 && place.position.y < 700) << place.position.y;
+}
+
 // And to where a campaign begins, which isn't a town in all of them.
 TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
 {

@@ -103,6 +103,30 @@ TEST_F(MatchWindowsTest, TheChartShowsTheLastValues)
     EXPECT_NE(Read(At(u"Numbers")).find("Red: 22"), std::string::npos) << Read(At(u"Numbers"));
 }
 
+TEST_F(MatchWindowsTest, TheNextMatchShowsWhatThePlayerHasChosen)
+{
+    constexpr uint32_t POINTS = 1, DEFEATED = 2;
+    const auto say = [&](auto message, std::initializer_list<uint32_t> values)
+    {
+        In::ScoreValues staged{};
+        for (const uint32_t value : values)
+            staged.values.items[staged.values.count++] = value;
+        m_server.Say(staged);
+        m_server.Say(message);
+        Turn();
+    };
+    const auto beginMatch = [&]
+    {
+        say(In::ScoreLoad{}, {});
+        say(In::ScoreAddRow{.row = 0, .columnMask = 1 << POINTS | 1 << DEFEATED}, {1, 2, 3, 4, 5, 6});
+    };
+    Open(ScoreChartProc, 0, {}, {396, 310});
+    beginMatch();
+    Choose(At(u"Statistic"), DEFEATED);
+    beginMatch();
+    EXPECT_EQ(CtlDropListGetChosenValue(At(u"Statistic")), DEFEATED);
+}
+
 TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
 {
     constexpr uint32_t SCORES = 0, TIMER = 2;

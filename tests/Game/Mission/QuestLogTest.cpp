@@ -1,6 +1,7 @@
 #include "Ui/Game/Mission/QuestLog.h"
 
 #include "GameControls/GameFixture.h"
+#include "Text/TextNames.h"
 
 namespace
 {
@@ -43,4 +44,19 @@ TEST_F(QuestLogTest, TheChoiceStaysWithItsQuest)
     m_server.Say(In::QuestRemove{.quest = QuestId{3}});
     Turn();
     EXPECT_FALSE(FrIsEnabled(At(u"Follow")) || FrIsEnabled(At(u"GiveUp")));
+}
+
+TEST_F(QuestLogTest, AQuestThatIsTakenAgainHasItsDetails)
+{
+    const std::u16string text(static_cast<const char16_t*>(CodedText(TEXT_CANCEL)));
+    const auto describe = [&] { m_server.Say(In::QuestDetails{.quest = QuestId{1}, .text1 = text.c_str()}); };
+    Add(1);
+    Open(QuestLogProc, 0, {}, {440, 420});
+    describe();
+    Turn();
+    m_server.Say(In::QuestRemove{.quest = QuestId{1}});
+    Turn();
+    Add(1);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::QuestAskDetails>(), 2u);
 }

@@ -74,6 +74,8 @@ TEST_F(GmAgentSelectionTest, AnotherTargetFadesIn)
     EXPECT_FLOAT_EQ(Opacity(), 0.6f);
     m_user.Wait(0.3f);
     EXPECT_EQ(Opacity(), 1);
+    AvSelectSet(ANA, MIRA);
+    EXPECT_EQ(Opacity(), 1) << "only another one was chosen by itself";
 }
 
 TEST_F(GmAgentSelectionTest, OffersWhatCanBeDoneWithTheTarget)

@@ -541,6 +541,32 @@ TEST_F(GmViewTest, WhoeverOnlyWatchesChoosesWhom)
     EXPECT_EQ(GameServer::Sent<Out::AgentFollow>().agent, FOE);
 }
 
+// Nobody takes a call back.
+TEST_F(GmViewTest, TheKeyForACalledTargetPassesOverTheFallen)
+{
+    constexpr PartyId PARTY{5};
+    constexpr AgentId OTHER_FOE{23};
+    constexpr PlayerId FRIEND{2};
+    Spawn(OTHER_FOE, CharCliNpcDefinition(1), PLACE + Vec2{400, 0}, FOES);
+    m_server.Say(In::PartyBegin{.party = PARTY});
+    for (const PlayerId player : {PLAYER, FRIEND})
+        m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = player, .bits = 1});
+    m_server.Say(In::PartyEnd{.party = PARTY});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+    m_server.Say(In::PlayerMark{.player = FRIEND, .value = IdNumber(FOE)});
+    m_server.Say(In::PlayerMark{.player = PLAYER, .value = IdNumber(OTHER_FOE)});
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    for (const AgentId called : {OTHER_FOE, FOE})
+    {
+        AvSelectSetTarget({});
+        FrSendMessage(view, FrKeyDownMsg{{ACTION_CALLED_TARGET}});
+        EXPECT_EQ(AvSelectGetTarget(), called);
+        m_server.Say(In::AgentStateFlags{.agent = called, .flags = CHAR_DEAD});
+        ShowFrame(0.1f);
+    }
+}
+
 // Servers name any.
 TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
 {
@@ -616,7 +642,7 @@ TEST_F(GmViewTest, ThingsThatCannotBeDroppedSayWhy)
 
 TEST_F(GmViewTest, AHallIsNamedWhenOneComesAndNotLater)
 {
-    constexpr MapId HALL{467};
+    constexpr MapId HALL{468};
     m_server.Enter(InstanceKind::TOWN, HALL, PLAYER);
     m_server.Say(In::GuildDescribeInFull{.guild = GuildId{3}, .name = u"Dawn", .tag = u"D", .flags = GUILD_IS_HOST});
     OpenView();
@@ -804,6 +830,26 @@ TEST_F(GmViewTest, KeysAreTheGamesAtFirst)
             FrSendMessage(help, FrPressMsg{{.button = OsMouseButton::LEFT}});
         FrDestroy(FrCreate(FR_ROOT, {.proc = &CtlDefProc, .style = FR_STYLE_WINDOW | FR_STYLE_MODAL}));
         EXPECT_EQ(FrIsAncestor(help, FrGetKeyFocus()), hasKeys);
+    }
+}
+
+// A field that the player has left gets them no more, whatever closes.
+TEST_F(GmViewTest, KeysGoBackToTheWindowThatLostThemByAnother)
+{
+    OpenView();
+    const FrameId help = GmWindowOpen(GmWindow::HELP_GUIDE);
+    ShowFrame(0.1f);
+    for (const bool hasLeft : {false, true})
+    {
+        FrSendMessage(help, FrPressMsg{{.button = OsMouseButton::LEFT}});
+        ASSERT_TRUE(FrIsAncestor(help, FrGetKeyFocus()));
+        const FrameId save = GmWindowOpen(GmWindow::TEMPLATE_SAVE_SKILLS);
+        ShowFrame(0.1f);
+        ASSERT_TRUE(FrIsAncestor(save, FrGetKeyFocus()));
+        if (hasLeft)
+            FrSetKeyFocus({});
+        GmWindowClose(GmWindow::TEMPLATE_SAVE_SKILLS);
+        EXPECT_EQ(FrIsAncestor(help, FrGetKeyFocus()), !hasLeft);
     }
 }
 

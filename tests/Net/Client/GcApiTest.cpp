@@ -353,6 +353,23 @@ TEST_F(Api, RequestsChangeTheCharacters)
     Done();
     Ended<GcCharacterReply>();
     Do([] { EXPECT_EQ(GcGetCharacterByName(u"Lena").flag, 3600u) << "no longer listed"; });
+
+    // Whoever takes the name of a deleted one is found by it.
+    Do(
+        []
+        {
+            GcAccountAddCharacter(u"Nora")->data[0] = 5;
+            GcRequestRenameCharacter(u"Nora", u"Lena");
+        });
+    ASSERT_TRUE(Next<Out::AuthRenameCharacter>());
+    Done();
+    Ended<GcRenameReply>();
+    Do(
+        []
+        {
+            EXPECT_EQ(GcGetCharacterByName(u"Lena").flag, 0u);
+            EXPECT_EQ(GcGetCharacterByName(u"Lena").data[0], 5);
+        });
 }
 
 TEST_F(Api, ChangedCredentialsAreGoodForTheNextLogin)

@@ -5,6 +5,7 @@
 #include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
+#include "Win/Session.h"
 #include "Win/Window.h"
 
 #include <gtest/gtest.h>
@@ -325,7 +326,7 @@ TEST(Dlg, IsClosedWhenTheSessionEnds)
     ChildProcess program(
         []
         {
-            SetConsoleCtrlHandler([](DWORD) -> BOOL { return TRUE; }, TRUE);
+            WinCallAtSessionEnd([] {});
             TestDialog first;
             std::thread(
                 []

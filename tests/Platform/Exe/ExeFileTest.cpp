@@ -220,6 +220,14 @@ TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
     Close(archive);
     CloseHandle(other);
 
+    // A backup lets others write what it reads.
+    const HANDLE backup =
+        CreateFileW(ARCHIVE, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr);
+    archive = Open();
+    EXPECT_TRUE(archive);
+    Close(archive);
+    CloseHandle(backup);
+
     root.Write("image", "GIF89a and other things that are no archive");
     EXPECT_FALSE(Open(EXE_FILE_READ, u"C:\\image"));
     EXPECT_EQ(error, EXE_FILE_BAD_ARCHIVE);

@@ -182,7 +182,7 @@ void InstallAndUninstall()
     InSetChapter(2);
     InSetTerritory(3);
     root.Write("Games/Kyrovan/Ky.dat");
-    root.Write("Games/Kyrovan/Crash.log");
+    root.Write("Games/Kyrovan/Dramhold.log");
     const Disk installed = ReadDisk(root);
     const HANDLE playing = CreateFileW(u"C:\\Games\\Kyrovan\\Ky.dat", GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ,
                                        nullptr, OPEN_EXISTING, 0, nullptr);
@@ -225,6 +225,7 @@ Games s_games;
 void InstallAmongGames()
 {
     const Home home;
+    home.root.Write("Games/Kyrovan/other.log", "of somebody who was there before");
     const Disk before = ReadDisk(home.root);
     WinProvideClass(CLSID_GameExplorer, [] { return static_cast<void*>(static_cast<IGameExplorer*>(&s_games)); });
     EXPECT_TRUE(InVerifyAccess());

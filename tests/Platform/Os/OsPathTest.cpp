@@ -194,6 +194,8 @@ TEST(Path, CreatesAndRemovesFolderChains)
     EXPECT_EQ(PathCreateDirectory(u"C:\\a\\b", PATH_FOLDER_MUST_BE_NEW | PATH_FOLDER_SYSTEM_ERRORS),
               ERROR_ALREADY_EXISTS);
     EXPECT_EQ(PathCreateDirectory(u"C:\\file", 0), PATH_FOLDER_IS_FILE);
+    EXPECT_EQ(PathCreateDirectory(u"C:\\", PATH_FOLDER_CHAIN), PATH_FOLDER_OK);
+    EXPECT_EQ(PathCreateDirectory(u"C:\\", PATH_FOLDER_SYSTEM_ERRORS), 0u);
     EXPECT_EQ(PathCreateDirectory(u"C:\\d\\e\\f.txt", PATH_FOLDER_CHAIN | PATH_FOLDER_OF_FILE), PATH_FOLDER_OK);
     EXPECT_TRUE(std::filesystem::is_directory(root / "d/e"));
     EXPECT_FALSE(std::filesystem::exists(root / "d/e/f.txt"));

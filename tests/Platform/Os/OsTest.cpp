@@ -4,6 +4,7 @@
 #include "Platform/Os/OsSingleInstance.h"
 #include "Platform/Os/OsTime.h"
 #include "Support/OnDisplay.h"
+#include "Win/Clipboard.h"
 #include "Win/Window.h"
 
 #include <atomic>
@@ -45,6 +46,30 @@ TEST(OsClipboard, CutsTextAndAlwaysEndsIt)
         Array<char16_t> text;
         EXPECT_EQ(OsClipboardGetText(c.most, &text), std::u16string_view(c.text).size() + 1);
         EXPECT_EQ(std::u16string(text.Data()), c.text);
+    }
+}
+
+TEST(OsClipboard, WaitsForOthersWhoHaveItForAMoment)
+{
+    ASSERT_TRUE(OsClipboardSetText(u"old"));
+    for (const bool writes : {true, false})
+    {
+        std::atomic<bool> isOpen = false;
+        std::thread other(
+            [&]
+            {
+                EXPECT_TRUE(OpenClipboard(0));
+                isOpen = true;
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                CloseClipboard();
+            });
+        isOpen.wait(false);
+        Array<char16_t> text;
+        if (writes)
+            EXPECT_TRUE(OsClipboardSetText(u"new"));
+        else
+            EXPECT_EQ(OsClipboardGetText(100, &text), 4u);
+        other.join();
     }
 }
 

@@ -498,12 +498,20 @@ bool Dx9DeviceApplySettings(Dx9Device& device, uint32_t dirty)
     return applied;
 }
 
+// A lost device is refused while others have the screen. When nobody has it, the screen is another one than before.
+static bool IsRefusedByScreen(const Dx9Device& device)
+{
+    return device.window.bank == GrBank::FULL_SCREEN && device.life.lost && device.d3d &&
+           device.d3d->TestCooperativeLevel() == D3DERR_DEVICENOTRESET;
+}
+
 DdiResult Dx9DeviceBeginScene(Dx9Device& device)
 {
     if (device.life.inScene)
         return DdiResult::OK;
-    if (device.life.lost || (device.life.isOutdated && !device.window.isMinimized))
-        Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE);
+    if ((device.life.lost || (device.life.isOutdated && !device.window.isMinimized)) &&
+        !Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE) && IsRefusedByScreen(device))
+        Dx9DeviceTakeNewScreen(device);
     // It stays lost while the window is minimised, too.
     if (device.life.lost || !device.d3d || FAILED(device.d3d->BeginScene()))
         return DdiResult::BUSY;

@@ -241,15 +241,13 @@ struct Dx9Window
     RECT margins = {};               // from the client area to the window's edges
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
-    struct StickyKeys
-    {
-        uint32_t size = 0;
-        uint32_t flags = 0;
-    } stickyKeys;     // as they were while the game was inactive
+    bool holdsCursor = false;
+    STICKYKEYS stickyKeys = {};     // as they were while the game was inactive
 };
 
 bool Dx9DeviceCreateWindow(Dx9Device& device);
 void Dx9DeviceReadDesktopMode(Dx9Device& device);
+void Dx9DeviceTakeNewScreen(Dx9Device& device);     // that refuses the full screen's size: another one, or the window
 void Dx9DevicePlaceWindow(Dx9Device& device);
 void Dx9DeviceSetWindowStyle(Dx9Device& device);
 void Dx9DeviceMoveWindow(Dx9Device& device);

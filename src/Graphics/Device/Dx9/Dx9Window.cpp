@@ -8,6 +8,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <utility>
 
 bool g_dx9ApplyingSettings = false;
 
@@ -15,8 +16,7 @@ namespace
 {
 constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
 constexpr size_t TITLE_SIZE = 256;
-constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
-constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
+constexpr LPARAM KEY_ENTER_MENU = 13;     // Alt+Enter, as SC_KEYMENU names it
 constexpr int32_t LEAST_SIDE = 256;
 constexpr UINT MAXIMIZE_NOW = WM_USER;     // by itself, when nobody else is at work on the window
 
@@ -132,10 +132,9 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 }
 
 // The screen may be another one than that for which the player chose. Then it gets the size at any refresh rate, or
-// else that of the desktop.
-void FillScreen(Dx9Device& device)
+// else that of the desktop. When it refuses all of them, the other bank is shown.
+void FillScreen(Dx9Device& device, GrBank otherwise)
 {
-    const GrBank old = device.window.bank;
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
@@ -151,14 +150,14 @@ void FillScreen(Dx9Device& device)
             return;
     }
     SetFullScreenMode(device, chosen);
-    SelectBank(device, old);
+    SelectBank(device, otherwise);
 }
 
 void ToggleFullScreen(Dx9Device& device)
 {
     const GrBank old = device.window.bank;
     if (old == GrBank::WINDOWED)
-        FillScreen(device);
+        FillScreen(device, old);
     else if (old == GrBank::FULL_SCREEN && !SelectBank(device, GrBank::WINDOWED))
         SelectBank(device, old);
 }
@@ -168,39 +167,45 @@ void Maximize(Dx9Device& device)
     if (IsIconic(device.window.handle))
         ShowWindow(device.window.handle, SW_RESTORE);
     if (device.window.bank != GrBank::FULL_SCREEN)     // desktops ask several times
-        FillScreen(device);
+        FillScreen(device, device.window.bank);
 }
 
 // A key pressed five times would open a dialog over the game.
 void Dx9DeviceSaveStickyKeys(Dx9Window& window)
 {
+    if (window.stickyKeys.cbSize)
+        return;
     window.stickyKeys = {sizeof window.stickyKeys, 0};
     if (!SystemParametersInfoW(SPI_GETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0) ||
-        !(window.stickyKeys.flags & HOT_KEY_ACTIVE))
+        !(window.stickyKeys.dwFlags & SKF_HOTKEYACTIVE))
         return;
-    Dx9Window::StickyKeys quiet = window.stickyKeys;
-    quiet.flags &= ~HOT_KEY_ACTIVE;
+    STICKYKEYS quiet = window.stickyKeys;
+    quiet.dwFlags &= ~SKF_HOTKEYACTIVE;
     SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof quiet, &quiet, 0);
 }
 
 void Dx9DeviceRestoreStickyKeys(Dx9Window& window)
 {
-    if (window.stickyKeys.flags & HOT_KEY_ACTIVE)
+    if (window.stickyKeys.dwFlags & SKF_HOTKEYACTIVE)
         SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0);
     window.stickyKeys = {};
 }
 
 // Only while the game is in use, and fills the screen.
-void ConfineCursor(const Dx9Window& window, bool active)
+void ConfineCursor(Dx9Window& window, bool active)
 {
-    RECT area = {};
     if (active && window.bank == GrBank::FULL_SCREEN)
     {
-        area = ClientOnScreen(window.handle);
-        ClipCursor(&area);
+        const RECT screen = ClientOnScreen(window.handle);
+        ClipCursor(&screen);
+        window.holdsCursor = true;
         return;
     }
+    // Who changes the size of a window has the cursor himself, and it would be held once he lets go.
+    if (!std::exchange(window.holdsCursor, false))
+        return;
     // Some systems hold the cursor of a full screen by themselves. They let go of it only when it was in less than that.
+    RECT area = {};
     if (active && GetClipCursor(&area))
     {
         --area.right;
@@ -209,9 +214,11 @@ void ConfineCursor(const Dx9Window& window, bool active)
     ClipCursor(nullptr);
 }
 
+// The screen stays on for the active one, since a player may only look for a while.
 void Activate(Dx9Window& window, bool active)
 {
     SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
+    SetThreadExecutionState(active ? ES_CONTINUOUS | ES_DISPLAY_REQUIRED : ES_CONTINUOUS);
     if (active)
         Dx9DeviceSaveStickyKeys(window);
     else
@@ -228,6 +235,7 @@ void Destroyed(Dx9Device& device)
         SetPriorityClass(GetCurrentProcess(), NORMAL_PRIORITY_CLASS);
         PostQuitMessage(0);
     }
+    Dx9DeviceRestoreStickyKeys(device.window);
     ImeShutdown(device.window.handle);
     device.window.handle = 0;
     ClipCursor(nullptr);
@@ -281,7 +289,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         Destroyed(device);
         return {};
     case WM_MOVE:
-        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !device.window.isMinimized)
+        if (IsPlacedByUser(device) && !IsIconic(device.window.handle) && !IsZoomed(device.window.handle) &&
+            !device.window.isMinimized)
         {
             Store(device, GR_SET_WINDOW_X, x, true);
             Store(device, GR_SET_WINDOW_Y, y, true);
@@ -294,6 +303,8 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
             Store(device, GR_SET_WIDTH, x, true);
             Store(device, GR_SET_HEIGHT, y, true);
         }
+        if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
+            PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return {};
     case WM_GETMINMAXINFO:
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
@@ -303,6 +314,10 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return {true, 1};
     case WM_ACTIVATEAPP:
         Activate(device.window, first != 0);
+        return {};
+    case WM_ACTIVATE:     // alone when another window of the program had the keyboard, as the splash does at the start
+        if (first & 0xFFFF)
+            Activate(device.window, true);
         return {};
     case WM_SETCURSOR:
         return {(device.adapter.compat & DX9_KEEP_CURSOR) != 0};
@@ -424,6 +439,12 @@ void Dx9DeviceReadDesktopMode(Dx9Device& device)
         Dx9Check(result);
 }
 
+void Dx9DeviceTakeNewScreen(Dx9Device& device)
+{
+    Dx9DeviceReadDesktopMode(device);
+    FillScreen(device, GrBank::WINDOWED);
+}
+
 void Dx9DeviceSetWindowStyle(Dx9Device& device)
 {
     const HWND window = device.window.handle;
@@ -461,7 +482,7 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
 
 void Dx9DeviceMoveWindow(Dx9Device& device)
 {
-    const Dx9Window& window = device.window;
+    Dx9Window& window = device.window;
     if (window.bank == GrBank::IMAGE)
         return;
     auto x = static_cast<int>(Dx9GetSetting(device, GR_SET_WINDOW_X));

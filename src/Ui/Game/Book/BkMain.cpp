@@ -7,6 +7,7 @@
 #include "Events/PrefEvents.h"
 #include "Ui/Game/Book/BkBook.h"
 #include "Ui/Game/Book/BkViews.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
@@ -21,7 +22,7 @@ void PlaySound(FileId file)
         AvCharPlaySound(CharCliPlayerGetAgent(), file, BY_PLAYER);
 }
 
-class BkMain : public CtlInstance
+class BkMain : public GmPlain
 {
 public:
     ~BkMain() override { BkSetOpen({}); }
@@ -43,12 +44,19 @@ public:
             return Close();
         PlaySound(in.soundFile);
         BkSetOpen(in.book);
+        m_book = in.book;
         FrDestroy(Child(VIEW));
         FrCreate(Frame(), {.id = VIEW, .proc = VIEWS[BkGet().row->kind], .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
         FrUpdateRect(Frame());
     }
     void Measure(FrMeasureMsg& in) { in.needed = FrMeasure(Child(VIEW), in); }
-    void Refresh() { FrSendMessage(Child(VIEW), BkRefreshMsg{}); }
+    void Refresh() override
+    {
+        if (m_book != ItemId{} && !ItCliItemIsPlaced(m_book))
+            Close();
+        else
+            FrSendMessage(Child(VIEW), BkRefreshMsg{});
+    }
     void Close() { FrClose(Frame()); }
 
     // --- What the player does ---
@@ -66,13 +74,6 @@ public:
     }
 
     // --- What the server tells ---
-    void LoseItem(const ItemLeft& in)
-    {
-        if (in.item == BkGet().item)
-            Close();
-        else
-            Refresh();
-    }
     void HearClosed(const BookClosed& in)
     {
         PlaySound(in.soundFile);
@@ -80,12 +81,14 @@ public:
     }
     void HearChanged(const ItemChanged& in)
     {
-        if (in.item == BkGet().item)
+        if (in.item == m_book)
             Refresh();
     }
 
 private:
     static constexpr uint32_t VIEW = 0;
+
+    ItemId m_book{};
 };
 constexpr FrRow<BkMain> ROWS[] = {
     FrOn<FrCreateMsg, &BkMain::Create>,
@@ -99,8 +102,8 @@ constexpr FrRow<BkMain> ROWS[] = {
     FrFrom<0, BkRemoveWanted, &BkMain::Remove>,
     FrFrom<0, BkInsertWanted, &BkMain::Insert>,
     // what the server tells
-    FrHear<ItemPlaced, &BkMain::Refresh>,
-    FrHear<ItemLeft, &BkMain::LoseItem>,
+    FrHear<ItemPlaced, &BkMain::Later>,
+    FrHear<ItemLeft, &BkMain::Later>,     // when it is only moved, it lies somewhere else by then
     FrHear<ItemChanged, &BkMain::HearChanged>,
     FrHear<BookClosed, &BkMain::HearClosed>,
 };

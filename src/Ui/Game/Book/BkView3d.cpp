@@ -1,6 +1,5 @@
 #include "Base/rtl/Math.h"
 #include "Client/Item/ItCli.h"
-#include "Events/ItemEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlText.h"
@@ -200,7 +199,7 @@ public:
     void Refresh()
     {
         const BkBook book = BkGet();
-        if (m_offered != ItemId{} && !ItCliItemExists(m_offered))
+        if (m_offered != ItemId{} && !ItCliItemIsPlaced(m_offered))
             m_offered = {};
         const auto bound = static_cast<uint32_t>(std::bit_width(book.bound));
         const CipherPage wanted = {bound ? bound : BkFindPageOfItem(m_offered), bound ? ItemId{} : m_offered};
@@ -237,11 +236,6 @@ public:
             return;
         m_offered = in.As<GmDragItem>()->item;
         Refresh();
-    }
-    void LoseItem(const ItemLeft& in)
-    {
-        if (in.item == m_offered)
-            TakeBack();
     }
     void TakeBack()
     {
@@ -308,10 +302,13 @@ private:
     bool m_hasPage = false;
 };
 constexpr FrRow<View3d> ROWS[] = {
-    FrOn<FrCreateMsg, &View3d::Create>,   FrOn<FrMeasureMsg, &View3d::Measure>,
-    FrOn<BkRefreshMsg, &View3d::Refresh>, FrHear<FrTickMsg, &View3d::Update>,
-    FrOn<FrDragOverMsg, &View3d::Judge>,  FrOn<FrDropMsg, &View3d::Drop>,
-    FrHear<ItemLeft, &View3d::LoseItem>,  FrFrom<View3d::CLOSE, CtlClicked, &View3d::Close>,
+    FrOn<FrCreateMsg, &View3d::Create>,
+    FrOn<FrMeasureMsg, &View3d::Measure>,
+    FrOn<BkRefreshMsg, &View3d::Refresh>,
+    FrHear<FrTickMsg, &View3d::Update>,
+    FrOn<FrDragOverMsg, &View3d::Judge>,
+    FrOn<FrDropMsg, &View3d::Drop>,
+    FrFrom<View3d::CLOSE, CtlClicked, &View3d::Close>,
     FrOn<FrNotifyMsg, &View3d::Hear>,
 };
 }

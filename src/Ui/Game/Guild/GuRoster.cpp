@@ -155,7 +155,8 @@ void GuRoster::Create()
                     .parameter = columns});
         if (!row.edit)
             continue;
-        const FrameId edit = FrCreate(Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .name = row.edit});
+        const FrameId edit = FrCreate(
+            Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .style = CTL_EDIT_IME, .name = row.edit});
         FrSendMessage(edit, CtlEditHintMsg{row.hint});
         FrSendMessage(edit, CtlEditLimitMsg{row.size});
     }
@@ -235,7 +236,7 @@ void GuRoster::LimitDeeds()
     }
     CtlBtnSetText(Child(HALL), IsInHall() ? CodedText(TEXT_LEAVE_HALL) : CodedText(TEXT_GUILD_HALL));
     const bool hasHall = HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL;
-    FrEnable(Child(HALL), IsInHall() || hasHall);
+    FrEnable(Child(HALL), (IsInHall() || hasHall) && !MsCliIsObserving());
     if (HasGuild() && !hasHall)
         UiTipSetText(Child(HALL), TEXT_GUILD_HAS_NO_HALL);
     else

@@ -9,6 +9,7 @@
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiCtlDlg.h"
 
 #include <array>
@@ -121,7 +122,7 @@ enum : uint32_t
     SPLIT
 };
 
-class TradeCart : public CtlInstance
+class TradeCart : public GmPlain
 {
 public:
     void Create();
@@ -154,7 +155,21 @@ public:
     void HearSplit(const GmItemSplitDone& in) { AddByPlayer({in.item, in.quantity}); }
 
     // --- What happens to the items ---
-    void HearLeft(const ItemLeft& in) { Lose(in.item); }
+    void HearLeft(const ItemLeft& in)
+    {
+        if (IsPartners())
+            Lose(in.item);
+        else
+            Later();     // when it is only moved, it lies in another slot by then
+    }
+    void Refresh() override
+    {
+        if (IsPartners())
+            return;
+        for (uint32_t slot = m_count; slot-- > 0;)
+            if (!CanBeTraded(m_items[slot].item, false))
+                Lose(m_items[slot].item);
+    }
     template <typename Event>
     void HearItem(const Event& in)
     {
@@ -162,8 +177,8 @@ public:
         if (slot == m_count)
             return;
         const bool isThere = CanBeTraded(in.item, false) && m_items[slot].quantity <= ItCliItemGetQuantity(in.item);
-        if (FrTestStyle(Frame(), GM_TRADE_CART_VEILED) || isThere)
-            Refresh();     // its name, too
+        if (IsPartners() || isThere)
+            Show();     // its name, too
         else
             Lose(in.item);
     }
@@ -183,6 +198,7 @@ public:
     }
 
 private:
+    bool IsPartners() const { return FrTestStyle(Frame(), GM_TRADE_CART_VEILED) != 0; }
     uint32_t Find(ItemId item) const     // the count when it isn't there
     {
         uint32_t slot = 0;
@@ -201,7 +217,7 @@ private:
         if (m_count == GM_TRADE_CART_SLOTS)
             return false;
         m_items[m_count++] = item;
-        Refresh();
+        Show();
         return true;
     }
     void TakeOut(uint32_t slot, bool tells);
@@ -210,7 +226,7 @@ private:
         if (const uint32_t slot = Find(item); slot < m_count && !m_isLocked)
             TakeOut(slot, true);
     }
-    void Refresh();
+    void Show();
 
     std::array<GmTradeItem, GM_TRADE_CART_SLOTS> m_items{};     // the first ones are filled
     uint32_t m_count = 0;
@@ -225,8 +241,8 @@ void TradeCart::Create()
                            .style = FR_STYLE_ARRANGED,
                            .parameter = GmItemImageParam{.flags = GM_ITEM_COUNT}});
     FrIgnoreMouse(FrCreate(Frame(), {.id = SUMMARY, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED}));
-    SetVeil({FrTestStyle(Frame(), GM_TRADE_CART_VEILED) != 0});
-    Refresh();
+    SetVeil({IsPartners()});
+    Show();
 }
 
 void TradeCart::SetVeil(const GmTradeCartVeilMsg& in)
@@ -254,12 +270,12 @@ void TradeCart::TakeOut(uint32_t slot, bool tells)
     const GmTradeItem item = m_items[slot];
     std::shift_left(m_items.begin() + slot, m_items.begin() + m_count, 1);
     --m_count;
-    Refresh();
+    Show();
     if (tells)
         FrNotifyParent(Frame(), GmTradeCartRemoved{item});
 }
 
-void TradeCart::Refresh()
+void TradeCart::Show()
 {
     CodedText summary;
     for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)

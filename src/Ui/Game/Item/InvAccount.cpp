@@ -79,7 +79,7 @@ public:
     void Judge(FrDragOverMsg& in)
     {
         const GmDragItem* item = in.As<GmDragItem>();
-        const bool fits = FrIsEnabled(Frame()) && item && !item->isBag &&
+        const bool fits = FrIsEnabled(Frame()) && item && ItCliItemGetBagSize(item->item).count == 0 &&
                           (Page() != MATERIALS || ItCliItemGetMaterial(item->item) < ITEM_KINDS);
         in.answer = fits ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
     }

@@ -13,6 +13,7 @@
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 
@@ -36,7 +37,7 @@ uint32_t DyeOf(ItemId item)
 FR_MESSAGE(71, DyeSlotSetMsg, ItemId dye;);     // tells nobody
 FR_MESSAGE(6, DyeSlotChanged, ItemId dye;);     // by the player
 
-class DyeSlot : public CtlInstance
+class DyeSlot : public GmPlain
 {
 public:
     void Create() { FrSetMouseMask(Frame(), FR_MOUSE_DROP); }
@@ -70,9 +71,9 @@ public:
         if (dye != ItemId{})
             Change(dye);
     }
-    void HearLeft(const ItemLeft& in)
+    void Refresh() override     // once something has left its place: it may only have been moved
     {
-        if (m_dye != ItemId{} && in.item == m_dye)
+        if (m_dye != ItemId{} && !ItCliItemIsPlaced(m_dye))
             Change({});
     }
 
@@ -96,7 +97,7 @@ private:
 constexpr FrRow<DyeSlot> SLOT_ROWS[] = {
     FrOn<FrCreateMsg, &DyeSlot::Create>, FrOn<DyeSlotSetMsg, &DyeSlot::Set>,    FrOn<FrPressMsg, &DyeSlot::Press>,
     FrOn<FrDragMoveMsg, &DyeSlot::Drag>, FrOn<FrDragEndMsg, &DyeSlot::EndDrag>, FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
-    FrOn<FrDropMsg, &DyeSlot::Drop>,     FrHear<ItemLeft, &DyeSlot::HearLeft>,
+    FrOn<FrDropMsg, &DyeSlot::Drop>,     FrHear<ItemLeft, &DyeSlot::Later>,
 };
 constinit const FrClass DYE_SLOT = {.rows = SLOT_ROWS, .base = &GmCtlItemImageProc};
 
@@ -151,7 +152,7 @@ constexpr FrChild CHILDREN[] = {
     {WARNING, u"MixWarning", &CtlTextProc, CTL_TEXT_CENTRE},
 };
 
-class Dye : public CtlInstance
+class Dye : public GmPlain
 {
 public:
     void Create(const FrCreateMsg& in);
@@ -162,9 +163,9 @@ public:
         m_target = in.item;
         Update();
     }
-    void HearLeft(const ItemLeft& in)
+    void Refresh() override
     {
-        if (m_target != ItemId{} && in.item == m_target)
+        if (m_target != ItemId{} && !ItCliItemIsPlaced(m_target))
             PutTarget({});
     }
     void Apply();
@@ -295,7 +296,7 @@ constexpr FrRow<Dye> ROWS[] = {
     FrFrom<PREVIEW, DyeTargetDropped, &Dye::PutTarget>,
     FrFrom<APPLY, CtlClicked, &Dye::Apply>,
     FrFrom<CANCEL, CtlClicked, &Dye::Close>,
-    FrHear<ItemLeft, &Dye::HearLeft>,
+    FrHear<ItemLeft, &Dye::Later>,
 };
 }
 

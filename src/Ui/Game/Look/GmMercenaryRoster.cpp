@@ -63,7 +63,7 @@ FR_MESSAGE(6, MercenaryDismissed);
 
 constexpr FrChild DISMISS_CHILDREN[] = {
     {PROMPT, u"Prompt", &CtlTextProc},
-    {TYPED, u"Name", &UiCtlEditProc},
+    {TYPED, u"Name", &UiCtlEditProc, CTL_EDIT_IME},
     {ACCEPT, u"Ok", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT | FR_STYLE_DISABLED, TEXT_DISMISS},
     {REFUSE, u"Cancel", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_CANCEL, TEXT_CANCEL},
 };

@@ -23,9 +23,15 @@
 namespace
 {
 // North is up: pixels of the chart count downward.
-Vec2 PointOf(const uint32_t (&pixel)[2])
+Vec2 PlaceOf(MapId map)
 {
+    const uint32_t(&pixel)[2] = ConstMissionGet(map).icon;
     return {static_cast<float>(pixel[0]), -static_cast<float>(pixel[1])};
+}
+
+bool IsOnChart(MapId map)
+{
+    return PlaceOf(map) != Vec2{};
 }
 
 class Chart : public GmPlain
@@ -41,6 +47,11 @@ public:
     void Arrange(const FrLayoutMsg& in);
     void Build(const FrBuildMsg& in);
     void TakeText(const FrTextMsg& in);
+    void AskNames()
+    {
+        for (const MapId map : m_places)
+            AskName(map);
+    }
     void ChangeFlag(const FlagChanged& in)
     {
         if (in.row == PR_FLAG_WORLD_MAP)
@@ -66,6 +77,8 @@ private:
         return {static_cast<float>(world.left), -static_cast<float>(world.bottom), static_cast<float>(world.right),
                 -static_cast<float>(world.top)};
     }
+    std::vector<MapId> FindPlaces() const;
+    Vec2 FindMiddle() const;
     void AskName(MapId map);
     void Aim(Vec2 middle);
     void MovePlaces();
@@ -85,27 +98,44 @@ void Chart::Show(const MpChartShowMsg& in)
 {
     m_world = in.world;
     Later();
+    Aim(FindMiddle());
+}
+
+std::vector<MapId> Chart::FindPlaces() const
+{
+    std::vector<MapId> places;
+    for (const MapId map : ConstMissionGetWorldMapList(m_world))
+        if (IsOnChart(map) && MpPlaceIsReached(map))
+            places.push_back(map);
+    return places;
+}
+
+// Where the player is. A guild hall is on no chart: then that place which lies in the middle of all.
+Vec2 Chart::FindMiddle() const
+{
     const MapId own = MsCliGetMapId();
-    const bool isHere = own != MISSION_NONE && ConstMissionGet(own).worldMap == m_world;
+    if (own != MISSION_NONE && ConstMissionGet(own).worldMap == m_world && IsOnChart(own))
+        return PlaceOf(own);
     const Rect seen = Seen();
-    Aim(isHere ? PointOf(ConstMissionGet(own).icon) : Vec2{(seen.x0 + seen.x1) / 2, (seen.y0 + seen.y1) / 2});
+    const std::vector<MapId> places = FindPlaces();
+    if (places.empty())
+        return {(seen.x0 + seen.x1) / 2, (seen.y0 + seen.y1) / 2};
+    Vec2 sum;
+    for (const MapId place : places)
+        sum += PlaceOf(place);
+    const Vec2 middle = sum / static_cast<float>(places.size());
+    return PlaceOf(
+        *std::ranges::min_element(places, {}, [&](MapId place) { return Vec2LengthSquared(PlaceOf(place) - middle); }));
 }
 
 void Chart::Refresh()
 {
     FrDestroyChildren(Frame());
-    m_places.clear();
+    m_places = FindPlaces();
     m_names.clear();
-    for (const MapId map : ConstMissionGetWorldMapList(m_world))
-    {
-        const ConstMission& mission = ConstMissionGet(map);
-        if ((!mission.icon[0] && !mission.icon[1]) || !MpPlaceIsReached(map))
-            continue;
-        FrCreate(Frame(),
-                 {.id = static_cast<uint32_t>(m_places.size()), .proc = &MpPlaceProc, .parameter = IdNumber(map)});
-        m_places.push_back(map);
-        AskName(map);
-    }
+    for (uint32_t id = 0; const MapId map : m_places)
+        FrCreate(Frame(), {.id = id++, .proc = &MpPlaceProc, .parameter = IdNumber(map)});
+    AskNames();
     MovePlaces();
 }
 
@@ -129,6 +159,7 @@ void Chart::TakeText(const FrTextMsg& in)
         return;     // it is on the chart that was shown before
     std::erase_if(m_names, [map](const Name& name) { return name.map == map; });
     m_names.push_back({map, in.text});
+    std::ranges::sort(m_names, {}, &Name::map);     // each finds its side of its place in the same order then
     FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
 }
 
@@ -163,7 +194,7 @@ void Chart::MovePlaces()
     constexpr float HALF = MP_PLACE_SIDE / 2;
     for (size_t i = 0; i < m_places.size(); ++i)
     {
-        const Vec2 at = m_scale.ToScreen(PointOf(ConstMissionGet(m_places[i]).icon));
+        const Vec2 at = m_scale.ToScreen(PlaceOf(m_places[i]));
         FrSetPlacement(Child(static_cast<uint32_t>(i)), {at.x - HALF, at.y - HALF, at.x + HALF, at.y + HALF});
     }
     FrInvalidate(Frame());
@@ -200,12 +231,12 @@ void Chart::AddNames()
     };
     for (const MapId place : m_places)
     {
-        const Vec2 at = m_scale.ToScreen(PointOf(ConstMissionGet(place).icon));
+        const Vec2 at = m_scale.ToScreen(PlaceOf(place));
         taken.push_back({at.x - HALF, at.y - HALF, at.x + HALF, at.y + HALF});
     }
     for (const Name& name : m_names)
     {
-        const Vec2 at = m_scale.ToScreen(PointOf(ConstMissionGet(name.map).icon));
+        const Vec2 at = m_scale.ToScreen(PlaceOf(name.map));
         FrTextLayoutRequest text = {.text = name.text,
                                     .rect = {0, 0, WIDTH, FR_TEXT_ANY_HEIGHT},
                                     .flags = FR_TEXT_CENTRE,
@@ -294,6 +325,7 @@ constexpr FrRow<Chart> ROWS[] = {
     FrOn<FrLayoutMsg, &Chart::Arrange>,
     FrOn<FrBuildMsg, &Chart::Build>,
     FrOn<FrTextMsg, &Chart::TakeText>,
+    FrHear<FrFontTableMsg, &Chart::AskNames>,
     // the game
     FrHear<MapProgressChanged, &Chart::Later>,
     FrHear<MapHoldersListed, &Chart::Later>,

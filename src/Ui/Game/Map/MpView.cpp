@@ -29,6 +29,11 @@ public:
     void SeeMore() { m_isUnseenOld = IsWhole(); }
 
     // --- What is written beside the signs ---
+    void ReadMarkers()
+    {
+        for (const CharCliMarker& marker : CharCliMarkerEnum())
+            ReadMarker({marker.marker});
+    }
     void ReadMarker(const MarkerChanged& in);
     void TakeText(const FrTextMsg& in);
 
@@ -81,8 +86,7 @@ void View::Create()
     if (!IsWhole())
         return;
     DrawUnseen();
-    for (const CharCliMarker& marker : CharCliMarkerEnum())
-        ReadMarker({marker.marker});
+    ReadMarkers();
 }
 
 void View::DrawUnseen()
@@ -239,6 +243,7 @@ constexpr FrRow<View> ROWS[] = {
     FrOn<FrCreateMsg, &View::Create>,
     FrOn<FrBuildMsg, &View::Build>,
     FrOn<FrTextMsg, &View::TakeText>,
+    FrHear<FrFontTableMsg, &View::ReadMarkers>,
     FrHear<FrTickMsg, &View::Tick>,
     // the game
     FrHear<ExploredMapChanged, &View::SeeMore>,

@@ -59,7 +59,7 @@ private:
 
 void AutoTourn::Create()
 {
-    constexpr float COLUMNS[] = {0.24f, 0.36f, 0.22f}, PLACES[] = {0.12f, 0.7f};
+    constexpr float COLUMNS[] = {0.24f, 0.36f, 0.22f}, PLACES[] = {0.12f, 0.48f, 0.2f};
     const auto head = [](uint32_t column, TextId text)
     { return CtlListCellDesc{.fields = CTL_LIST_TEXT, .column = column, .text = text}; };
     const CtlListCellDesc header[] = {head(0, TEXT_TOURNAMENT), head(1, TEXT_EMPTY), head(2, TEXT_NEXT_STEP),
@@ -112,7 +112,8 @@ void AutoTourn::ShowStandings()
         if (const MsCliRoundEntry* team = MsCliTournGetRoundEntry(m_chosen, ROUND, position))
             rows.Add(position, {{TEXT_NUMBER, Num1(position)},
                                 {TEXT_STRING, Lit1(team->name.c_str())},
-                                {TEXT_STRING, Lit1(team->tag.c_str())}});
+                                {TEXT_STRING, Lit1(team->tag.c_str())},
+                                {TEXT_POINTS, Num1(team->values[0])}});
 }
 
 constexpr FrRow<AutoTourn> ROWS[] = {

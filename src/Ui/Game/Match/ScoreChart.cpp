@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 namespace
 {
@@ -115,6 +116,11 @@ public:
         FrEnable(Child(STATISTIC), columns.size() > 1);
         Show();
     }
+    void Choose()
+    {
+        m_chosen = CtlDropListGetChosenValue(Child(STATISTIC));
+        Show();
+    }
     void Show()
     {
         const bool hasScores = CtlDropListGetCount(Child(STATISTIC)) > 0;
@@ -138,17 +144,19 @@ private:
     void Offer(const std::vector<uint32_t>& columns)
     {
         const FrameId list = Child(STATISTIC);
-        const uint32_t chosen = CtlDropListGetChosenValue(list);
+        const uint32_t chosen = m_chosen.value_or(CtlDropListGetChosenValue(list));
         FrSendMessage(list, CtlDropListClearMsg{});
         for (const uint32_t column : columns)
             CtlDropListAddItem(list, ConstScoreGetColumnText(column), column);
         if (!columns.empty() && !CtlDropListChooseValue(list, chosen))
             CtlDropListChoose(list, 0);
     }
+
+    std::optional<uint32_t> m_chosen;     // by the player. A match begins without any columns
 };
 constexpr FrRow<ScoreChart> ROWS[] = {
     FrOn<FrCreateMsg, &ScoreChart::Create>,
-    FrFrom<STATISTIC, CtlChanged, &ScoreChart::Show>,
+    FrFrom<STATISTIC, CtlChanged, &ScoreChart::Choose>,
     FrHear<ScoresReplaced, &ScoreChart::Later>,
     FrHear<ScoreRowAdded, &ScoreChart::Later>,
 };

@@ -321,7 +321,9 @@ public:
         FrCreate(
             Frame(),
             {.id = SEARCH, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT, .parameter = TEXT_SEARCH});
-        FrCreate(Frame(), {.id = WORDS, .proc = &GmEditFieldProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
+        FrCreate(
+            Frame(),
+            {.id = WORDS, .proc = &GmEditFieldProc, .style = CTL_EDIT_IME | FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
         FrCreate(Frame(), {.id = LINE, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_LAYS_OUT});
         FrCreate(
             Frame(),

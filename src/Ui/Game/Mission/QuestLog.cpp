@@ -131,8 +131,11 @@ void QuestLog::ShowTexts()
             all = TextJoin(TextJoin(all, TEXT_LINE_BREAK, CodedText(TEXT_EMPTY)), TEXT_LINE_BREAK, text);
     };
     if (const std::optional<CharCliQuestDetails> details = CharCliQuestGetDetails(m_chosen))
+    {
+        m_asked = {};     // whoever gives the quest up and takes it again asks anew
         for (const CodedText text : {details->text1, details->text2, details->text3})
             add(text);
+    }
     else if (std::exchange(m_asked, m_chosen) != m_chosen)
         CharCliQuestRequestInfo(m_chosen);
     if (const CodedText objectives = DescribeObjectives())

@@ -20,7 +20,7 @@ enum : uint32_t
 };
 constexpr FrChild CHILDREN[] = {
     {BATTLES, u"Battles", &UiCtlListProc},
-    {TEXT, u"EditText", &GmEditFieldProc},
+    {TEXT, u"EditText", &GmEditFieldProc, CTL_EDIT_IME},
     {CHOOSE, u"Choose", &UiCtlBtnProc, CTL_BTN_ART, TEXT_CHOOSE_BATTLE},
     {BACK, u"Back", &UiCtlBtnProc, CTL_BTN_ART, TEXT_BACK},
 };

@@ -36,8 +36,10 @@ enum : uint32_t
     NOBODY
 };
 constexpr FrChild CHILDREN[] = {
-    {PAGES, u"Pages", &UiCtlPageProc},     {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
-    {TEXT, u"EditText", &GmEditFieldProc}, {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
+    {PAGES, u"Pages", &UiCtlPageProc},
+    {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
+    {TEXT, u"EditText", &GmEditFieldProc, CTL_EDIT_IME},
+    {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
     {NOBODY, u"Nobody", &CtlTextProc},
 };
 constexpr uint32_t TEXT_SIZE = 32;

@@ -28,7 +28,7 @@ enum : uint32_t
     LEAVE
 };
 constexpr FrChild CHILDREN[] = {
-    {NAME, u"EditInvite", &GmEditFieldProc, FR_STYLE_ARRANGED},
+    {NAME, u"EditInvite", &GmEditFieldProc, CTL_EDIT_IME | FR_STYLE_ARRANGED},
     {INVITE, u"BtnInvite", &GmPlusButtonProc, FR_STYLE_ARRANGED},
     {READY, u"Ready", &UiCtlBtnProc, CTL_BTN_CHECK | FR_STYLE_ARRANGED, TEXT_PARTY_READY},
     {ENTER, u"Enter", &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT_PARTY_ENTER},

@@ -113,7 +113,7 @@ void SkPlace::Create(const FrCreateMsg& in)
         {CARD, u"SkillInfo", &GmCtlSkCardProc},
         {NO_ROOM, u"TxtNoRoom", &CtlTextProc, 0,
          isNew ? TextId(TEXT_SKILL_BAR_IS_FULL) : TextId(TEXT_REPLACE_WHICH_SKILL)},
-        {EQUIP, u"BtnEquip", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT,
+        {EQUIP, u"BtnEquip", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_ENTER,
          isNew ? TextId(TEXT_EQUIP) : TextId(TEXT_REPLACE)},
         {CANCEL, u"BtnCancel", &UiCtlBtnProc, CTL_BTN_ART, isNew ? TextId(TEXT_LATER) : TextId(TEXT_CANCEL)},
         {BORDER, u"IconBorder", &UiCtlFrameArtProc},

@@ -10,6 +10,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkList.h"
 #include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 
 namespace
@@ -28,7 +29,7 @@ constexpr FrChild CHILDREN[] = {
     {HELP, nullptr, &CtlTextMlProc, FR_STYLE_ARRANGED, TEXT_LEARN_HELP},
 };
 
-class SkTome : public CtlInstance
+class SkTome : public GmPlain
 {
 public:
     void Create(const FrCreateMsg& in)
@@ -77,7 +78,14 @@ public:
     }
     void Leave(const ItemLeft& in)
     {
-        if (in.item == m_item)
+        if (in.item != m_item)
+            return;
+        m_hasLeft = true;
+        Later();
+    }
+    void Refresh() override
+    {
+        if (m_hasLeft && !ItCliItemIsPlaced(m_item))     // else it was only moved
             Close();
     }
 
@@ -94,7 +102,7 @@ public:
 private:
     ItemId m_item{};
     ProfessionId m_profession{};
-    bool m_isElite = false;
+    bool m_isElite = false, m_hasLeft = false;
 };
 
 // What the account has unlocked, of the tome's profession and kind. Known skills are there, too.

@@ -81,6 +81,11 @@ public:
         for (const uint32_t child : {STATUS, BACK, CLEAR})
             FrShow(Child(child), isShown);
     }
+    void Follow(const TargetChanged& in)
+    {
+        if (in.activeChanged || in.targetChanged)     // else only the enemy that is chosen by itself
+            Update();
+    }
     void Tint() { FrSendMessage(Child(BACK), UiCtlBackColorMsg{FindTint(AvSelectGetActive())}); }
     void HearState(const AgentStateChanged& in)
     {
@@ -111,7 +116,7 @@ constexpr FrRow<Selection> ROWS[] = {
     FrOn<FrMeasureMsg, &Selection::Measure>,
     FrOn<FrLayoutMsg, &Selection::Place>,
     FrFrom<CLEAR, CtlClicked, &Selection::LetGo>,
-    FrHear<TargetChanged, &Selection::Update>,
+    FrHear<TargetChanged, &Selection::Follow>,
     FrHear<AgentStateChanged, &Selection::HearState>,
 };
 }

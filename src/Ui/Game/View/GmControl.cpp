@@ -636,9 +636,15 @@ void GmControl::CycleParty(int32_t step)
     }
 }
 
+// What was called last and still stands: nobody takes a call back.
 void GmControl::ChooseMarked(const KeyPress&)
 {
-    if (const PyCliPlayer* caller = PyCliGetMarkedPlayer(0))
+    const auto stands = [](AgentId agent) { return AvAgentIsValid(agent) && !(AvCharGetFlags(agent) & CHAR_DEAD); };
+    uint32_t calls = 0;
+    const PyCliPlayer* caller = PyCliGetMarkedPlayer(calls);
+    while (caller && !stands(AgentId{caller->mark}))
+        caller = PyCliGetMarkedPlayer(++calls);
+    if (caller)
         GamePost(AgentChosen{CHOSEN_ONLY, AgentId{caller->mark}});
 }
 

@@ -28,6 +28,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -103,6 +104,12 @@ public:
     {
         if (AvSelectGetTarget() != m_person)
             GmWindowClosePersons();
+    }
+    // Nothing that the dead say there would be heard.
+    void Die()
+    {
+        GmWindowClosePersons();
+        GmWindowClose(GmWindow::VENDOR);
     }
 
     // --- Scenes ---
@@ -191,7 +198,7 @@ public:
 
     // --- Missions and levels ---
 
-    void ShowNewLevel() { GmWindowOpen(GmWindow::DECK_BUILDER); }
+    void ShowNewLevel() { FrSendMessage(GmWindowOpen(GmWindow::DECK_BUILDER), GmAgentMsg{CharCliPlayerGetAgent()}); }
 
     // --- Celebrations, and blows ---
 
@@ -336,6 +343,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<SkillTested, &GmPopups::OfferSkill>,
     FrHear<VendorShown, &GmPopups::Deal>,
     FrHear<OwnStopped, &GmPopups::Stop>,
+    FrHear<OwnDied, &GmPopups::Die>,
     // scenes
     FrHear<CinematicStarted, &GmPopups::BeginScene>,
     FrHear<CinematicEnded, &GmPopups::EndScene>,

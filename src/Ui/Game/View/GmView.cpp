@@ -98,7 +98,7 @@ public:
         constexpr MapId TRAINING{212};
         if (in.counter == COUNTER_LEVEL && CharCliGetPointCounter(COUNTER_LEVEL) == 2 &&
             !(MsCliGetMapFlags() & MISSION_HAS_MATCHES) && MsCliGetMapId() != TRAINING)
-            GmWindowOpen(GmWindow::DECK_BUILDER);
+            FrSendMessage(GmWindowOpen(GmWindow::DECK_BUILDER), GmAgentMsg{CharCliPlayerGetAgent()});
     }
     void OpenTome(const SkillTomeShown& in)
     {

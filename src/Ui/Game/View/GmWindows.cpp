@@ -109,21 +109,32 @@ void PlayOpened(bool isOpened)
 }
 
 // A window has the keys when it opens, and when the player clicks into it. When another one in front of it goes, such as
-// the loading screen or a notice, it only gets back what it had.
+// the loading screen or a notice, it only gets back what that one had taken: the player may have left its fields since.
 class KeepsKeys : public CtlInstance
 {
 public:
     FrFlow Activate(const FrActivateMsg& in)
     {
         if (!in.isActive)
-            m_hadKeys = FrIsAncestor(Frame(), FrGetKeyFocus());
-        return in.isActive && !m_hadKeys ? FrFlow::STOP : FrFlow::GO_ON;
+            m_hadKeys = HasKeys();
+        return in.isActive && !(m_hadKeys && FrIsDestroying(s_endsWithKeys)) ? FrFlow::STOP : FrFlow::GO_ON;
+    }
+    void HearOwn(const FrOwnNoteMsg& in)
+    {
+        if (in.As<FrDestroyedNote>() && HasKeys())
+            s_endsWithKeys = Frame();
     }
 
 private:
+    bool HasKeys() const { return FrIsAncestor(Frame(), FrGetKeyFocus()); }
+
+    static inline FrameId s_endsWithKeys{};     // by now its fields are gone, and nobody has them
     bool m_hadKeys = false;
 };
-constexpr FrRow<KeepsKeys> KEYS_ROWS[] = {FrOn<FrActivateMsg, &KeepsKeys::Activate>};
+constexpr FrRow<KeepsKeys> KEYS_ROWS[] = {
+    FrOn<FrActivateMsg, &KeepsKeys::Activate>,
+    FrOn<FrOwnNoteMsg, &KeepsKeys::HearOwn>,
+};
 constinit const FrClass KEYS = {.rows = KEYS_ROWS};
 
 FrameId Create(GmWindow window, const FrParam& parameter)

@@ -29,7 +29,8 @@ public:
                            .proc = &CtlTextProc,
                            .style = FR_STYLE_ARRANGED,
                            .parameter = CodedText{TEXT_TYPE_NAME_TO_DELETE, Lit1(m_name.c_str())}});
-        FrCreate(Frame(), {.id = TYPED, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED | FR_STYLE_TAB_STOP});
+        FrCreate(Frame(),
+                 {.id = TYPED, .proc = &UiCtlEditProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED | FR_STYLE_TAB_STOP});
         FrCreate(Frame(), {.id = DELETE_IT,
                            .proc = &UiCtlBtnProc,
                            .style = CTL_BTN_ART | CTL_BTN_DEFAULT | FR_STYLE_ARRANGED | FR_STYLE_DISABLED,

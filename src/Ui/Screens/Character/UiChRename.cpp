@@ -153,7 +153,8 @@ public:
                   .style = FR_STYLE_ARRANGED,
                   .parameter = CodedText{TEXT_NEEDS_NEW_NAME, Str1({TEXT_STRING, Lit1(m_name.c_str())}), Num1(left)}});
         AddText(TYPE_PROMPT, TEXT_TYPE_PRESENT_NAME);
-        FrCreate(Frame(), {.id = TYPED, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED | FR_STYLE_TAB_STOP});
+        FrCreate(Frame(),
+                 {.id = TYPED, .proc = &UiCtlEditProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED | FR_STYLE_TAB_STOP});
         AddSign(CREDIT_SIGN, CREDIT_TEXT);
         ShowSign(CREDIT_SIGN, left, left ? TEXT_NAME_CAN_CHANGE : TEXT_NO_NAME_CHANGES_LEFT);
         AddText(NAME_PROMPT, TEXT_NEW_NAME);

@@ -73,7 +73,6 @@ UiPregameScene::UiPregameScene()
     GrLightSetDirection(m_moon.get(), FROM_VIEWER, false);
     GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, 1);     // everywhere alike
     PostProcReset();
-    PostProcSetBase(PostProcMode::SCREEN, 0.5f);
 
     std::vector<Owned<HFile>> files;
     for (const PartFile& part : PARTS)
@@ -110,6 +109,7 @@ void UiPregameScene::Update(float seconds)
     m_seconds += seconds;
     const float x = std::sin(m_seconds * 2.223f), y = std::sin(m_seconds * 3.223f + 0.1243123f);
     GrLightSetDirection(m_fire.get(), FROM_FIRE + Vec3{x, y, 0} * REACH, false);
+    PostProcSetBase(PostProcMode::SCREEN, 0.5f);     // in each picture: the options may have turned it off and on
 }
 
 void UiPregameScene::Light(const UiChFigure& figure) const

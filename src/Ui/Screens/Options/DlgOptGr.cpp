@@ -66,8 +66,8 @@ struct SampleChoice
 };
 constexpr SampleChoice SAMPLE_CHOICES[] = {{0, TEXT_SMOOTHING_NONE},
                                            {DDI_CAP_SAMPLES_2, TEXT_SMOOTHING_2},
-                                           {DDI_CAP_SAMPLES_3, TEXT_SMOOTHING_4},
-                                           {DDI_CAP_SAMPLES_4, TEXT_SMOOTHING_8}};
+                                           {DDI_CAP_SAMPLES_3, TEXT_SMOOTHING_3},
+                                           {DDI_CAP_SAMPLES_4, TEXT_SMOOTHING_4}};
 
 struct ScaleChoice
 {
@@ -169,18 +169,12 @@ private:
 
 void Page::Create()
 {
-    constexpr size_t MOST_MODES = 1000;     // whatever a driver says
     FrCreateChildren(Frame(), CHILDREN);
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     FrSendMessage(Child(QUALITY), CtlSliderRangeMsg{{0, UI_QUALITIES - 1}});
     FrFormApply(Frame(), u"Options-Graphics");
 
-    std::vector<GrDisplayMode> modes;
-    GrDisplayMode mode;
-    while (modes.size() < MOST_MODES &&
-           GrDeviceEnumMode(GrDeviceGetApi(nullptr), 0, static_cast<uint32_t>(modes.size()), mode))
-        modes.push_back(mode);
-    m_modes = DlgListScreenModes(modes);
+    m_modes = DlgListScreenModes(UiDeviceListModes(GrDeviceGetApi(nullptr)));
     for (const DlgScreenMode& each : m_modes)
     {
         if (each.bank == GrBank::WINDOWED)

@@ -66,7 +66,7 @@ void SetGlow(uint32_t isOn)
 
 void SetVerticalSync(uint32_t isOn)
 {
-    UiDeviceSetVerticalSync(nullptr, isOn, GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE));
+    UiDeviceSetVerticalSync(nullptr, isOn);
 }
 
 template <PrEnum ROW>
@@ -88,6 +88,14 @@ template <PrFlag ROW>
 void KeepFlag(uint32_t value)
 {
     PrSetFlag(ROW, value);
+}
+
+void KeepDetailedArmor(uint32_t isOn)
+{
+    if (PrGetFlag(PR_FLAG_FULL_CHARACTER_DETAIL) == isOn)
+        return;
+    PrSetFlag(PR_FLAG_FULL_CHARACTER_DETAIL, isOn);
+    AvCharUpdateAllResolutions();
 }
 
 constexpr uint32_t AS_IT_IS = ~0u;
@@ -133,12 +141,7 @@ constexpr Row ROWS[] = {
      0,
      {1, 0, 0, 0}},
     {HasGlow, SetGlow, KeepFlag<PR_FLAG_POST_PROCESS>, &MainStartRecord::postProcess, AS_IT_IS, {0, 0, 1, 1}},
-    {GetKept<PR_FLAG_FULL_CHARACTER_DETAIL>,
-     nullptr,
-     KeepFlag<PR_FLAG_FULL_CHARACTER_DETAIL>,
-     nullptr,
-     AS_IT_IS,
-     {0, 0, 0, 1}},
+    {GetKept<PR_FLAG_FULL_CHARACTER_DETAIL>, nullptr, KeepDetailedArmor, nullptr, AS_IT_IS, {0, 0, 0, 1}},
     // whatever the quality is
     {GetOfDevice<GR_SET_GAMMA>, SetOfDevice<GR_SET_GAMMA>, KeepNumber<PR_NUMBER_FULLSCREEN_GAMMA>, nullptr, AS_IT_IS},
     {GetOfDevice<GR_SET_VERTICAL_SYNC>, SetVerticalSync, KeepFlag<PR_FLAG_VERTICAL_SYNC>, nullptr, AS_IT_IS},

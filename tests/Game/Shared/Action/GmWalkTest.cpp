@@ -296,6 +296,21 @@ TEST_F(GmWalk, WhoeverWasThrownDownGoesOnWithTheKeyStillHeld)
     EXPECT_EQ(Asked(), "walk ");
 }
 
+TEST_F(GmWalk, WhoeverWasThrownDownGoesToTheSamePlaceAfterAnotherClick)
+{
+    walker.Click({1, 0});
+    Run(200);
+    body.isLocked = true;
+    body.Stop();
+    walker.Click({1, 0});     // which the server drops
+    body.Stop();
+    body.isLocked = false;
+    Asked();
+    walker.Click({1, 0});
+    walker.Click({1, 0});
+    EXPECT_EQ(Asked(), "goto ");
+}
+
 // What keys are held decides where one gets, not how often the frames come. And few messages tell it.
 TEST_F(GmWalk, TakesTheSameWayAtAnyFrameRate)
 {

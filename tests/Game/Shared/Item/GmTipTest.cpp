@@ -92,7 +92,7 @@ TEST_F(GmTipTest, SkillsAreToldAtTheRankOfTheAgent)
                   GmTipSkillParam{
                       .skill = STRIKE, .hero = GmTipSkillHero::DISABLED, .mode = GmTipSkillRank::GIVEN, .rank = 15}),
               "4 | 5 | Keen Gash | Blade Attack. 12 more damage. Bleeding: 14 seconds. (Attribute: Blades)\n"
-              "This skill is switched off for the hero. Press Shift to switch it on.");
+              "This skill is switched off for the hero. Hold Shift and click to switch it on.");
 }
 
 TEST_F(GmTipTest, AttributesAreToldWithWhatTheyCost)

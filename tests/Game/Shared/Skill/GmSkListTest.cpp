@@ -239,6 +239,11 @@ TEST_F(GmSkListTest, ANewSkillGetsASlotOrNone)
     Click(At(u"BtnEquip"));
     EXPECT_EQ(GameServer::Sent<Out::SkillPlaceAnswer>().answer, 3u);
     offer();
+    Click(At(FIRST_SLOT));
+    const FrameId chat = FrCreate(m_window, {.proc = &CtlEditProc});
+    FrSetKeyFocus(chat);
+    m_user.Key(KEY_ENTER);
+    EXPECT_TRUE(FrIsValid(m_opened)) << "that was for the chat";
     Click(At(u"BtnCancel"));
     EXPECT_EQ(GameServer::Sent<Out::SkillPlaceAnswer>().answer, UINT32_MAX);
     EXPECT_EQ(GameServer::CountSent<Out::SkillPlaceAnswer>(), 1u);

@@ -334,7 +334,9 @@ void GmWalker::Go(const Vec2& way, float length, const Axes& axes, bool sends)
 
 void GmWalker::SetTarget(const PathPos& place)
 {
-    if (m_isTargetPlace && place.x == m_target.x && place.y == m_target.y && place.plane == m_target.plane)
+    const bool isSame =
+        m_isTargetPlace && place.x == m_target.x && place.y == m_target.y && place.plane == m_target.plane;
+    if (isSame && m_body->IsMoving() && !m_body->IsLocked())     // else a fall has ended the way there
         return;
     m_target = place;
     m_isTargetPlace = true;
