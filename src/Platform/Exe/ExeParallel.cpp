@@ -41,6 +41,7 @@ struct State
     std::atomic<uint32_t> inside = 0;     // helpers that may hold the job: they count themselves before they take it
 
     WinSleepers idle;
+    std::atomic<uint32_t> awake = 0;     // helpers that look for work by themselves
     std::atomic<bool> ends = false;
     std::vector<HANDLE> helpers;
 
@@ -54,13 +55,22 @@ State& GetState()
     return state;
 }
 
+// Who may not doesn't even count himself: the caller waits for all who are counted.
+bool MayHelp(const State& state)
+{
+    return state.job && state.inside < state.crew;
+}
+
 bool HelpOnce(State& state)
 {
-    if (!state.job)
+    if (!MayHelp(state))
         return false;
     Job* const job = ++state.inside <= state.crew ? state.job.load() : nullptr;
     if (job)
+    {
         job->Help();
+        state.job = nullptr;     // all of it is taken, and nobody else needs to look
+    }
     --state.inside;
     return job;
 }
@@ -70,10 +80,12 @@ uint32_t HelperMain(ExeThreadRecord*)
     State& state = GetState();
     while (!state.ends)
     {
+        ++state.awake;
         for (Clock::time_point last = Clock::now(); Clock::now() - last < AWAKE;)
             if (HelpOnce(state))
                 last = Clock::now();
-        state.idle.SleepUntil([&] { return state.ends || state.job; });
+        --state.awake;
+        state.idle.SleepUntil([&] { return state.ends || MayHelp(state); });
     }
     return 0;
 }
@@ -116,10 +128,11 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
     if (state.helpers.empty())
         StartHelpers(state);
     const Clock::time_point begin = Clock::now();
-    if (state.crew)
+    if (const uint32_t wanted = std::min<uint32_t>(count - 1, state.crew))
     {
         state.job = &job;
-        state.idle.Wake(std::min<uint32_t>(count - 1, state.crew));
+        if (const uint32_t awake = state.awake; awake < wanted)
+            state.idle.Wake(wanted - awake);
     }
     const Clock::time_point start = Clock::now();
     job.Help();
