@@ -121,6 +121,16 @@ TEST_F(FrLoopTest, StepsDontWaitForRarePictures)
     FrLimitPictures(0);
     EXPECT_EQ(Step(250), "tick:250 update render:500 end");
     EXPECT_EQ(Step(250), "tick:250 update render:250 end");
+
+    // The first short steps after long ones stand for more time than has gone by.
+    const auto shows = [](uint32_t ms) { return Step(ms).find("render") != std::string::npos; };
+    for (int i = 0; i < 20; ++i)
+        EXPECT_TRUE(shows(240)) << i;
+    FrLimitPictures(2);
+    for (int i = 0; i < 24; ++i)
+        EXPECT_FALSE(shows(20)) << i;
+    EXPECT_TRUE(shows(40));
+    FrLimitPictures(0);
 }
 
 // So a playback notices that it went another way.

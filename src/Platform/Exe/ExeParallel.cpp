@@ -14,6 +14,8 @@
 
 namespace
 {
+using Clock = std::chrono::steady_clock;
+
 constexpr uint32_t MOST_HELPERS = 7;     // what is shared out is seldom worth more
 
 // To wake a thread takes longer than many a call. So helpers stay awake for a moment: much of this work comes in rows.
@@ -39,8 +41,12 @@ struct State
     std::atomic<uint32_t> inside = 0;     // helpers that may hold the job: they count themselves before they take it
 
     WinSleepers idle;
+    std::atomic<uint32_t> awake = 0;     // helpers that look for work by themselves
     std::atomic<bool> ends = false;
     std::vector<HANDLE> helpers;
+
+    std::atomic<uint32_t> crew = 0;     // how many of them may help now
+    Clock::time_point rested;           // when the others may, too
 };
 
 State& GetState()
@@ -49,28 +55,37 @@ State& GetState()
     return state;
 }
 
+// Who may not doesn't even count himself: the caller waits for all who are counted.
+bool MayHelp(const State& state)
+{
+    return state.job && state.inside < state.crew;
+}
+
 bool HelpOnce(State& state)
 {
-    if (!state.job)
+    if (!MayHelp(state))
         return false;
-    ++state.inside;
-    Job* const job = state.job;
+    Job* const job = ++state.inside <= state.crew ? state.job.load() : nullptr;
     if (job)
+    {
         job->Help();
+        state.job = nullptr;     // all of it is taken, and nobody else needs to look
+    }
     --state.inside;
     return job;
 }
 
 uint32_t HelperMain(ExeThreadRecord*)
 {
-    using Clock = std::chrono::steady_clock;
     State& state = GetState();
     while (!state.ends)
     {
+        ++state.awake;
         for (Clock::time_point last = Clock::now(); Clock::now() - last < AWAKE;)
             if (HelpOnce(state))
                 last = Clock::now();
-        state.idle.SleepUntil([&] { return state.ends || state.job; });
+        --state.awake;
+        state.idle.SleepUntil([&] { return state.ends || MayHelp(state); });
     }
     return 0;
 }
@@ -82,6 +97,25 @@ void StartHelpers(State& state)
     const uint32_t count = std::min<uint32_t>(machine.dwNumberOfProcessors - 1, MOST_HELPERS);
     while (state.helpers.size() < count)
         state.helpers.push_back(ExeThreadCreate(HelperMain, nullptr, u"ExeHelper"));
+    state.crew = count;
+}
+
+void ResizeCrew(State& state, size_t size, Clock::time_point now)
+{
+    constexpr std::chrono::milliseconds REST{50};
+    state.crew = static_cast<uint32_t>(std::min(size, state.helpers.size()));
+    state.rested = now + REST;
+}
+
+// Where other programs want the processors, too, a helper can lose its own in the middle of a call, and all wait until it has
+// one again: for much longer than the work takes alone. Then half of the helpers rest for a while.
+void JudgeCrew(State& state, Clock::duration worked, Clock::duration waited, Clock::time_point now)
+{
+    constexpr std::chrono::milliseconds USUAL{2};     // less than systems give to anybody at once
+    if (waited > std::max<Clock::duration>(worked, USUAL))
+        ResizeCrew(state, state.crew / 2, now);
+    else if (state.crew < state.helpers.size() && now > state.rested)
+        ResizeCrew(state, 2 * state.crew + 1, now);
 }
 }
 
@@ -93,12 +127,21 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
         return job.Help();
     if (state.helpers.empty())
         StartHelpers(state);
-    state.job = &job;
-    state.idle.Wake(count - 1);
+    const Clock::time_point begin = Clock::now();
+    if (const uint32_t wanted = std::min<uint32_t>(count - 1, state.crew))
+    {
+        state.job = &job;
+        if (const uint32_t awake = state.awake; awake < wanted)
+            state.idle.Wake(wanted - awake);
+    }
+    const Clock::time_point start = Clock::now();
     job.Help();
+    const Clock::duration worked = Clock::now() - start;
     state.job = nullptr;
     while (state.inside)
         std::this_thread::yield();
+    const Clock::time_point end = Clock::now();
+    JudgeCrew(state, worked, end - begin - worked, end);
     state.isTaken = false;
 }
 

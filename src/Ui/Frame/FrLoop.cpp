@@ -70,7 +70,8 @@ struct
     bool hasWindow = false;      // one with a size
     bool wasResized = false;     // since the last picture
     float unseen = 0;            // seconds that went by without a picture
-    float sincePicture = 0;      // seconds
+    float toShow = 0;            // seconds, of the steps since the last picture
+    float sincePicture = 0;      // seconds that really went by: smooth steps may be longer
     float period = 0;            // of pictures, at least
 
     Capture capture;
@@ -86,6 +87,7 @@ void OnTick(const EvtInfo&, const void* payload)
 {
     s_loop.realStep = static_cast<float>(As<EvtNumber>(payload).value) * 0.001f;
     s_loop.step = s_loop.clock.Smooth(s_loop.realStep);
+    s_loop.sincePicture += s_loop.realStep;
     if (s_loop.step > 0)
         FrBroadcast(FrTickMsg{s_loop.step, s_loop.realStep});
 }
@@ -113,10 +115,11 @@ void OnFrame(const EvtInfo& info, const void*)
         GrDeviceEndFrame(nullptr);     // keeps the pace, if there is one, and frees what was released
         return RestWithoutPicture();
     }
-    s_loop.sincePicture += s_loop.step;
+    s_loop.toShow += s_loop.step;
     if (s_loop.sincePicture < s_loop.period)
         return RestWithoutPicture();
-    const float seconds = std::exchange(s_loop.sincePicture, 0.0f);
+    s_loop.sincePicture = 0;
+    const float seconds = std::exchange(s_loop.toShow, 0.0f);
     FrRender(s_loop.unseen > 0 ? std::exchange(s_loop.unseen, 0.0f) : seconds);
 }
 
