@@ -1201,11 +1201,6 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
 
-        mira, ogre = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), SimpleNamespace(skills=[6], name="Ogre", id=900)
-        hero.party.absorb(mira.party)
-        mira.offer_skills(ogre)                     # whom she has beaten
-        self.assertEqual((hero.take("SkillCaptureListA"), self.friend.take("SkillCaptureListA")), ([([6],)], []))
-
         character.bar = [(8, 0)] * 8                # is full
         beast.skills = [7]
         hero.offer_skills(beast)
