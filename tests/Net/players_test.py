@@ -881,6 +881,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual((hero.guild.emblem, list(hero.guild.members)), ((1, 2, 3, 4, 5, 6, 7), [hero.name]))
 
+    async def test_the_guilds_news_name_each_rank(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        hero.take("GuildNews")
+        for change in (hero.promote,) * 3 + (hero.demote,) * 3:
+            await change(1, friend.name)
+        self.assertEqual([news.removeprefix("Old Friend is ") for _, news in hero.take("GuildNews")], [
+            "a member now", "a senior member now", "an officer now", "a senior member now", "a member now", "a newcomer now"])
+
     async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
         """Clients forget them on the way to another map, and when they hear of an own guild."""
         hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
