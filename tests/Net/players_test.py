@@ -10,6 +10,8 @@ import time
 import unittest
 import unittest.mock
 import warnings
+from importlib.machinery import SourceFileLoader
+from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 from types import SimpleNamespace
 
@@ -1320,6 +1322,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ada.send.assert_called_with("AuthTextsNotice", ServerResult.NOT_ONLINE, 0, "Ines", "")
         Companion(self.realm, self.place, (50.0, 0.0), name="Ines")
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Ines", "Ines")
+
+    async def test_companions_can_be_reached_before_anybody_comes_to_their_maps(self):
+        loader = SourceFileLoader("run", str(PROJECT / "realm/run"))
+        run = module_from_spec(spec_from_loader("run", loader))
+        loader.exec_module(run)
+        realm = run.Realm.__new__(run.Realm)
+        realm.world, realm.places, realm.maps = self.realm.world, {}, Path("none")
+        realm.bring_companions()
+        self.assertEqual([name for name in ("Mira", "Odo", "Ines", "Runa") if realm.world.is_online(name)], ["Mira", "Odo", "Ines"])
 
     async def test_others_see_what_players_show(self):
         """Bits for the cape and the headgear: outside of towns, and there."""
