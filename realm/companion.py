@@ -77,12 +77,6 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.begin_party()
         place.wake()                            # the others may never arrive
 
-    def offer_skills(self, fallen):
-        """Those of whom a companion has beaten, to a player of the party."""
-        players = (player for player in self.party.players if player.place is self.place and not player.only_follows)
-        if player := next(players, None):
-            player.offer_skills(fallen)
-
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)
 

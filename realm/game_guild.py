@@ -10,9 +10,9 @@ from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvita
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
-HAS_LEFT, IS_MEMBER, NAME_IS_TAKEN = 45337, 45340, 45410        # entries of data/texts, as these:
+HAS_LEFT, NAME_IS_TAKEN = 45337, 45410        # entries of data/texts, as these:
 IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
-RANKS = {OFFICER: 45339, LEADER: 45338}
+RANKS = dict(zip(range(LOWEST, LEADER + 1), (45991, 45340, 45990, 45339, 45338)))       # who has which one now
 
 
 def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
@@ -123,7 +123,7 @@ class Guilds(Person):
 
     def set_rank(self, guild, name, rank):
         self.realm.world.set_guild_rank(guild, name, rank)
-        self.tell_news(guild, RANKS.get(rank, IS_MEMBER), name)
+        self.tell_news(guild, RANKS[rank], name)
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank

@@ -78,6 +78,7 @@ class Creature:
         self.has_struck = self.is_fighting = False      # the last blow has landed; there will be another
         self.aim = None                     # for whom the blow is that is on its way
         self.thinks = 0                     # when it uses another skill
+        self.learners = []                  # players to whom it still has to offer its skills, once it is dead
 
     def live(self):
         place, agent = self.place, self.agent
@@ -264,6 +265,8 @@ class Creature:
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
             self.has_fallen = True
             self.leave_things()
+            self.learners = self.find_winners() if self.agent.skills and not self.agent.master else []      # heroes keep theirs
+            self.agent.winner = None
         if self.has_fallen:
             self.offer_skills()
         if place.clock >= self.goes + self.away:
@@ -271,24 +274,29 @@ class Creature:
         elif place.clock >= self.goes:
             place.remove(self.agent)
 
+    def find_winners(self):
+        """The players of the party by whom it fell: none of those who are far off, for whom the others would wait."""
+        party = self.agent.winner and self.agent.winner.party
+        players = [player for player in party.players if not player.only_follows] if party else []      # the others take nothing
+        return [player for player in players if distance(player.agent.at, self.agent.at) < NEARBY]
+
     def leave_things(self):
-        """For one of the players who have won: none of those who are far off, for whom the others would wait."""
+        """For one of the players who have won."""
         agent = self.agent
         if self.drops:
-            party = agent.winner and agent.winner.party
-            players = [player for player in party.players if not player.only_follows] if party else []      # the others take nothing
-            winners = [player.agent for player in players if distance(player.agent.at, agent.at) < NEARBY]
-            needy = [winner for winner in winners if winner.connection.needs(self.drops)]        # for a quest
-            owner = random.choice(needy or winners) if len(winners) > 1 else None
+            winners = self.find_winners()
+            needy = [winner for winner in winners if winner.needs(self.drops)]        # for a quest
+            owner = random.choice(needy or winners).agent if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
-        """Once there is time to choose: the window would cover a fight that goes on. Heroes keep theirs."""
-        agent, winner = self.agent, self.agent.winner
-        if winner and not (winner.life and winner.life.victim and self.place.clock < self.goes):
-            agent.winner = None
-            if agent.skills and not agent.master:
-                winner.offer_skills(agent)
+        """To each who has won, once there is time to choose: the window would cover a fight that goes on."""
+        for player in list(self.learners):
+            if not player.life:             # has left the map
+                self.learners.remove(player)
+            elif not player.life.victim or self.place.clock >= self.goes:
+                self.learners.remove(player)
+                player.offer_skills(self.agent)
 
     def return_anew(self):
         place, agent = self.place, self.agent

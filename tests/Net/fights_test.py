@@ -737,17 +737,22 @@ class Fights(PlaceTest):
         self.assertEqual([gap for gap in gaps if not 40 < gap < 140], [])
         self.assertEqual(len(gaps), 3)
 
-    def test_skills_are_offered_after_the_fight(self):
+    def test_skills_are_offered_to_the_whole_party_after_the_fight(self):
+        """Whoever struck last, also somebody whom the realm plays and who learns nothing. Each has an own end of the fight."""
+        far, companion = Hero(self.place, "Far", (9000.0, 0.0)), Hero(self.place, "Companion", (0.0, 200.0))
+        self.hero.party.players += [far, companion]
+        companion.party, companion.only_follows = self.hero.party, True
         self.foe.skills, offers = [LANCE], []
-        self.hero.offer_skills = offers.append
-        self.place.hurt(self.hero.agent, self.foe, 200)
+        for player in self.hero.party.players:
+            player.offer_skills = lambda fallen, name=player.name: offers.append((name, fallen))
+        self.place.hurt(companion.agent, self.foe, 200)
         self.hero.life.victim = self.other
         self.other.most_health = 10000
         self.live(8)
-        self.assertEqual(offers, [])
+        self.assertEqual(offers, [("Friend", self.foe)])
         self.hero.life.give_up()
         self.live(1)
-        self.assertEqual(offers, [self.foe])
+        self.assertEqual(offers, [("Friend", self.foe), ("Hero", self.foe)])
 
     def test_bad_tempers_go_for_the_nearest(self):
         """Also for a hero who was sent ahead, but for nobody whose player has just arrived."""

@@ -10,6 +10,8 @@ import time
 import unittest
 import unittest.mock
 import warnings
+from importlib.machinery import SourceFileLoader
+from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 from types import SimpleNamespace
 
@@ -881,6 +883,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel(1, friend.name)
         self.assertEqual((hero.guild.emblem, list(hero.guild.members)), ((1, 2, 3, 4, 5, 6, 7), [hero.name]))
 
+    async def test_the_guilds_news_name_each_rank(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        hero.take("GuildNews")
+        for change in (hero.promote,) * 3 + (hero.demote,) * 3:
+            await change(1, friend.name)
+        self.assertEqual([news.removeprefix("Old Friend is ") for _, news in hero.take("GuildNews")], [
+            "a member now", "a senior member now", "an officer now", "a senior member now", "a member now", "a newcomer now"])
+
     async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
         """Clients forget them on the way to another map, and when they hear of an own guild."""
         hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
@@ -1201,11 +1213,6 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
 
-        mira, ogre = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), SimpleNamespace(skills=[6], name="Ogre", id=900)
-        hero.party.absorb(mira.party)
-        mira.offer_skills(ogre)                     # whom she has beaten
-        self.assertEqual((hero.take("SkillCaptureListA"), self.friend.take("SkillCaptureListA")), ([([6],)], []))
-
         character.bar = [(8, 0)] * 8                # is full
         beast.skills = [7]
         hero.offer_skills(beast)
@@ -1315,6 +1322,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ada.send.assert_called_with("AuthTextsNotice", ServerResult.NOT_ONLINE, 0, "Ines", "")
         Companion(self.realm, self.place, (50.0, 0.0), name="Ines")
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Ines", "Ines")
+
+    async def test_companions_can_be_reached_before_anybody_comes_to_their_maps(self):
+        loader = SourceFileLoader("run", str(PROJECT / "realm/run"))
+        run = module_from_spec(spec_from_loader("run", loader))
+        loader.exec_module(run)
+        realm = run.Realm.__new__(run.Realm)
+        realm.world, realm.places, realm.maps = self.realm.world, {}, Path("none")
+        realm.bring_companions()
+        self.assertEqual([name for name in ("Mira", "Odo", "Ines", "Runa") if realm.world.is_online(name)], ["Mira", "Odo", "Ines"])
 
     async def test_others_see_what_players_show(self):
         """Bits for the cape and the headgear: outside of towns, and there."""

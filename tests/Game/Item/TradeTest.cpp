@@ -161,6 +161,19 @@ TEST_F(TradeTest, AnOfferedItemMayBeMovedInTheBags)
     EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
 }
 
+TEST_F(TradeTest, GoldCanBeTypedWhileAnItemWaitsForItsAnswer)
+{
+    const ItemId pelt = m_pockets.Add({});
+    m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 600});
+    Begin(false);
+    FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{pelt, 1}});
+    Type(At(u"GoldEditPlayer", u"EditGold"), u"50");
+    Answer(DONE);
+    m_user.Type(u"0");
+    Click(At(u"BtnModify"));
+    EXPECT_EQ(m_server.Sent<Out::TradeSubmit>().gold, 500u);
+}
+
 // Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, RandomClicksAndAnswers)
 {

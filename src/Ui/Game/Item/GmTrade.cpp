@@ -337,6 +337,8 @@ void GmTrade::Accept()
 
 // --- What is shown ---
 
+// The gold can be typed also while an item waits for its answer: a click on a field that is shut for a moment would be lost,
+// and the digits would use skills.
 void GmTrade::Update() const
 {
     const Stage stage = GetStage();
@@ -345,7 +347,7 @@ void GmTrade::Update() const
     FrEnable(Child(VIEW), isFree);
     FrEnable(Child(DECLINE), isFree);
     FrSendMessage(Child(OWN_CART), GmTradeCartVeilMsg{!isFree || !isEditing});
-    FrEnable(Child(OWN_GOLD), isFree && isEditing);
+    FrEnable(Child(OWN_GOLD), isEditing);
     FrEnable(Child(MODIFY), isFree && canModify);
     FrEnable(Child(ACCEPT), CanAccept());
     FrEnable(Child(CANCEL), isFree);
