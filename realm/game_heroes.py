@@ -195,8 +195,7 @@ class Heroes(Combat, Looks):
         hero = expect(self.find_hero(number), f'{later.name} joins after quest {later.joins_after}' if later and later.joins_after else
                       f'there is no hero {number}')
         expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
-        if not self.party:          # one only watches, or still loads the map
-            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
+        self.need_party()
         if self.party.size >= MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party is full')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
@@ -209,6 +208,10 @@ class Heroes(Combat, Looks):
             self.bring_pet(hero.pet, ally.agent)
         self.ticket.character.company.add(hero.id)
         return hero.name
+
+    def need_party(self):
+        if not self.party:          # one only watches, or still loads the map
+            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
 
     def bring_hero(self, ally):
         """Tells the player what is known of it."""
@@ -413,6 +416,7 @@ class Heroes(Combat, Looks):
     def call_pet(self, kind='wolf'):
         """wolf, bear or stormling; the one that there is goes"""
         expect(kind in PETS, f'there is no pet {kind}; there are: {", ".join(PETS)}')
+        self.need_party()
         had = self.send_pet_away(self.agent)
         self.ticket.character.pet = '' if had else kind
         if had:

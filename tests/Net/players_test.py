@@ -244,11 +244,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         here = read_table("Mission")[self.place.map.id]
         self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
 
-    async def test_who_only_watches_a_match_has_no_heroes(self):
+    async def test_who_only_watches_a_match_has_neither_heroes_nor_a_pet(self):
         self.hero.party = None
         with self.assertRaises(Refused):
             await self.hero.add_hero(1)
-        self.assertEqual(self.hero.take("PartyResult"), [(PartyResult.CANNOT_NOW,)])
+        with self.assertRaises(Refused):
+            self.hero.call_pet()
+        self.assertEqual(self.hero.take("PartyResult"), [(PartyResult.CANNOT_NOW,)] * 2)
 
     async def test_a_henchman_whom_two_have_hired_comes_once(self):
         hero, friend = self.hero, self.friend
