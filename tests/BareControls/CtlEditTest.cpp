@@ -219,6 +219,31 @@ TEST_F(CtlEditTest, TheClipboardGivesAndTakes)
     EXPECT_EQ(CtlEditGetText(password), u"word");
 }
 
+TEST_F(CtlEditTest, WhatIsPastedIsFreeOfLineEndsThatNobodyMeant)
+{
+    const struct
+    {
+        uint32_t style;
+        const char16_t* copied;
+        const char16_t* text;
+    } CASES[] = {
+        {CTL_EDIT_PASSWORD, u"secret\r\n", u"secret"},
+        {CTL_EDIT_PASSWORD, u"\r\n my secret \r\n", u" my secret "},
+        {0, u"old\r\nmill\n", u"old mill"},
+        {0, u"\r\n", u"before"},
+        {CTL_EDIT_LINES, u"old\r\nmill\r\n", u"old\nmill\n"},
+    };
+    for (const auto& [style, copied, text] : CASES)
+    {
+        const FrameId edit = AddEdit(style, 200, 30, u"before");
+        FrSendMessage(edit, CtlEditLimitMsg{12});
+        FrSendMessage(edit, KeyDown('A', CTRL));
+        ClipboardSetText(copied);
+        FrSendMessage(edit, KeyDown('V', CTRL));
+        EXPECT_EQ(CtlEditGetText(edit), text);
+    }
+}
+
 TEST_F(CtlEditTest, AHintIsSeenWhileThereIsNoText)
 {
     const FrameId edit = AddEdit();

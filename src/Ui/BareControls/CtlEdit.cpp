@@ -41,6 +41,21 @@ bool IsHeld(const auto& input, KeyCode modifier)
 {
     return input.modifiers >> modifier & 1;
 }
+
+// A line end is two characters in the clipboard, and one here. Those around a copied line aren't meant where there is only
+// one line: they would become spaces, which nobody sees in a password.
+std::u16string TakeCopied(std::u16string_view copied, bool hasLines)
+{
+    constexpr char16_t LINE_FEED = u'\n';
+    std::u16string text(copied);
+    std::erase(text, u'\r');
+    if (!hasLines)
+    {
+        text.erase(text.find_last_not_of(LINE_FEED) + 1);
+        text.erase(0, text.find_first_not_of(LINE_FEED));
+    }
+    return text;
+}
 }
 
 uint32_t CtlEditFindPlace(const GrFontWidths& widths, float x)
@@ -290,11 +305,15 @@ void CtlEditBox::Paste()
     if (m_isReadOnly || FrTestStyle(Frame(), CTL_EDIT_NO_PASTE))
         return;
     EndComposition();
-    const uint32_t room = m_text.Room();
-    TextBuffer text;
-    if (!room || ClipboardGetText(size_t{room} + 1, text) <= 1)
+    constexpr size_t LONGEST_LINE_END = 2;
+    const size_t room = m_text.Room();
+    TextBuffer copied;
+    if (!room || ClipboardGetText((room + 1) * LONGEST_LINE_END, copied) <= 1)
         return;
-    m_text.Paste(text.Data());
+    const std::u16string text = TakeCopied(copied.Data(), FrTestStyle(Frame(), CTL_EDIT_LINES));
+    if (text.empty())
+        return;
+    m_text.Paste(text);
     TellChange();
 }
 
