@@ -50,10 +50,10 @@ std::string BusAddress()
 }
 
 // The bus's library reads a little at a time, and a list of candidates is long.
-bool HasInput(DBusConnection* bus)
+bool HasInput(DBusConnection* bus, int milliseconds)
 {
     pollfd socket = {-1, POLLIN, 0};
-    return dbus_connection_get_unix_fd(bus, &socket.fd) && poll(&socket, 1, 0) > 0;
+    return dbus_connection_get_unix_fd(bus, &socket.fd) && poll(&socket, 1, milliseconds) > 0;
 }
 
 // Reads what a message holds. What isn't as expected gives nothing, and marks the whole reading as failed.
@@ -187,18 +187,16 @@ constexpr struct
                  {0x151, 109}, {0x152, 110}, {0x153, 111}, {0x45, 119},  {0x145, 69},  {0x15B, 125},
                  {0x15C, 126}, {0x15D, 127}, {0x70, 93},   {0x71, 123},  {0x72, 122}};
 
-constexpr uint32_t SYMBOL_PAGE_UP = 0xFF55, SYMBOL_PAGE_DOWN = 0xFF56;
 constexpr struct
 {
     int scanCode;
     uint32_t symbol;
 } KEY_SYMBOLS[] = {
-    {0x01, 0xFF1B},  {0x0E, 0xFF08},  {0x0F, 0xFF09},          {0x1C, 0xFF0D},  {0x11C, 0xFF8D},
-    {0x1D, 0xFFE3},  {0x11D, 0xFFE4}, {0x2A, 0xFFE1},          {0x36, 0xFFE2},  {0x38, 0xFFE9},
-    {0x138, 0xFFEA}, {0x3A, 0xFFE5},  {0x147, 0xFF50},         {0x14B, 0xFF51}, {0x148, 0xFF52},
-    {0x14D, 0xFF53}, {0x150, 0xFF54}, {0x149, SYMBOL_PAGE_UP}, {0x14F, 0xFF57}, {0x151, SYMBOL_PAGE_DOWN},
-    {0x152, 0xFF63}, {0x153, 0xFFFF}, {0x57, 0xFFC8},          {0x58, 0xFFC9},  {0x70, 0xFF27},
-    {0x71, 0xFF34},  {0x72, 0xFF31},  {0x15B, 0xFFEB},         {0x15C, 0xFFEC}, {0x15D, 0xFF67},
+    {0x01, 0xFF1B},  {0x0E, 0xFF08},  {0x0F, 0xFF09},  {0x1C, 0xFF0D},  {0x11C, 0xFF8D}, {0x1D, 0xFFE3},
+    {0x11D, 0xFFE4}, {0x2A, 0xFFE1},  {0x36, 0xFFE2},  {0x38, 0xFFE9},  {0x138, 0xFFEA}, {0x3A, 0xFFE5},
+    {0x147, 0xFF50}, {0x14B, 0xFF51}, {0x148, 0xFF52}, {0x14D, 0xFF53}, {0x150, 0xFF54}, {0x149, 0xFF55},
+    {0x14F, 0xFF57}, {0x151, 0xFF56}, {0x152, 0xFF63}, {0x153, 0xFFFF}, {0x57, 0xFFC8},  {0x58, 0xFFC9},
+    {0x70, 0xFF27},  {0x71, 0xFF34},  {0x72, 0xFF31},  {0x15B, 0xFFEB}, {0x15C, 0xFFEC}, {0x15D, 0xFF67},
 };
 
 uint32_t CodeOf(int scanCode)
@@ -286,7 +284,7 @@ struct WaitingKey
         EATEN,
         TYPED
     };
-    HWND window;
+    HWND window;     // 0: the key is for the method alone
     WinKeyAct key;
     bool down;
     uint32_t modifiers;
@@ -375,8 +373,9 @@ private:
     void LeaveComposition();
 
     void SendKeys();
+    void Send(WaitingKey& waiting);
     uint32_t SendKey(bool down, uint32_t symbol, uint32_t code, uint32_t modifiers);
-    void PressKey(uint32_t symbol, uint32_t code);
+    void PressKey(int scanCode, const std::u16string& text = {});
     void GiveKeys();
     void GiveAllAsTyped();
     void FallSilent();
@@ -571,29 +570,36 @@ bool Method::TakesMouse(const MSG& message)
     return true;
 }
 
+// The service on the bus may take up calls in another order than they came in. So a key, also one that is let go of, waits
+// there until the one before it was answered.
 void Method::SendKeys()
 {
     for (WaitingKey& waiting : m_keys)
     {
-        if (waiting.state != WaitingKey::UNSENT)
-            continue;
-        waiting.state = WaitingKey::TYPED;
-        const uint32_t symbol = SymbolOf(waiting.key, waiting.text);
-        // An accent types nothing before its letter, and the method is asked about both as one.
-        const bool isAccent = waiting.down && waiting.text.empty() && waiting.key.character > ' ' &&
-                              !(waiting.modifiers & (CTRL_BIT | ALT_BIT | SUPER_BIT));
-        if (!symbol || isAccent)
-            continue;
-        // Programs must hear of every release, so nobody waits for what becomes of one.
-        const uint32_t serial = SendKey(waiting.down, symbol, CodeOf(waiting.key.scanCode), waiting.modifiers);
-        if (!waiting.down)
-            continue;
-        waiting.state = WaitingKey::SENT;
-        waiting.serial = serial;
-        waiting.sent = Clock::now();
-        if (!m_settled.empty() && !m_settledUntil)
-            m_settledUntil = serial;
+        if (waiting.state == WaitingKey::UNSENT)
+            Send(waiting);
+        if (waiting.state == WaitingKey::SENT && !m_isOnDisplay)
+            return;
     }
+}
+
+void Method::Send(WaitingKey& waiting)
+{
+    waiting.state = WaitingKey::TYPED;
+    const uint32_t symbol = SymbolOf(waiting.key, waiting.text);
+    // An accent types nothing before its letter, and the method is asked about both as one.
+    const bool isAccent = waiting.down && waiting.text.empty() && waiting.key.character > ' ' &&
+                          !(waiting.modifiers & (CTRL_BIT | ALT_BIT | SUPER_BIT));
+    if (!symbol || isAccent)
+        return;
+    const uint32_t serial = SendKey(waiting.down, symbol, CodeOf(waiting.key.scanCode), waiting.modifiers);
+    if (!waiting.down && m_isOnDisplay)
+        return;     // which says nothing of those
+    waiting.state = WaitingKey::SENT;
+    waiting.serial = serial;
+    waiting.sent = Clock::now();
+    if (waiting.down && !m_settled.empty() && !m_settledUntil)
+        m_settledUntil = serial;
 }
 
 uint32_t Method::SendKey(bool down, uint32_t symbol, uint32_t code, uint32_t modifiers)
@@ -601,16 +607,17 @@ uint32_t Method::SendKey(bool down, uint32_t symbol, uint32_t code, uint32_t mod
     constexpr uint32_t FIRST_CODE_OF_DISPLAY = 8, ALL_MODIFIERS = 0xFF;
     if (m_isOnDisplay)
         return DisplayMethodKey(down, code + FIRST_CODE_OF_DISPLAY, modifiers & ALL_MODIFIERS);
-    const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", down, symbol, code, modifiers);
-    if (down)
-        Ask(Answer::KEY, serial);
+    const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", true, symbol, code, modifiers);
+    Ask(Answer::KEY, serial);
     return serial;
 }
 
-void Method::PressKey(uint32_t symbol, uint32_t code)
+void Method::PressKey(int scanCode, const std::u16string& text)
 {
-    Tell("ProcessKeyEvent", symbol, code, uint32_t{0});
-    Tell("ProcessKeyEvent", symbol, code, RELEASED_BIT);
+    if (m_isOnDisplay || !IsActive())
+        return;
+    for (const bool down : {true, false})
+        m_keys.push_back({0, {scanCode, 0, 0}, down, down ? 0 : RELEASED_BIT, text});
 }
 
 void Method::GiveKeys()
@@ -619,6 +626,8 @@ void Method::GiveKeys()
     for (; given < m_keys.size() && m_keys[given].state >= WaitingKey::EATEN; ++given)
     {
         const WaitingKey& key = m_keys[given];
+        if (!key.window)
+            continue;
         if (const auto& mouse = key.ofMouse)
         {
             PostMessage(mouse->hwnd, mouse->message, mouse->wParam, mouse->lParam);
@@ -678,11 +687,11 @@ void Method::Pump()
         return;
     if (const auto chosen = std::exchange(m_chosen, {}); chosen && *chosen < m_shown.candidates.size())
     {
-        constexpr uint32_t CODE_OF_1 = 2, DIGITS = 10;
+        constexpr uint32_t SCAN_1 = 2, DIGITS = 10;
         TurnTo(*chosen);
         const uint32_t place = *chosen % std::max(m_shown.pageSize, 1u);
         if (place < DIGITS)
-            PressKey('0' + (place + 1) % DIGITS, CODE_OF_1 + place);
+            PressKey(static_cast<int>(SCAN_1 + place), {static_cast<char16_t>(u'0' + (place + 1) % DIGITS)});
     }
     SendKeys();
     if (m_bus)
@@ -697,6 +706,15 @@ void Method::Pump()
 
 void Method::PumpBus()
 {
+    // While others wait behind a key, its answer is worth a moment: there may be fewer pictures than keys.
+    const auto end = Clock::now() + std::chrono::milliseconds(10);
+    const auto findPatience = [&]
+    {
+        const bool areWaiting =
+            std::ranges::any_of(m_keys, [](const WaitingKey& key) { return key.state == WaitingKey::UNSENT; });
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        return areWaiting ? static_cast<int>(std::max<long>(left, 0)) : 0;
+    };
     do
     {
         const bool isConnected = dbus_connection_read_write(m_bus, 0);
@@ -709,7 +727,7 @@ void Method::PumpBus()
             dbus_connection_close(m_bus);
             dbus_connection_unref(std::exchange(m_bus, nullptr));
         }
-    } while (m_bus && HasInput(m_bus));
+    } while (m_bus && HasInput(m_bus, findPatience()));
 }
 
 void Method::PumpDisplay()
@@ -757,13 +775,15 @@ void Method::OnKeyAnswer(uint32_t serial, bool isEaten)
 {
     for (WaitingKey& key : m_keys)
         if (key.serial == serial && key.state == WaitingKey::SENT)
-            key.state = isEaten ? WaitingKey::EATEN : WaitingKey::TYPED;
+            key.state =
+                isEaten && key.down ? WaitingKey::EATEN : WaitingKey::TYPED;     // programs hear of every release
     GiveKeys();     // before whatever the next message brings
     if (serial == m_settledUntil)
     {
         m_settled.clear();
         m_settledUntil = 0;
     }
+    SendKeys();
 }
 
 void Method::OnSettled(uint32_t serial)
@@ -1105,15 +1125,15 @@ void Method::Forward(uint32_t symbol, uint32_t code, uint32_t state)
 
 void Method::TurnTo(uint32_t candidate)
 {
-    constexpr uint32_t CODE_PAGE_UP = 104, CODE_PAGE_DOWN = 109;
+    constexpr int SCAN_PAGE_UP = 0x149, SCAN_PAGE_DOWN = 0x151;
     m_chosen.reset();
     if (candidate >= m_shown.candidates.size())
         return;
     const uint32_t size = std::max(m_shown.pageSize, 1u);
     for (uint32_t page = m_shown.selected / size; page < candidate / size; ++page)
-        PressKey(SYMBOL_PAGE_DOWN, CODE_PAGE_DOWN);
+        PressKey(SCAN_PAGE_DOWN);
     for (uint32_t page = candidate / size; page < m_shown.selected / size; ++page)
-        PressKey(SYMBOL_PAGE_UP, CODE_PAGE_UP);
+        PressKey(SCAN_PAGE_UP);
 }
 
 void Method::EndComposition(bool keepsText)

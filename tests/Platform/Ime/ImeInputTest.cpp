@@ -210,6 +210,22 @@ TEST_F(ImeWindow, ASleepingServiceCostsNoKeys)
     EXPECT_EQ(Last(IME_COMPOSITION)->text.find_first_not_of(u'z'), std::u16string::npos);
 }
 
+TEST_F(ImeWindow, KeysKeepTheirOrderWhereTheServiceDoesNot)
+{
+    InputService service("libpinyin", "zh_CN", Pinyin());
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    service.Sleep(true);
+    service.Mix();
+    for (const auto& [scanCode, letter] : {std::pair{0x31, u"n"}, {0x17, u"i"}, {0x23, u"h"}, {SCAN_A, u"a"}})
+        Type(scanCode, letter);
+    Hear();
+    service.Sleep(false);
+    ASSERT_TRUE(HearUntil(IME_COMPOSITION, [](const Heard& last) { return last.text.size() == 4; }));
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"niha");
+}
+
 // Typed once, though the method makes something of it when the next field has the focus.
 TEST_F(ImeWindow, ALetterOfTheLastFieldIsNotDoubledInTheNext)
 {

@@ -59,6 +59,8 @@ public:
 
     // While it sleeps, calls wait, as those of a stopped program do.
     void Sleep(bool sleeps) { m_sleeps = sleeps; }
+    // Takes up those that wait in another order than they came in, as services do that have a thread for each.
+    void Mix() { m_mixes = true; }
     int Calls(const std::string& method)
     {
         const std::lock_guard guard(m_lock);
@@ -207,11 +209,16 @@ private:
         while (!m_ends)
         {
             dbus_connection_read_write(m_bus, 5);
+            std::vector<DBusMessage*> messages;
             while (!m_sleeps && !m_ends)
             {
                 DBusMessage* message = dbus_connection_pop_message(m_bus);
                 if (!message)
                     break;
+                messages.insert(m_mixes ? messages.begin() : messages.end(), message);
+            }
+            for (DBusMessage* message : messages)
+            {
                 if (dbus_message_get_type(message) == DBUS_MESSAGE_TYPE_METHOD_CALL)
                     Answer(message);
                 dbus_message_unref(message);
@@ -264,6 +271,7 @@ private:
     std::thread m_thread;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_sleeps = false;
+    std::atomic<bool> m_mixes = false;
     std::mutex m_lock;
     std::map<std::string, int> m_calls;
 };
