@@ -17,7 +17,7 @@ struct WinDisplayAdapter
     DWORD vendorId;
     DWORD deviceId;
     ULONGLONG localMemory;     // bytes
-    bool unpacksEachTexel;     // of compressed textures, as a processor does that draws: they should be unpacked before
+    bool isProcessor;          // which should be spared what only cards do quickly, such as reading compressed textures
 };
 WinDisplayAdapter WinGetDisplayAdapter();
 

@@ -706,9 +706,15 @@ void Method::Pump()
 
 void Method::PumpBus()
 {
-    // While others wait behind a key, its answer is worth a moment: slow pictures are fewer than keys.
-    constexpr int MOMENT_MS = 2;
-    const auto isUnsent = [](const WaitingKey& key) { return key.state == WaitingKey::UNSENT; };
+    // While others wait behind a key, its answer is worth a moment: there may be fewer pictures than keys.
+    const auto end = Clock::now() + std::chrono::milliseconds(10);
+    const auto findPatience = [&]
+    {
+        const bool areWaiting =
+            std::ranges::any_of(m_keys, [](const WaitingKey& key) { return key.state == WaitingKey::UNSENT; });
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        return areWaiting ? static_cast<int>(std::max<long>(left, 0)) : 0;
+    };
     do
     {
         const bool isConnected = dbus_connection_read_write(m_bus, 0);
@@ -721,7 +727,7 @@ void Method::PumpBus()
             dbus_connection_close(m_bus);
             dbus_connection_unref(std::exchange(m_bus, nullptr));
         }
-    } while (m_bus && HasInput(m_bus, std::ranges::any_of(m_keys, isUnsent) ? MOMENT_MS : 0));
+    } while (m_bus && HasInput(m_bus, findPatience()));
 }
 
 void Method::PumpDisplay()

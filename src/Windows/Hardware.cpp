@@ -42,6 +42,14 @@ DWORD NumberBehind(std::u16string_view text, std::u16string_view name)
                            : static_cast<DWORD>(strtoul(WinPathToHost(&text[at + name.size()]).c_str(), nullptr, 16));
 }
 
+// Without one there is no device. It is a number for PCI cards, and a name for others.
+bool HasMaker(std::u16string_view text)
+{
+    constexpr std::u16string_view NAME = u"VEN_", NOBODY = u"0000";
+    const size_t at = text.find(NAME);
+    return at != text.npos && !text.substr(at + NAME.size()).starts_with(NOBODY);
+}
+
 // What the driver has written down. Asking the drawing interfaces would start them, which takes a while.
 ULONGLONG ReadLocalMemory(const WCHAR* key)
 {
@@ -64,9 +72,8 @@ WinDisplayAdapter FindDisplayAdapter()
     for (DWORD i = 0; EnumDisplayDevicesW(nullptr, i, &device, 0); ++i)
         if (device.StateFlags & DISPLAY_DEVICE_PRIMARY_DEVICE)
         {
-            const DWORD vendor = NumberBehind(device.DeviceID, u"VEN_");
-            // Without a maker there is no device.
-            return {vendor, NumberBehind(device.DeviceID, u"DEV_"), ReadLocalMemory(device.DeviceKey), vendor == 0};
+            return {NumberBehind(device.DeviceID, u"VEN_"), NumberBehind(device.DeviceID, u"DEV_"),
+                    ReadLocalMemory(device.DeviceKey), !HasMaker(device.DeviceID)};
         }
     return {};
 }

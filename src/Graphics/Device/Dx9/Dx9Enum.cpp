@@ -155,7 +155,11 @@ void Dx9EnumAddAdapter(IDirect3D9* root, uint32_t ordinal, D3DDEVTYPE type)
     if (adapter.clipPlanes == 0)
         adapter.compat |= DX9_CLIP_IN_PROJECTION;
     adapter.videoMemory = VideoMemory(adapter.compat);
-    adapter.wantsUnpacked = WinGetDisplayAdapter().unpacksEachTexel;
+    if (WinGetDisplayAdapter().isProcessor)
+    {
+        adapter.wantsUnpacked = true;
+        adapter.compat |= DX9_NO_ANISOTROPY;     // one picture would take it minutes
+    }
     adapter.caps = CapsOf(caps, adapter);
     SettleShaders(caps, adapter);
     FindSamples(root, adapter);
