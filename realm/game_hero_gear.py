@@ -149,9 +149,8 @@ class HeroGear(Heroes, Skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
         ally = self.find_hero_ally(agent)
-        skills, all_known = self.leave_known(skills, self.unlocked)
-        self.change_hero_bar(agent, skills, 0)
-        return all_known or self.show_hero_bar(ally)
+        self.change_hero_bar(agent, self.leave_known(skills, self.unlocked), 0)
+        return self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

@@ -234,12 +234,11 @@ class Skills(Person):
     # ---------------------------------------------------------------------------------------------- the bar
 
     def leave_known(self, skills, known):
-        """As many as there are slots, and whether that is all of them: the places of others are empty, as the player is told."""
+        """As many as there are slots. The places of others are empty, as the player is told."""
         found = [skill if skill in known else 0 for skill in skills]
-        all_known = found == [*skills]
-        if not all_known:
+        if found != [*skills]:
             self.tell_why_not(UNKNOWN_SKILLS)
-        return [*found, *[0] * SLOTS][:SLOTS], all_known
+        return [*found, *[0] * SLOTS][:SLOTS]
 
     def clear_unusable(self):
         """Skills of other professions leave the bar, which could not be changed with them."""
@@ -272,11 +271,11 @@ class Skills(Person):
 
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
-        """As a template has them, without those that one doesn't know."""
-        skills, all_known = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
+        """As a template has them, without those that one doesn't know. The client has just been shown the bar of before, if its
+        profession is another one."""
+        skills = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
         self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
-        if not all_known:
-            self.show_bar()
+        self.show_bar()
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):
