@@ -3,6 +3,7 @@
 import itertools
 
 import coded
+from fights import Ground, Shot, Spirit
 from life import Player
 from place import FOE, OWN_SIDE
 from words import MatchNews, ScoreFlags
@@ -50,6 +51,10 @@ class Match:
         for life in self.place.lives:
             if isinstance(life, Player) and life.agent.tag in TEAMS:
                 self.bring_back(life)
+            elif isinstance(life, Shot):
+                life.outcome = list         # it lands, and that is all
+            elif isinstance(life, (Ground, Spirit)):
+                life.ends = self.place.clock
 
     @property
     def parties(self):
@@ -69,9 +74,13 @@ class Match:
         return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side)
 
     def bring_back(self, life):
-        """Whole, to where the team begins: whoever rose among those who have won would fall again and again."""
+        """Whole, to where the team begins: whoever rose among those who have won would fall again and again. What somebody did, or
+        others have done to them, is over."""
         place, agent = self.place, life.agent
         life.stop_fight()
+        life.stop_skills()
+        for effect in list(agent.effects):
+            place.tell(*place.end_effect(agent, effect))
         place.tell(*place.revive(agent, agent), *place.heal(agent, agent, agent.most_health))
         place.put(agent, place.find_room(self.find_start(agent.tag), who=agent))
 

@@ -24,6 +24,7 @@ from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
 from deeds import SPELLS, find_skill
+from fights import Ground, Shot
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
@@ -1407,9 +1408,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((second.agent.health, second.agent.at), (1, (900, 0)))
         self.assertEqual(second.take("AgentPlace"), [(second.agent.id, (900, 0, 0))])
 
-        match.points = [10, 3]              # the next match begins for all of them
+        match.points = [10, 3]              # the next match begins for all of them, and nothing of the last one goes on
+        lance, storm, user, victim = find_skill(self.find_lance()), find_skill(912), first.agent, second.agent
+        user.use = Use(first.life, lance, 0, victim)
+        user.use.lands = arena.clock
+        arena.begin_effect(victim, user, lance, 0, {"rate": -5}, 60)
+        left = [Shot(arena, user, victim, 1, lambda: arena.wound(user, victim, 50)), Ground(arena, user, victim, storm, 0, storm.deeds)]
+        arena.lives += left[:1]
         match.live()
-        self.assertEqual([one.agent.at[0] for one in (first, second)], [-900, 900])
+        self.assertEqual([one.at[0] for one in (user, victim)], [-900, 900])
+        for life in left:
+            life.lands = life.next = arena.clock
+            life.live()
+        self.assertEqual((user.use, victim.effects, victim.health), (None, [], 1))
+        self.assertTrue(set(left).isdisjoint(arena.lives))
 
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
