@@ -52,10 +52,10 @@ class AuthenticationConnection(MessageConnection):
 
     def leave(self):
         if self in self.realm.world.clients:
+            self.realm.world.clients.remove(self)       # the player may be here by another connection
             if self.character:
                 self.character.left_at = int(time.time())
             self.tell_status(FriendStatus.OFFLINE)
-            self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
@@ -374,7 +374,6 @@ class AuthenticationConnection(MessageConnection):
             player.give_way()
         for client in [client for client in world.clients if client.account is self.account and client is not self]:
             client.leave()
-            self.tell_status(self.status)       # friends have just heard that nobody is there
 
     @answers('AuthTransferToBlock')
     async def transfer_with_block(self, request, kind, map_id, value, region, block):

@@ -4,6 +4,7 @@ import asyncio
 import itertools
 import random
 import secrets
+import socket
 import struct
 import time
 import traceback
@@ -58,6 +59,11 @@ async def carry_out(who, deed):
     except Refused as reason:
         who.log(f'refused: {reason}')
 
+
+# How a line is noticed that is dead: a silent client is asked after so many seconds, and again and again; it, and whatever it
+# was told, may go unanswered for so many milliseconds. The system by itself waits for a quarter of an hour, or for ever.
+LIFE_SIGNS = ((socket.SOL_SOCKET, socket.SO_KEEPALIVE, 1), (socket.IPPROTO_TCP, socket.TCP_KEEPIDLE, 30),
+              (socket.IPPROTO_TCP, socket.TCP_KEEPINTVL, 10), (socket.IPPROTO_TCP, socket.TCP_USER_TIMEOUT, 60_000))
 
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
@@ -139,6 +145,8 @@ class MessageConnection(Connection):
         return cls.functions[message].__name__ if message in cls.functions else message
 
     async def run(self):
+        for sign in LIFE_SIGNS:
+            self.writer.get_extra_info('socket').setsockopt(*sign)
         await self.open()
         while True:
             message, fields = await self.messages.read(self.take)

@@ -474,13 +474,14 @@ class World:
         return [player for player in self.players if guild and player.name in guild.members]
 
     def find_client(self, name):
-        """Of whoever plays a character, for what goes from player to player wherever they are."""
-        return next((client for client in self.clients
+        """Of whoever plays a character, for what goes from player to player wherever they are. Who has come back may still have a
+        dead connection besides."""
+        return next((client for client in reversed(self.clients)
                      if client.character and client.character.name.lower() == name.lower()), None)
 
     def find_friend(self, name):
         """Likewise, of whoever has a character of that name and perhaps plays another one."""
-        others = (client for client in self.clients if client.character and client.account.find(name))
+        others = (client for client in reversed(self.clients) if client.character and client.account.find(name))
         return self.find_client(name) or next(others, None)
 
     def describe_friend(self, name):

@@ -1302,6 +1302,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
 
+    async def test_who_comes_back_is_there_though_a_dead_connection_ends_later(self):
+        ada, dead, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
+        account, character = Account(), Character("Bo")
+        for client, *who in (ada, Account(), Character("Ada")), (dead, account, character), (bo, account, character):
+            client.send = unittest.mock.Mock()
+            client.enter(*who)
+        ada.account.friends["Bo"] = FriendKind.FRIEND
+        await ada.whisper('"Bo,Hello')
+        bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
+        dead.leave()
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", "Bo")
+
     async def test_taken_names_are_called_so(self):
         client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
         client.send, account = unittest.mock.Mock(), Account("ada@example.test")
