@@ -33,6 +33,7 @@ class AuthenticationConnection(MessageConnection):
     PREAMBLE = 16
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
     language = 0                    # English, unless the client says otherwise
+    status = FriendStatus.OFFLINE
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -53,16 +54,16 @@ class AuthenticationConnection(MessageConnection):
     def leave(self):
         if self in self.realm.world.clients:
             self.realm.world.clients.remove(self)       # the player may be here by another connection
-            if self.character:
-                self.character.left_at = int(time.time())
             self.tell_status(FriendStatus.OFFLINE)
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
         """To those whose lists have the character, and to the guild."""
-        self.status = status
+        former, self.status = self.status, status
         if not self.character:
             return
+        if status == FriendStatus.OFFLINE != former:        # also who chooses another character
+            self.character.left_at = int(time.time())
         name, world = self.character.name, self.realm.world
         world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):

@@ -451,9 +451,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.enter(Account(), Character("Old Friend"))
         hero.show_guild()
         self.assertEqual([rest[-2] for name, *rest in hero.take("GuildMemberAdd") if name == "Old Friend"], [1])
+        friend.character.left_at = 1
+        await friend.set_status(FriendStatus.OFFLINE)       # to choose a character
         friend.leave()
-        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
-        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
+        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0), (0, 0)])
+        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 3)
 
     async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
