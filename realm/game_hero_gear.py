@@ -99,12 +99,16 @@ class HeroGear(Heroes, Skills):
 
     # ---------------------------------------------------------------------------------------------- their bars
 
+    def find_known(self, ally):
+        """Mercenaries bring along what nobody has unlocked."""
+        return self.unlocked.union(ally.agent.skills)
+
     def change_hero_bar(self, agent, skills, unused):
         """The client shows a change at once, and sees the bar as it is when that can't be. What the hero may not use by itself has
         a bit for each slot."""
         ally = self.find_hero_ally(agent)
         chosen = [skill for skill in skills if skill]
-        if (len(set(chosen)) == len(chosen) and self.unlocked.issuperset(chosen)
+        if (len(set(chosen)) == len(chosen) and self.find_known(ally).issuperset(chosen)
                 and chosen == leave_fitting(chosen, *ally.agent.professions)):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
             self.ticket.character.unused[ally.hero.id] = unused
@@ -149,7 +153,7 @@ class HeroGear(Heroes, Skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
         ally = self.find_hero_ally(agent)
-        self.change_hero_bar(agent, self.leave_known(skills, self.unlocked), 0)
+        self.change_hero_bar(agent, self.leave_known(skills, self.find_known(ally)), 0)
         return self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')

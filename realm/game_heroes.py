@@ -9,6 +9,7 @@ from game_fights import Combat
 from game_looks import Looks, look
 from game_party import MOST
 from game_quests import QUESTS
+from game_skills import leave_fitting
 from life import Player
 from motion import distance
 from person import SPEED
@@ -187,8 +188,9 @@ class Heroes(Combat, Looks):
         if not hero or hero.character is character or not self.knows_hero(hero):
             return None
         gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
-        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills),
-                       secondary_profession=character.hero_professions.get(number, hero.secondary_profession))
+        secondary = character.hero_professions.get(number, hero.secondary_profession)       # a mercenary may have changed it
+        skills = leave_fitting(character.hero_bars.get(number, hero.skills), hero.profession, secondary)
+        return replace(hero, gear=gear, skills=skills, secondary_profession=secondary)
 
     def add(self, number):
         later = self.realm.world.heroes.get(number)

@@ -1260,6 +1260,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
+    async def test_the_bar_of_a_mercenary_can_be_changed(self):
+        """Also with a skill that nobody has unlocked, and when he has learnt another profession since it was put together."""
+        hero, account, sister, NEEDLE, GASH, POWDER, BURST = self.hero, Account(), Character("Sister", secondary_profession=6), 6, 150, 452, 902
+        hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
+        sister.bar = [(NEEDLE, 0), (GASH, 0)]
+        hero.ticket.character.hero_bars[FIRST_MERCENARY] = [NEEDLE, POWDER]
+        hero.add(FIRST_MERCENARY)
+        agent = hero.heroes[0].agent
+        await hero.put_skill(agent.id, 1, BURST, 0)
+        await hero.move_skill(agent.id, NEEDLE, 0, 2)
+        self.assertEqual(agent.skills[:3], [0, BURST, NEEDLE])
+
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
         sister = Character("Sister")
