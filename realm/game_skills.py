@@ -6,6 +6,7 @@ Clients show a change at once, and number those of ranks; each is confirmed, and
 import random
 from types import SimpleNamespace
 
+import coded
 from connection import answers, command, expect
 from mastery import DISTILLATION, POTIONS, list_ranks, strengthen
 from person import Person
@@ -19,6 +20,7 @@ NO_SKILL = 0, 0                         # in a slot of the bar: its number, and 
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
+ARE_RIVALS = 45930                      # also of these, with two names
 RIVALS = {5: 6, 6: 5}                   # titles whose skills can't stand together in a bar
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
@@ -163,9 +165,10 @@ class Skills(Person):
         """One of the character's professions, which may change."""
         return leave_fitting([skill], self.ticket.character.profession, self.ticket.character.secondary_profession) == [skill]
 
-    def has_rival(self, skill):
+    def find_rival(self, skill):
+        """One in the bar, or None."""
         rival = RIVALS.get(SKILLS[skill].title)
-        return rival is not None and any(SKILLS[other].title == rival for other, _ in self.ticket.character.bar)
+        return next((other for other, _ in self.ticket.character.bar if rival and SKILLS[other].title == rival), None)
 
     def learn(self, skill):
         """It goes into the bar while there is room, and nothing there that it can't stand beside."""
@@ -174,12 +177,14 @@ class Skills(Person):
         self.send('KnownSkillAdd', skill, 1)
         if not self.suits(skill):
             self.tell_why_not(OTHER_PROFESSION)
-        elif NO_SKILL in character.bar and not self.has_rival(skill):
+        elif rival := self.find_rival(skill):
+            self.tell_why_not(ARE_RIVALS, *(coded.text(SKILLS[each].name) for each in (skill, rival)))
+        elif NO_SKILL in character.bar:
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
     def learn_and_place(self, skill):
         """A window asks where, if the bar is full."""
-        if NO_SKILL not in self.ticket.character.bar and self.suits(skill) and not self.has_rival(skill):
+        if NO_SKILL not in self.ticket.character.bar and self.suits(skill) and not self.find_rival(skill):
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)
         self.learn(skill)

@@ -2485,6 +2485,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for skill in NEEDLE, GRIST, THREAD:
             hero.learn_and_place(skill)
         self.assertEqual([skill for skill, _ in hero.ticket.character.bar[:3]], [NEEDLE, THREAD, 0])
+        self.assertEqual(read("".join(piece for piece, in hero.take("ChatPiece"))),
+                         "Millers' Grist and Weavers' Needle can not be on the skill bar together.")
 
     async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
         hero, character, SONG = self.hero, self.hero.ticket.character, 601
