@@ -252,11 +252,14 @@ class Skills(Person):
 
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""
-        known = {0, *self.ticket.character.skills}
-        if agent == self.agent.id and all(skill in known and self.suits(skill) for skill, copy in bar):
-            self.ticket.character.bar = bar
-        else:
+        skills = [skill for skill, copy in bar]
+        if agent != self.agent.id or not {0, *self.ticket.character.skills}.issuperset(skills):
             self.show_bar()
+        elif not all(map(self.suits, skills)):
+            self.tell_why_not(OTHER_PROFESSION)
+            self.show_bar()
+        else:
+            self.ticket.character.bar = bar
 
     def swap(self, agent, skill, slot):
         """A skill and its copy, with what another slot holds."""

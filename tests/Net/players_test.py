@@ -2476,8 +2476,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.learn_and_place(SONG)
         self.assertEqual((SONG in character.skills, character.bar[0]), (True, (0, 0)))
         for has_it in False, True:
+            hero.take("ChatPiece")
             await hero.put_skill(hero.agent.id, 0, SONG, 0)
-            self.assertEqual(character.bar[0] == (SONG, 0), has_it)
+            self.assertEqual((character.bar[0] == (SONG, 0), bool(hero.take("ChatPiece"))), (has_it, not has_it))
             await hero.choose_profession(hero.agent.id, BARD)
 
     async def test_skills_of_rival_titles_do_not_come_into_one_bar(self):
