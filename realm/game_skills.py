@@ -148,6 +148,7 @@ class Skills(Person):
         character.skill_points, character.earned_points = character.skill_points + count, character.earned_points + count
         for counter in PointCounter.FREE_SKILL_POINTS, PointCounter.SKILL_POINTS:
             self.send('PointCounterAdd', counter, count)
+        self.show_lessons()
 
     def find_lessons(self, trainer):
         """What everybody can learn there, and the first skills of each of the player's professions."""

@@ -402,3 +402,8 @@ class Merchants(Quests):
     @answers('MerchantCancel')
     async def end_deals(self, kind):
         self.merchant = None
+
+    def fall(self, seconds):
+        """Clients close the window then, and don't say so."""
+        super().fall(seconds)
+        self.merchant = None

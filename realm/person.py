@@ -71,7 +71,7 @@ class Person:
         """A new one, to all who see the same match. They also hear who arrives."""
 
     def show_lessons(self):
-        """Once more: the trainer before the player teaches others now."""
+        """Once more: the trainer before the player teaches others now, or any at all."""
 
     def lose_sight(self, agent):
         """Of one who goes, and whom the player may have watched."""

@@ -48,7 +48,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -1149,7 +1149,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
 
         keeper.trade = "trainer"
+        self.hero.take("VendorListA")
         self.hero.earn_skill_points(1)
+        self.assertFalse(any(skill & LessonFlags.IS_MARKED for skill in self.hero.take("VendorListA")[0][0]), "all can be learnt")
         for profession in 4, 5:
             self.hero.take("VendorListA")
             await carry_out(self.hero, self.hero.choose_profession(self.hero.agent.id, profession))
