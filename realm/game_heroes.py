@@ -312,7 +312,7 @@ class Heroes(Combat, Looks):
             ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
             self.call_back(ally)
-        self.send('CommanderMode', agent, mode)
+        self.send('CommanderMode', agent, ally.mode)
 
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):

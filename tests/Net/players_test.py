@@ -2175,7 +2175,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
         await hero.set_target(pet.agent.id, wolf.id)
         await hero.set_mode(pet.agent.id, FIGHTS)
-        self.assertEqual((pet.choose(), pet.mode), (wolf, GUARDS))
+        self.assertEqual((pet.choose(), pet.mode, hero.take("CommanderMode")), (wolf, GUARDS, [(pet.agent.id, GUARDS)]))
         wolf.health = 0
         self.assertIsNone(pet.choose())
         await hero.set_mode(pet.agent.id, FIGHTS)
