@@ -97,7 +97,9 @@ class Ally(Player):
         """Its own one, or else that for all heroes."""
         self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)
         self.post = self.flag and self.place.find_room(self.flag, who=self.agent)
-        if self.flag and not self.agent.is_down:         # else it goes there once it stands
+        use = self.agent.use
+        is_busy = self.agent.is_down or use and use.has_begun and use.skill.stops
+        if self.flag and not is_busy:           # else it goes there as soon as it can
             self.place.walk(self.agent, self.post)
 
     def wander(self):

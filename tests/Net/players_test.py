@@ -2198,6 +2198,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ysolde.wander()
         self.assertEqual(agent.end, (900.0, 0.0))
 
+    async def test_heroes_end_their_spell_before_they_go_to_a_flag(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0]
+        use = ysolde.agent.use = Use(ysolde, find_skill(self.find_lance()), 0, self.bring_wolf())
+        use.lands = place.clock + 5000
+        await hero.place_flag(ysolde.agent.id, (900.0, 0.0, 0))
+        ysolde.live()
+        self.assertFalse(ysolde.agent.is_walking)
+        use.lands = 1
+        use.live()
+        ysolde.wander()
+        self.assertEqual(ysolde.agent.end, (900.0, 0.0))
+
     async def test_the_sign_of_what_a_hero_uses_stays(self):
         hero, place = self.hero, self.place
         hero.add(6)
