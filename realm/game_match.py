@@ -141,8 +141,8 @@ class Matches(Searches):
             await self.begin_tournament()
 
     async def begin_tournament(self):
-        winner, victories = next(iter(self.realm.world.rank_guilds(count_tournaments() - 1)), (None, 0))
-        if victories:
+        ranked = self.realm.world.rank_guilds(count_tournaments() - 1)
+        for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)
             self.tell(ChatChannel.GAME, coded.text(HAS_WON, winner.name))       # for whoever looks later
         self.show_tournaments()

@@ -702,6 +702,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
         self.assertEqual([entry[:2] for entry in self.hero.take("TournamentRoundEntry")], [(0, "Knots"), (0, "Ropes")], "all begin anew")
 
+        match.points = [10, 1]
+        match.tell_end()
+        with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
+            await self.hero.begin_tournament()
+        self.assertEqual(len(self.hero.take("TextNoticeEnd")), 1 + 2, "both have as many victories now")
+
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
