@@ -190,7 +190,6 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_guild()
         self.show_holders()
         self.show_searches()
-        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -254,6 +253,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         else:
             self.show_interface()
             self.spawn()
+        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
     @answers('MapFailed')

@@ -145,11 +145,19 @@ class Matches(Searches):
         for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)
             self.tell(ChatChannel.GAME, coded.text(HAS_WON, winner.name))       # for whoever looks later
-        self.show_tournaments()
-        await self.tell_standings(CUP_NUMBER, 0, 0)     # a window that is open doesn't ask again
+        self.show_victories()
+
+    def show_victories(self):
+        """As they stand now, since a window that is open doesn't ask again. Who only watches a match or loads a map has none."""
+        if self.party:
+            self.show_tournaments()
+            self.show_standings()
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
+        self.show_standings(tournament, round)
+
+    def show_standings(self, tournament=CUP_NUMBER, round=0):
         for guild, victories in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
             self.send('TournamentRoundEntry', victories, guild.name, guild.tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)
