@@ -156,9 +156,11 @@ class Match:
         team = TEAMS[second > first] if first != second else None
         for person in self.place.people:
             person.end_match(has_won=person.agent.tag == team)
-        if team:
-            for guild in {person.guild for person in self.place.people if person.guild and person.agent.tag == team}:
-                guild.count_victory()
+        winners = [person for person in self.place.people if person.guild and person.agent.tag == team]
+        for guild in {winner.guild for winner in winners}:
+            guild.count_victory()
+        for player in winners[0].realm.world.players if winners else ():
+            player.show_victories()
         how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS
                else MatchNews.IS_WON_BY_POINTS)
         self.tell('MatchStatus', how, 0 if how == MatchNews.IS_DRAW else 1 if first > second else 2)

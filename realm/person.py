@@ -51,6 +51,9 @@ class Person:
     def end_match(self, has_won):
         """In which one has taken part."""
 
+    def show_victories(self):
+        """A guild has another one in the tournament."""
+
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
 

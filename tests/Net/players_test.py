@@ -691,8 +691,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ropes, knots = world.guilds = [Guild("Ropes", "Rope", ["First"]), Guild("Knots", "Knot", ["Second"])]
         for name, team in ("First", TEAMS[0]), ("Second", TEAMS[1]):
             Client(self.realm, arena, name).agent.tag = team
-        for match.points in [10, 3], [2, 5], [4, 4], [1, 10]:
+        standings = lambda: [entry[:2] for entry in self.hero.take("TournamentRoundEntry")]
+        for match.points, seen in ([10, 3], [(1, "Ropes"), (0, "Knots")]), ([2, 5], [(1, "Knots"), (1, "Ropes")]), ([4, 4], []), ([1, 10], [(2, "Knots"), (1, "Ropes")]):
             match.tell_end()
+            self.assertEqual(standings(), seen, "also in a window that is open")
         self.assertEqual([person.ticket.character.wins for person in arena.people], [0, 1], "one after the other")
         now = count_tournaments()
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
@@ -700,7 +702,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.begin_tournament()
         for piece in "TextPiece", "ChatPiece":
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
-        self.assertEqual([entry[:2] for entry in self.hero.take("TournamentRoundEntry")], [(0, "Knots"), (0, "Ropes")], "all begin anew")
+        self.assertEqual(standings(), [(0, "Knots"), (0, "Ropes")], "all begin anew")
 
         match.points = [10, 1]
         match.tell_end()
