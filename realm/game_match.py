@@ -20,6 +20,7 @@ HAS_WON = 45910                     # a text, with the guild
 
 class Matches(Searches):
     chosen = 0              # the agent whom those see who watch
+    is_led = True           # by the camera, which finds the action for them
     named = frozenset()     # parties of the match that the client knows
 
     def find_matches(self):
@@ -99,7 +100,8 @@ class Matches(Searches):
     async def let_camera_find(self, finds_action):
         """Else it stays with whom it shows."""
         expect(self.ticket.observes, 'only those who watch are led')
-        if finds_action:
+        self.is_led = bool(finds_action)
+        if self.is_led:
             self.see_usual()
         else:
             self.chosen = self.chosen or self.place.match.shown.id
@@ -112,6 +114,8 @@ class Matches(Searches):
     def lose_sight(self, agent):
         if self.chosen == agent.id:
             self.see_usual()
+            if not self.is_led:
+                self.chosen = self.place.match.shown.id
 
     @answers('PlayerFollow')
     async def follow_player(self, number):

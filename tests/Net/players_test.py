@@ -1635,7 +1635,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await watcher.let_camera_find(0)
         self.assertEqual(fights(third), [])
         arena.leave(first)
-        self.assertEqual((seen(), fights(second)), ([third.agent.id], [second.agent.id]))
+        self.assertEqual((seen(), fights(second)), ([third.agent.id], []), "the camera still stays with one")
 
     async def test_the_dead_who_watch_somebody_see_themselves_when_that_one_leaves(self):
         hero, friend = self.hero, self.friend
