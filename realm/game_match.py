@@ -60,15 +60,18 @@ class Matches(Searches):
         self.place.match.show(self)
         self.introduce_party()
 
+    def see_party(self, party, side):
+        """Who only watches sees all who are in it."""
+        self.name_parties([party if side == other else None for other in TEAMS])
+        if self.ticket.observes:
+            party.describe(self)
+
     def introduce_party(self, arrives=True):
         """The others have seen the line-up already."""
         if not self.place.match:
             return
-        team = TEAMS.index(self.agent.tag)
         for viewer in self.place.viewers:
-            if viewer.ticket.observes:
-                self.party.describe(viewer)
-            viewer.name_parties([self.party if number == team else None for number in range(len(TEAMS))])
+            viewer.see_party(self.party, self.agent.tag)
             if arrives and viewer not in self.party.players:
                 viewer.notify(JOINS if viewer.ticket.observes else JOINS_YOU if viewer.agent.tag == self.agent.tag else JOINS_THEM,
                               self.name)
@@ -76,10 +79,9 @@ class Matches(Searches):
     def watch(self):
         """On entering, instead of taking part."""
         self.place.look(self)
-        parties = [party for party in self.place.match.parties if party]
-        self.name_parties(parties)
-        for party in parties:
-            party.describe(self)
+        self.name_parties(self.place.match.parties)
+        for party, side in dict.fromkeys((person.party, person.agent.tag) for person in self.place.people):
+            self.see_party(party, side)
         self.send('PartyObserving')
         self.place.match.show(self)
         followed, first_report = self.place.match.shown.id, 2

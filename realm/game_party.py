@@ -25,6 +25,7 @@ class Party:
 
     def __init__(self, leader):
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
+        self.place = leader.place
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
         self.on_mission = False     # while it enters one
@@ -49,15 +50,24 @@ class Party:
         for player in self.players:
             player.send(*message)
 
+    def show(self, *message):
+        """Also to those who watch its match."""
+        self.tell(*message)
+        self.tell_watchers(*message)
+
+    def tell_watchers(self, *message):
+        for viewer in self.place.viewers:
+            if viewer.ticket.observes:
+                viewer.send(*message)
+
     def describe(self, viewer):
-        viewer.send('PartyBegin', self.id)
-        for player in self.players:
-            viewer.send('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1)
-        for henchman in self.henchmen:
-            viewer.send('HenchmanJoin', self.id, *self.introduce(henchman))
-        for ally in self.heroes:
-            viewer.send('HeroJoin', self.id, *self.introduce_hero(ally))
-        viewer.send('PartyEnd', self.id)
+        """The windows of those who watch hear only of members who come behind the end; the own party is told of besides."""
+        begin, end = ('PartyBegin', self.id), ('PartyEnd', self.id)
+        members = [*(('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1) for player in self.players),
+                   *(('HenchmanJoin', self.id, *self.introduce(henchman)) for henchman in self.henchmen),
+                   *(('HeroJoin', self.id, *self.introduce_hero(ally)) for ally in self.heroes)]
+        for message in (begin, end, *members) if viewer.ticket.observes else (begin, *members, end):
+            viewer.send(*message)
 
     @staticmethod
     def introduce(henchman):
@@ -66,12 +76,12 @@ class Party:
 
     def add_henchman(self, henchman):
         self.henchmen.append(henchman)
-        self.tell('HenchmanJoin', self.id, *self.introduce(henchman))
+        self.show('HenchmanJoin', self.id, *self.introduce(henchman))
         self.update_search()
 
     def remove_henchman(self, henchman):
         self.henchmen.remove(henchman)
-        self.tell('HenchmanLeave', self.id, henchman.id)
+        self.show('HenchmanLeave', self.id, henchman.id)
         self.update_search()
 
     @staticmethod
@@ -80,12 +90,12 @@ class Party:
 
     def add_hero(self, ally):
         self.heroes.append(ally)
-        self.tell('HeroJoin', self.id, *self.introduce_hero(ally))
+        self.show('HeroJoin', self.id, *self.introduce_hero(ally))
         self.update_search()
 
     def remove_hero(self, ally):
         self.heroes.remove(ally)
-        self.tell('HeroLeave', self.id, ally.owner.number, ally.agent.id)
+        self.show('HeroLeave', self.id, ally.owner.number, ally.agent.id)
         self.update_search()
 
     def gather(self):
@@ -178,10 +188,12 @@ class Party:
         other.end_invitations()
         other.end_start()
         other.end_search()
+        other.tell_watchers('HenchmenLeave', other.id)
         self.players, self.ready = players, self.ready | other.ready
         self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
+            other.tell_watchers('PartyPlayerRemove', other.id, player.number)
             player.party = self
             if self.search is not None:
                 player.send('SearchOwnEntry', self.id)
@@ -214,7 +226,7 @@ class Party:
         for henchman in [henchman for henchman in self.henchmen if henchman.master is player]:
             self.remove_henchman(henchman)
         self.ready.discard(player)
-        self.tell('PartyPlayerRemove', self.id, player.number)
+        self.show('PartyPlayerRemove', self.id, player.number)
         if self.players:
             self.update_search()
             self.show_size()

@@ -1645,6 +1645,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.leave()
         self.assertEqual(hero.take("ObserverFollowAgent"), [(friend.agent.id, 0), (hero.agent.id, 0)])
 
+    async def test_whoever_watches_a_match_sees_who_is_in_each_party(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first, watcher = (Client(self.realm, arena, name) for name in ("First", "Watcher"))
+        watcher.ticket.observes = True
+        watcher.leave_party()
+        arena.leave(watcher)
+        watcher.parties.clear()
+        watcher.watch()
+        second, third = (Client(self.realm, arena, name) for name in ("Second", "Third"))
+        for person, side in (second, TEAMS[0]), (third, TEAMS[1]):
+            person.agent.tag = side
+            person.take_part()
+
+        def check():
+            seen = {party: members for party, members in watcher.parties.items() if members}
+            self.assertEqual(seen, {person.party.id: [player.number for player in person.party.players] for person in arena.people})
+
+        check()
+        first.invite(second)
+        second.join_party(first.party)
+        check()
+        await first.go_alone()
+        check()
+        await third.leave()
+        check()
+
     async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
