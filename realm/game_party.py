@@ -183,7 +183,7 @@ class Party:
         changes = players[0] is not self.leader
         if changes:
             self.end_invitations()
-        self.end_choice()
+            self.end_choice()
         other.end_choice()
         other.end_invitations()
         other.end_start()
@@ -203,6 +203,8 @@ class Party:
             self.tell_neighbours(*self.describe_search())       # it names who leads
         if self.start:
             self.show_start(other.players)
+        if self.chooses:
+            self.leader.show_battles(other.players)
 
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())

@@ -204,6 +204,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.go_alone()
         self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
 
+    async def test_the_choice_among_battles_goes_on_when_somebody_joins(self):
+        hero, friend = self.hero, self.friend
+        await hero.open_battles()
+        hero.party.absorb(friend.party)
+        self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesOpened")), ([], [()]))
+        await hero.close_battles()
+        self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesClosed")), ([()], [()]))
+
     async def test_everybody_reads_of_battles_in_their_language(self):
         self.hero.party.absorb(self.friend.party)
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
