@@ -18,6 +18,7 @@ DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the
 IS_WITH_US, IS_INVITED, IS_OPPONENT = 45580, 46407, 45581      # likewise, with a name
 HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
 LEADS, YOU_LEAD = 45464, 45465
+STAYS_OUT = 45931                   # also with a name
 
 
 class Party:
@@ -413,6 +414,10 @@ class Parties(Person):
             raise Refused('the party enters a mission already, or there is none')
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
+        stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
+        for player in self.party.players:
+            for name in stay:
+                player.tell(ChatChannel.GAME, coded.text(STAYS_OUT, name))
 
     def start_mission(self, party, map):
         if not party.players or party.leader.has_left:      # for another map, or to watch a match
