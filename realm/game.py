@@ -379,10 +379,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.inventory.change_quantity(key, key.quantity - 1)
             chest.filled_at = 0
         if gold := self.place.open(chest) * week.factor(week.TREASURES):
+            chest.opener = self.agent
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
             self.do_deed(TREASURE_SEEKER)
-        elif not self.place.stands_open(chest):     # else it was a double click
+        elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):

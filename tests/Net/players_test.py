@@ -2728,6 +2728,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
+            await GameConnection.go_and_open(self.friend, chest)
+            self.assertEqual(len(self.friend.take("ChatPiece")), 1, "who comes second finds it empty at once")
 
     async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
