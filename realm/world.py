@@ -134,6 +134,7 @@ class Guild(Kept):
     def rename(self, old, new):
         self.members = {new if name == old else name: rank for name, rank in self.members.items()}
         self.author = new if self.author == old else self.author
+        self.invited = {new if guest == old else guest: new if host == old else host for guest, host in self.invited.items()}
 
 
 class Account(Kept):
@@ -413,6 +414,8 @@ class World:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
             other.friends.pop(character.name, None)
+        for guild in self.guilds:
+            guild.invited.pop(character.name, None)
         self.leave_guild(character.name)
 
     def rank_guilds(self, tournament):

@@ -1401,9 +1401,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.guilds, other_account = [guild, other], world.accounts[0]
         account.played, other_account.friends = "Ana", {"Ana": 1}
         friend = unittest.mock.Mock(account=other_account, character=None)
-        world.clients = [friend]
+        world.clients, other.invited = [friend], {"Ana": "Ben", "Ben": "Ana"}
         world.rename(account, ana, "Anna")
-        self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
+        self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
         self.assertEqual([call.args for call in friend.send.call_args_list], [
             ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
             ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
@@ -1413,7 +1413,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((self.hero.take("GuildMemberRemove"), [name for name, *_ in self.hero.take("GuildMemberAdd")]), ([("Anna",)], ["Ann"]))
         world.delete(account, ana)
         friend.send.assert_called_with("AuthFriend", 0, FriendKind.NONE, "Ann")
-        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
+        self.assertEqual((guild.members, other_account.friends, [*other.invited]), ({"Cato": LEADER, "Ben": LOWEST}, {}, ["Ben"]))
         self.assertEqual((self.hero.take("GuildMemberRemove"), self.hero.take("OwnGuildRank")), ([("Ann",)], [(LEADER,)]))
         del guild.members["Cato"]
         world.delete(account, ben)
