@@ -425,19 +425,37 @@ class World:
 
     def remove_guild(self, guild):
         """Whoever was invited can't join it any more."""
+        self.leave_allies(guild)
         self.guilds.remove(guild)
         for guest in filter(None, map(self.find_player, guild.invited)):
             guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
+    def tell_guild(self, guild, *message):
+        for member in self.find_members(guild):
+            member.send(*message)
+
+    def tell_allies(self, allies):
+        for guild in allies:
+            for member in self.find_members(guild):
+                member.show_allies(guild)
+
+    def leave_allies(self, guild):
+        for ally in guild.allies if len(guild.allies) > 1 else ():
+            self.tell_guild(ally, 'AllianceRemove', guild.guid)
+        guild.allies.remove(guild)
+        others, guild.allies = guild.allies, [guild]
+        if len(others) == 1:            # nobody is an ally alone
+            self.tell_guild(others[0], 'AllianceRemove', others[0].guid)
+        else:
+            self.tell_allies(others)
 
     def leave_guild(self, name):
         """Whoever led it leaves it to the highest of the others."""
         for guild in [guild for guild in self.guilds if name in guild.members]:
             rank = guild.members.pop(name)
-            for mate in self.find_members(guild):
-                mate.send('GuildMemberRemove', name)
+            self.tell_guild(guild, 'GuildMemberRemove', name)
             if not guild.members:
                 self.remove_guild(guild)
-                guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
                 self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
 

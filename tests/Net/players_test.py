@@ -949,6 +949,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([len(guild.allies) for guild in guilds], [2, 1, 2])
         await people[2].leave_alliance(1)
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
+        await self.hero.invite_into_guild(1, "Last", GuildInvitationKind.ALLIANCE)
+        await people[2].accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
+        self.realm.world.leave_guild(people[2].name)            # the only member is deleted
+        self.assertEqual(self.hero.take("AllianceRemove")[-2:], [(guilds[2].guid,), (guilds[0].guid,)])
 
     async def test_merchants_take_what_things_cost(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
