@@ -32,16 +32,17 @@ class Talk(Person):
             for line in answer.splitlines():
                 self.tell(ChatChannel.GAME, coded.plain(line))
         elif channel == GESTURE:
-            if first == REPORT:
-                self.ask_for_report(command)
-            elif first == INVITE:
-                await self.invite_by_name(command)
-            elif words == LEAVE:        # outside of towns the party's window has no button for it
+            gesture = words.strip().lower()
+            if first.lower() == REPORT:
+                self.ask_for_report(command.strip())
+            elif first.lower() == INVITE:
+                await self.invite_by_name(command.strip())
+            elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()
-            elif words not in GESTURES:
+            elif gesture not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.can_act():        # who only watches has no body
-                self.place.gesture(self.agent, words)
+                self.place.gesture(self.agent, gesture)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
             self.tell(ChatChannel.WHISPER, coded.text(WHISPERED, *words.split(',', 1)))

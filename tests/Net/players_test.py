@@ -1907,8 +1907,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_the_chat_lets_one_leave_a_party(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
-        for _ in range(2):
-            await carry_out(hero, hero.chat("/leave", 0))
+        for line in "/Leave ", "/leave":
+            await carry_out(hero, hero.chat(line, 0))
         self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
 
