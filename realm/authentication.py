@@ -320,9 +320,9 @@ class AuthenticationConnection(MessageConnection):
         else:
             self.account.friends[character.name] = kind
         self.send('AuthFriend', request, kind, character.name)
+        self.done(request)          # after which clients take it for the character that is played
         if kind != FriendKind.NONE:
             self.send(*world.describe_friend(character.name))
-        self.done(request)
 
     @answers('AuthFriendNames')
     async def add_friend(self, request, kind, character, name):

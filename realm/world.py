@@ -517,8 +517,10 @@ class World:
                 client.send(*self.describe_friend(friend))
 
     def ignores(self, name, other):
-        client = self.find_client(name)
-        return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
+        """That player, with whichever character."""
+        client, account = self.find_client(name), next((account for account in self.accounts if account.find(other)), None)
+        names = [character.name for character in account.characters] if account else [other]
+        return client is not None and any(client.account.friends.get(each) == FriendKind.IGNORED for each in names)
 
     def count_away(self, name):
         """For how many seconds; 0 for those who are here, and who never were."""

@@ -1843,8 +1843,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
 
     async def test_who_is_ignored_asks_in_vain(self):
+        """With whichever character."""
         hero, friend, world = self.hero, self.friend, self.realm.world
-        friend.ticket.account.friends = {hero.name: FriendKind.IGNORED}
+        hero.ticket.account.characters = [hero.ticket.character, Character("Brother")]
+        world.accounts.append(hero.ticket.account)
+        friend.ticket.account.friends = {"Brother": FriendKind.IGNORED}
         world.clients.append(unittest.mock.Mock(character=friend.ticket.character, account=friend.ticket.account, language=0))
         await hero.found_guild(0, "First", "One")
         for player in hero, friend:
