@@ -93,6 +93,13 @@ class Talk(Person):
         for piece in split_text(text, PIECE):
             self.send(message, piece)
 
+    def find_party(self):
+        """Also those who still load the map."""
+        if not self.party:
+            return [self]
+        late = (player for player in self.realm.world.players if not (player.party or player.has_left or player.ticket.observes))
+        return [*self.party.players, *(player for player in late if player.ticket.party == self.party.number)]
+
     def say(self, channel, said):
         number, world = CHANNELS[channel], self.realm.world
         allies = self.guild.allies if self.guild else []
@@ -100,14 +107,14 @@ class Talk(Person):
             return self.tell_why_not(NO_GUILD)
         if channel == '%' and len(allies) < 2:
             return self.tell_why_not(NO_ALLIES)
-        hearers = {'#': self.party.players if self.party else [self], '@': world.find_members(self.guild),
+        hearers = {'#': self.find_party(), '@': world.find_members(self.guild),
                    '%': [member for guild in allies for member in world.find_members(guild)]}
         near = self.place.people
         if self.ticket.observes:        # those who play don't know who watches, nor what they say
             near = hearers['#'] = [viewer for viewer in self.place.viewers if viewer.ticket.observes]
         for hearer in hearers.get(channel, near):
             hearer.send_text(said)
-            if hearer.place is self.place and not self.ticket.observes:
+            if hearer in self.place.viewers and not self.ticket.observes:       # and so knows the players there
                 hearer.send('ChatPlayerLine', self.number, number)
             else:
                 hearer.send('ChatSenderLine', number, self.name, '')

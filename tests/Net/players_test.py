@@ -1842,6 +1842,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
         self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
 
+        third.leave_party()             # who loads the map knows nobody there, and is told the name
+        self.place.viewers.remove(third)
+        third.ticket.party = hero.party.number
+        self.assertEqual(await hear("#We wait"), ("H",))
+        self.assertEqual(third.take("ChatSenderLine"), [(ChatChannel.PARTY, "Hero", "")])
+
     async def test_who_is_ignored_asks_in_vain(self):
         """With whichever character."""
         hero, friend, world = self.hero, self.friend, self.realm.world
