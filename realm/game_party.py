@@ -131,6 +131,12 @@ class Party:
         if self.search is not None:
             self.tell_neighbours('SearchEntryValues45', self.id, self.size, MOST)
 
+    def show_asked(self, player):
+        """Whom it asks, and who asks it: the player may lead it later."""
+        parties = {person.party for person in self.place.people}
+        for asking, asked in [(self, other) for other in self.asked] + [(other, self) for other in parties if self in other.asked]:
+            player.send('SearchAsked', asking.id, asked.id)
+
     def end_search(self):
         """Whoever has asked this party does so no longer."""
         if self.search is not None:
@@ -198,6 +204,7 @@ class Party:
             player.party = self
             if self.search is not None:
                 player.send('SearchOwnEntry', self.id)
+                self.show_asked(player)
         self.gather()
         self.update_search()
         if changes and self.search is not None:

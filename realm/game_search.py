@@ -13,6 +13,7 @@ class Searches(Parties):
             self.send_together(party.describe_size())
             if party.search is not None:
                 self.send(*party.describe_search())
+        self.party.show_asked(self)
         for life in self.place.lives:
             if isinstance(life, Walker):            # those who can be hired
                 self.send('HenchmanAdd', life.agent.id)

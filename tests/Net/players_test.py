@@ -283,6 +283,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(len(hosts.players), 1, "she has taken it back")
         await self.hero.ask_to_join(asking)
         self.assertEqual(hosts.players, [self.hero, self.friend])
+        self.assertEqual(self.friend.take("SearchAsked")[-1], (hosts.id, third.party.id), "who may lead the party later")
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
         self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
         third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
