@@ -298,11 +298,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
-        henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
+        self.ticket.character.henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
         if leads and company and company.henchmen and not (target.kind or observes):
             self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
         self.send_away(Ticket(
-            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
+            self.ticket.account, self.ticket.character, target, party, leads, observes,
             bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting))
 
     def send_away(self, ticket):

@@ -255,7 +255,8 @@ class Heroes(Combat, Looks):
             self.add(number)
         if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
-        for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
+        henchmen = self.ticket.character.henchmen if self.place.map.kind else ()        # there are others in towns
+        for name, model, profession, level in henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession, flags=HENCHMAN)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
@@ -265,11 +266,11 @@ class Heroes(Combat, Looks):
         self.ticket.waiting = ()
 
     def find_henchmen(self, led, target, observes):
-        """Of the party that one leads, if any: those who come along, as tickets have them; and those of a town who wait there until
+        """Of the party that one leads, if any: those who come along, as characters have them; and those of a town who wait there until
         one has watched a match, unless others of the party stay with them."""
         if not self.party:              # one has only watched, or still loads the map
-            return self.ticket.henchmen if target.kind else (), self.ticket.waiting
-        coming, waiting = led.henchmen if led and target.kind else (), ()           # there are others in towns
+            return self.ticket.character.henchmen, self.ticket.waiting
+        coming, waiting = led.henchmen if led else (), ()
         if observes:
             coming = [henchman for henchman in self.party.henchmen if henchman.master is self]
             stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]
@@ -279,7 +280,8 @@ class Heroes(Combat, Looks):
     def dismiss_henchman(self, henchman):
         ally = next(ally for ally in self.hired if ally.agent is henchman)
         self.hired.remove(ally)
-        self.ticket.henchmen = [other for other in self.ticket.henchmen if other[0] != henchman.name]
+        character = self.ticket.character
+        character.henchmen = [other for other in character.henchmen if other[0] != henchman.name]
         ally.leave()
 
     def send_followers_away(self):

@@ -65,6 +65,7 @@ class Character(Kept):
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
+        self.henchmen = ()           # who do so outside of towns: the name, model, profession and level of each
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
@@ -252,7 +253,6 @@ class Ticket:
     party: int = 0                   # with which one comes from another map
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
-    henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
@@ -337,7 +337,6 @@ class World:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
             ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
-            ticket.henchmen = ticket.henchmen if ticket.map.kind else ()    # there are others in towns
         return bool(mate)
 
     def read_news(self, name):

@@ -1478,12 +1478,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
-        hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.ticket.character.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.bring_company()
+        self.assertEqual(hero.hired, [], "there are others in towns")
+        self.place.map.kind = 1
         hero.bring_company()
         (_, wen, *others), _ = hero.take("HenchmanJoin")
         self.assertEqual(others, ["Wen", 6, 10])
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
+        self.assertEqual([name for name, *_ in hero.ticket.character.henchmen], ["Hob"], "also for who goes on with the mission later")
         self.assertIsNone(hero.find(wen))
         self.friend.party.absorb(hero.party)
         for left in ["Hob"], []:                # leaves the others, and then only followers
@@ -2973,7 +2977,7 @@ class Kept(unittest.TestCase):
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
                 followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
-                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
+                henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
