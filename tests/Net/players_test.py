@@ -1071,6 +1071,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.complete(QUESTS[left])
         self.assertEqual(hero.take("QuestActivate"), [])
 
+    async def test_the_star_is_at_a_quest_of_the_map(self):
+        """While one was taken there, also when the player has followed another one elsewhere."""
+        hero, here, far = self.hero, 1, next(quest.id for quest in QUESTS.values() if quest.map != 1)
+        hero.quests.update({here: False, far: False})
+        for map, followed, expected in (1, far, [here]), (QUESTS[far].map, here, [far]), (12, far, [far]), (1, 0, []):
+            self.place.map, hero.ticket.character.followed = Map(map, 410000), followed
+            hero.show_quests()
+            self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], expected)
+
     async def test_what_was_given_up_is_no_task_any_more(self):
         hero = self.hero
         for quest in 1, 2:
