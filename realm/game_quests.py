@@ -266,8 +266,8 @@ class Quests(Person):
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
         if self.has_done_all:
             return coded.text(ALL_IS_DONE, coded.text(ENTER), coded.text(ARENA_ISLAND))
-        if not self.quests:
-            return None
+        if not self.quests and (self.is_being_greeted or not self.ticket.character.chapter):
+            return None             # a notice tells it, or one is for matches only
         if here := [quest for quest in left if quest in self.quests_here]:
             return None if any(quest in self.taken for quest in here) else coded.text(HAS_TASK, coded.say(here[0].giver))
         if not self.quests_here and self.place.map.kind:

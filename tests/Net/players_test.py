@@ -1071,6 +1071,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.complete(QUESTS[left])
         self.assertEqual(hero.take("QuestActivate"), [])
 
+    async def test_who_has_no_quest_yet_hears_again_who_has_one(self):
+        hero, self.place.map = self.hero, Map(1, 410000, greets="Maren")
+        for hints, told in (1, []), (0, ["Maren has a task for you: look for the golden sign."]):
+            hero.show_quests()
+            self.assertEqual((len(hero.take("Hint")), [read(text) for text, _ in hero.take("ObjectiveTextAdd")]), (hints, told))
+            hero.end_greeting()         # as a fall or any news does
+
     async def test_the_star_is_at_a_quest_of_the_map(self):
         """While one was taken there, also when the player has followed another one elsewhere."""
         hero, here, far = self.hero, 1, next(quest.id for quest in QUESTS.values() if quest.map != 1)
