@@ -40,7 +40,9 @@ SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
 SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
-LOOKS_ON, FORWARD = 0, 1        # who walks looks where they did before, or where they go
+# Who walks looks where they did before, or where they go. Players whom their keys lead do the first, and by that their clients
+# know that they lead themselves: whoever has turned while the line paused isn't thrown back.
+LOOKS_ON, FORWARD = 9, 1
 # Of those whom keys lead, by the direction's code: how much of where they go, and of what is to the left of it, they face.
 FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1), 7: (0, -1), 8: (0, 1)}
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
