@@ -666,6 +666,7 @@ class Place(Fights):
     def stop(self, agent):
         """Where it is; a message to stop would throw back whoever is ahead."""
         if agent.is_walking:
+            self.tick()
             self.set_out(agent, [agent.spot], None, agent.pace, agent.manner)
 
     def put(self, agent, spot):

@@ -147,6 +147,19 @@ void NextLeg(CharAgentRecord& record, const PathPos& from, float ease)
     AgPredictMove(record.agent, to, speed, walk.isByKeys ? 0 : 1, ++walk.token);
 }
 
+// Whether it runs to somebody, and is farther away than that.
+bool RunsTo(const CharAgentRecord& record, AgentId other, float distance)
+{
+    constexpr float STRAIGHT = 0.87f;     // the cosine of 30 degrees
+    if (!AgIsAgentActive(other))
+        return false;
+    const Vec2 way = AgGetAgentPoint(other) - AgGetAgentPoint(record.agent),
+               velocity = AgGetAgentVelocity(record.agent);
+    const float squared = Vec2LengthSquared(way);
+    return squared > distance * distance &&
+           Vec2Dot(way, velocity) > STRAIGHT * std::sqrt(squared * Vec2LengthSquared(velocity));
+}
+
 // Where it ends isn't where it was last said to be.
 bool WalkChanged()
 {
@@ -414,16 +427,18 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     return WalkChanged();
 }
 
-void CharAgentHalt(CharAgentRecord& record)
+void CharAgentHalt(CharAgentRecord& record, AgentId other, float distance)
 {
+    if (!RunsTo(record, other, distance))
+        AgPredictStop(record.agent);
     AgTrackRelease(record.agent);
     EndWay(record);
     NoteMove(record);
 }
 
-void CharAgentStop(CharAgentRecord& record)
+void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
 {
-    CharAgentHalt(record);
+    CharAgentHalt(record, other, distance);
     if (IsOwn(record))
         GamePost(OwnStopped{});
 }

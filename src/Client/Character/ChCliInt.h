@@ -296,8 +296,10 @@ void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns t
 // The own one. Those that answer something tell whether there was a way, or it may not move at all.
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);
 bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point);
-void CharAgentHalt(CharAgentRecord& record);     // it only walks no further;
-void CharAgentStop(CharAgentRecord& record);     // and the player does something else
+// From now on the server leads it. Until that is told, it runs on only to somebody who is ahead, and not that near.
+void CharAgentHalt(CharAgentRecord& record, AgentId other = {}, float distance = 0);
+void CharAgentStop(CharAgentRecord& record, AgentId other = {},
+                   float distance = 0);     // the player does something else
 void CharAgentTurn(CharAgentRecord& record, float rate);
 void CharAgentSetFacing(CharAgentRecord& record, const Vec2& facing);
 void CharAgentEnableTurn(CharAgentRecord& record, bool on);

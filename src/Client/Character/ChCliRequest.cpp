@@ -20,13 +20,23 @@ bool OwnLives()
     return CharOwnAlive() != nullptr;
 }
 
-// It walks no further before it does something else.
-bool OwnStops()
+// It walks no further before it does something else, unless that is still far ahead.
+constexpr float AT_HAND = 150, WITHIN_SHOT = 950;     // with what it runs on until the server answers
+
+bool OwnStops(AgentId other)
 {
     if (!OwnLives())
         return false;
-    CharAgentStop(*s_client->own);
+    CharAgentStop(*s_client->own, other, AT_HAND);
     return true;
+}
+
+void OwnStopsToFight(AgentId foe)
+{
+    constexpr uint32_t SHOOTING[] = {ITEM_TYPE_LONGBOW, ITEM_TYPE_ROD, ITEM_TYPE_QUARTERSTAFF, ITEM_TYPE_JAVELIN};
+    CharAgentRecord& own = *s_client->own;
+    const bool shoots = std::ranges::find(SHOOTING, own.weaponType) != std::end(SHOOTING);
+    CharAgentStop(own, foe, shoots ? WITHIN_SHOT : AT_HAND);
 }
 
 bool IsIn(InstanceKind kind)
@@ -75,11 +85,12 @@ void CharCliPlayerUseSkill(AgentId agent, uint32_t slot, AgentId target, bool ca
     const ConstSkill& skill = ConstSkillGet(used.skill);
     if (!MayUse(skill) || skill.type == SKILL_TYPE_NONE || skill.type == SKILL_TYPE_PASSIVE)
         return;
+    const bool isAttack = skill.type == SKILL_TYPE_ATTACK;
     if (!ConstSkillIsSpecialType(skill.type) && !(skill.flags & SKILL_KEEPS_ACTION))
-        CharAgentStop(*s_client->own);
+        isAttack ? OwnStopsToFight(target) : CharAgentStop(*s_client->own);
 
     SkillPendingAdd(agent, used);
-    if (skill.type == SKILL_TYPE_ATTACK)
+    if (isAttack)
         GameSend(Out::AttackSkillUse{.skill = used.skill, .copy = used.copy, .target = target, .call = call});
     else
         GameSend(Out::SkillUse{.skill = used.skill, .copy = used.copy, .target = target, .call = call});
@@ -89,43 +100,43 @@ void CharCliAttack(AgentId agent, bool call)
 {
     if (!IsIn(InstanceKind::FIELD) || !OwnExists())
         return;
-    CharAgentStop(*s_client->own);
+    OwnStopsToFight(agent);
     GameSend(Out::Attack{.agent = agent, .call = call});
 }
 
 void CharCliInteractCharacter(AgentId agent)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::CharacterInteract{.agent = agent});
 }
 
 void CharCliInteractNpc(AgentId agent, bool call)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::NpcInteract{.agent = agent, .call = call});
 }
 
 void CharCliInteractGadget(AgentId agent, bool call)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::GadgetInteract{.agent = agent, .call = call});
 }
 
 void CharCliPickUpItem(AgentId agent, bool call)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::ItemPickUp{.agent = agent, .call = call});
 }
 
 void CharCliUseItemOnAgent(AgentId agent, ItemId item)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::ItemUseOnAgent{.agent = agent, .item = item});
 }
 
 void CharCliTradeRequest(AgentId agent)
 {
-    if (OwnStops())
+    if (OwnStops(agent))
         GameSend(Out::TradeAsk{.agent = agent});
 }
 

@@ -109,6 +109,7 @@ void CharCliPlayerSyncPosition()
         place.plane == last.plane)
         return;
     last = place;
+    AgPredictFace(own->agent, AgGetAgentDirection(own->agent), 1);     // else whom the server leads would go on
     AgPredictStop(own->agent);
     GameSend(Out::PositionReport{.place = place});
 }

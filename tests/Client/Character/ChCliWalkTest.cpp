@@ -3,11 +3,15 @@
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
 #include "Engine/Agent/agint.h"
+#include "Support/Realm.h"
+#include "Text/Const/ConstSealedDeck.h"
 
 #include <deque>
 #include <functional>
 #include <numbers>
 #include <random>
+#include <sstream>
+#include <sys/socket.h>
 
 namespace
 {
@@ -196,6 +200,41 @@ TEST_F(ChCliWalk, WhoRunsIntoACornerDoesNothingElse)
     EXPECT_TRUE(Events<OwnStopped>().empty());
 }
 
+// The server only answers after a while, and has them stop where they did it.
+TEST_F(ChCliWalk, WhoDoesSomethingElseRunsOnlyToWhomTheyMean)
+{
+    SpawnOwn();
+    Spawn(OTHER, CharCliNpcDefinition(3));
+    const struct
+    {
+        float direction;
+        TimeMs time;
+        bool runsOn;
+    } cases[] = {{1, 4000, false}, {-1, 500, true}, {-1, 2500, false}};     // away, towards them, and nearly there
+    for (const auto& test : cases)
+    {
+        CharCliPlayerWalk({test.direction, 0}, 1, 2000, 0, false);
+        Pass(test.time);
+        const float place = AgGetAgentPoint(OWN).x;
+        CharCliInteractNpc(OTHER, false);
+        Pass(200);
+        ExpectAt(place + (test.runsOn ? 20 * test.direction : 0), START.y);
+    }
+}
+
+TEST_F(ChCliWalk, WhomTheServerLeadsStopsAtOnceWhenThePlayerWantsIt)
+{
+    SpawnOwn();
+    Receive(In::AgentMove{.agent = OWN, .goal = PathPos{START.x + 500, START.y}});
+    Pass(1000);
+    const float place = AgGetAgentPoint(OWN).x;
+    EXPECT_GT(place, START.x + 50);
+    CharCliPlayerSyncPosition();
+    EXPECT_EQ(Sent<Out::PositionReport>().place.point.x, place);
+    Pass(200);
+    ExpectAt(place, START.y);
+}
+
 TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysThere)
 {
     SpawnOwn();
@@ -271,11 +310,10 @@ TEST_F(ChCliWalk, NobodyDrawsThePlayerBackOnASlowLine)
     {
         while (IsAnythingSent())
             if (IsNext<Out::Walk>())
-                toServer.emplace_back(now + DELAY, [&, in = Sent<Out::Walk>()]
-                                      { move(in.place.point + in.way, in.directionCode); });
-            else if (IsNext<Out::PositionReport>())
                 toServer.emplace_back(now + DELAY,
-                                      [&, in = Sent<Out::PositionReport>()] { move(in.place.point, 1); });
+                                      [&, in = Sent<Out::Walk>()] { move(in.place.point + in.way, in.directionCode); });
+            else if (IsNext<Out::PositionReport>())
+                toServer.emplace_back(now + DELAY, [&, in = Sent<Out::PositionReport>()] { move(in.place.point, 1); });
             else
                 Sent<Out::Turn>();
     };
@@ -306,8 +344,8 @@ TEST_F(ChCliWalk, NobodyDrawsThePlayerBackOnASlowLine)
                 toServer.emplace_back(now + DELAY, [&, goal = former + way] { move(goal, 1); });
             }
             else
-                CharCliPlayerWalk(way / length, any(-1, 1) > -0.3f ? 1 : -1, length, static_cast<float>(random() % 3) - 1,
-                                  true);
+                CharCliPlayerWalk(way / length, any(-1, 1) > -0.3f ? 1 : -1, length,
+                                  static_cast<float>(random() % 3) - 1, true);
             walks = !isEnding;
             hear();
         }
@@ -323,3 +361,183 @@ TEST_F(ChCliWalk, NobodyDrawsThePlayerBackOnASlowLine)
     const Vec2 there = server.PositionAt(now).Point();
     ExpectAt(there.x, there.y);
 }
+
+namespace
+{
+// The functions of the realm itself (tests/Net/late_realm.py), at the other end of a line that is late and may pause.
+class LateRealm : public ChCliWalk, public testing::WithParamInterface<TimeMs>
+{
+protected:
+    static constexpr AgentId HERO{1}, FOE{2};     // as the realm numbers them
+    static constexpr SkillId SPELL{907};
+    static constexpr float SPEED = 288;
+
+    LateRealm()
+    {
+        // Every skill may be used on an open map, whatever the account has.
+        MapId open{};
+        while (!ConstSealedDeckIsOpenMap(open))
+            open = MapId{IdNumber(open) + 1};
+        Enter(0);
+        Receive(In::SkillBarLoad{.agent = HERO, .skills = {1, {SPELL}}, .isNew = 1});
+        Enter(1, PLAYER, open);
+        Receive(In::PlayerJoin{.player = PLAYER, .agent = HERO, .name = u"Ana"});
+        Spawn(HERO, CharCliPlayerDefinition(PLAYER));
+        Spawn(FOE, CharCliNpcDefinition(3));
+        Receive(In::AgentPlace{.agent = FOE, .place = PathPos{START.x + 700, START.y + 100}});
+        Receive(In::AgentSpeed{.agent = HERO, .speed = SPEED});
+        Receive(In::AgentReport{.agent = HERO, .flags = 3});
+        m_place = AgGetAgentPoint(HERO);
+    }
+    ~LateRealm() override { std::fclose(m_answers); }
+
+    static void Run(const Vec2& direction) { CharCliPlayerWalk(direction, 1, 768, 0, true); }
+
+    // Answers by how much the figure has jumped at most.
+    float Play(TimeMs milliseconds)
+    {
+        constexpr TimeMs FRAME = 16;
+        float most = 0;
+        for (const TimeMs end = m_now + milliseconds; m_now < end; m_now += FRAME)
+        {
+            while (IsAnythingSent())
+                if (const std::string request = TakeRequest(); !request.empty())
+                    m_requests.emplace_back(Arrival(m_requests), request);
+            for (; !m_requests.empty() && m_requests.front().first <= m_now; m_requests.pop_front())
+                Ask(m_requests.front().second);
+            Ask("'', ()");
+            for (; !m_told.empty() && m_told.front().first <= m_now; m_told.pop_front())
+                Hear(m_told.front().second);
+            AgAdvanceTime(FRAME);
+            const Vec2 place = AgGetAgentPoint(HERO);
+            const float step = std::sqrt(Vec2LengthSquared(place - std::exchange(m_place, place)));
+            most = std::max(most, step - 1.1f * SPEED * FRAME / 1000 - 1);
+        }
+        return most;
+    }
+
+    TimeMs m_now = 0, m_pauseEnds = 0;
+
+private:
+    using Line = std::deque<std::pair<TimeMs, std::string>>;
+    TimeMs Arrival(const Line& line) const
+    {
+        const TimeMs arrival = std::max(m_now + GetParam() / 2, m_pauseEnds);
+        return line.empty() ? arrival : std::max(arrival, line.back().first);
+    }
+
+    static std::string TakeRequest()
+    {
+        std::ostringstream text;
+        const auto point = [&](const MsgPlace& place)
+        { text << "((" << place.point.x << ", " << place.point.y << ", " << place.plane << "), "; };
+        text.precision(9);
+        if (IsNext<Out::Walk>())
+        {
+            const auto in = Sent<Out::Walk>();
+            text << "'walk_from', ";
+            point(in.place);
+            text << "(" << in.way.x << ", " << in.way.y << "), " << in.directionCode << ")";
+        }
+        else if (IsNext<Out::PositionReport>())
+        {
+            text << "'end_walk', ";
+            point(Sent<Out::PositionReport>().place);
+            text << ")";
+        }
+        else if (IsNext<Out::SkillUse>())
+            text << "'use_skill', (" << IdNumber(Sent<Out::SkillUse>().skill) << ", 0, " << IdNumber(FOE) << ", 0)";
+        else if (IsNext<Out::Attack>())
+            text << "'attack', (" << IdNumber(Sent<Out::Attack>().agent) << ", 0)";
+        else if (IsNext<Out::ActionCancel>())
+        {
+            Sent<Out::ActionCancel>();
+            text << "'cancel', ()";
+        }
+        else
+            Sent<Out::Turn>();
+        return text.str();
+    }
+
+    void Ask(const std::string& request)
+    {
+        dprintf(m_ends[0], "(%u, %s)\n", m_now, request.c_str());
+        char line[200];
+        while (std::fgets(line, sizeof line, m_answers) && *line != '.')
+            m_told.emplace_back(Arrival(m_told), line);
+        ASSERT_FALSE(std::feof(m_answers)) << "the realm has ended";
+    }
+
+    void Hear(const std::string& line)
+    {
+        std::istringstream words(line);
+        std::string name;
+        AgentId agent{};
+        uint32_t number = 0, plane = 0, other = 0;
+        float x = 0, y = 0;
+        words >> name >> number;
+        agent = AgentId{number};
+        if (name == "ClockStep")
+            return Receive(In::ClockStep{.milliseconds = number});
+        words >> x;
+        if (name == "AgentPace")
+        {
+            words >> number;
+            return Receive(In::AgentPace{.agent = agent, .speedFactor = x, .facingMode = number});
+        }
+        words >> y >> plane >> plane >> other;
+        if (name == "AgentMove")
+            Receive(In::AgentMove{.agent = agent, .goal = PathPos{x, y}});
+        else if (name == "AgentFollow")
+            Receive(In::AgentFollow{.agent = agent, .goal = PathPos{x, y}, .target = AgentId{other}});
+        else
+            Receive(In::AgentFacing{.agent = agent, .facing = {x, y}, .facingMode = 1});
+    }
+
+    static std::array<int, 2> Connect()
+    {
+        std::array<int, 2> ends = {-1, -1};
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()), 0);
+        return ends;
+    }
+    static int BeRealm(int line)
+    {
+        const std::string script = Realm::ServersFolder().parent_path() / "tests/Net/late_realm.py";
+        dup2(line, STDIN_FILENO);
+        dup2(line, STDOUT_FILENO);
+        return execl("/usr/bin/python3", "python3", "-B", script.c_str(), nullptr);
+    }
+
+    Vec2 m_place;
+    Line m_requests, m_told;
+    std::array<int, 2> m_ends = Connect();
+    ChildProcess m_realm{[this] { return BeRealm(m_ends[1]); }};
+    FILE* m_answers = (close(m_ends[1]), fdopen(m_ends[0], "r"));
+};
+}
+
+TEST_P(LateRealm, ThrowsNobodyBack)
+{
+    Run({1, 0});
+    EXPECT_LE(Play(1060), 0) << "who runs";
+    CharCliPlayerUseSkill(HERO, 0, FOE, false);
+    EXPECT_LE(Play(1000), 0) << "who uses a skill on the way";
+    Run({0, 1});
+    Play(1000);
+    CharCliAttack(FOE, false);
+    EXPECT_LE(Play(1000), 0) << "who attacks somebody who isn't ahead";
+    CharCliCancelAction();
+    CharCliPlayerSyncPosition();
+    EXPECT_LE(Play(1000), 0) << "who stops on the way to them";
+
+    Run({-1, 0});
+    Play(600);
+    m_pauseEnds = m_now + 1200;
+    Play(100);
+    Run({0.6f, 0.8f});
+    EXPECT_LE(Play(5000), 0) << "who turns while the line pauses";
+    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
+    EXPECT_LE(Vec2LengthSquared(off), 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(, LateRealm, testing::Values(0, 80, 200, 250));
