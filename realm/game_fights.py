@@ -45,11 +45,6 @@ class Combat(Person):
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 
-    def end_key_walk(self, skill):
-        """The client leaves it to a skill to end that, and would run on when nothing comes of the skill."""
-        if self.life and self.agent.heading and find_skill(skill).stops:
-            self.place.stop(self.agent)
-
     @answers('Attack')
     async def attack(self, agent, tells_party):
         """Friends are no targets."""
@@ -62,6 +57,10 @@ class Combat(Person):
             self.life.forget_skills(victim)
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
+            self.place.tick()
+            self.life.live()                # until the next step, whoever runs would run on
+        else:
+            self.end_key_walk()
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
@@ -73,7 +72,8 @@ class Combat(Person):
                 self.leave_deed()
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
-            self.end_key_walk(skill)
+            if find_skill(skill).stops:
+                self.end_key_walk()
             raise
 
     @answers('AttackSkillUse')
@@ -98,6 +98,7 @@ class Combat(Person):
     def start(self, deed):
         if self.life:
             self.stop_acting(walks=True)
+            self.end_key_walk()
         super().start(deed)
 
     def leave_deed(self):

@@ -105,6 +105,7 @@ class Trades(Person):
 
     @answers('TradeAsk')
     async def ask_agent_to_trade(self, agent):
+        self.end_key_walk()
         self.ask_to_trade(self.find_neighbour(agent))
 
     @answers('TradeConfirm')

@@ -127,6 +127,14 @@ class Person:
                 self.place.approach(self.agent, other, fights=False)
             await asyncio.sleep(LOOKS)
 
+    def end_key_walk(self):
+        """The client leaves it to whatever the player does next, and would run on, or stand there, when nothing comes of that. To a
+        place that was clicked on one goes on."""
+        if self.life and self.agent.heading:
+            self.place.stop(self.agent)
+        elif self.life:
+            self.place.go_on(self.agent)
+
     def start(self, deed):
         """One at a time; messages go on meanwhile."""
         if self.deed:

@@ -680,7 +680,12 @@ class Place(Fights):
         """As skills have it, also on the way."""
         agent.speed = agent.usual_speed * min(max(1 + agent.total('speed') / 100, SLOWEST), FASTEST)
         self.tell(('AgentSpeed', agent.id, agent.speed))
+        self.go_on(agent)
+
+    def go_on(self, agent):
+        """On the same way, of which clients are told anew."""
         if agent.is_walking:
+            self.tick()
             corners = [(*agent.motion.goal, agent.goal_plane), *agent.corners]
             self.set_out(agent, corners, self.agents.get(agent.target), agent.pace, agent.manner, agent.heading)
 

@@ -101,8 +101,8 @@ class Use:
         if reason := self.find_hindrance():
             if self.player and not (self.target and self.has_lost_target):
                 self.player.tell_why_not(reason)
-            if self.player and self.player.agent is agent:
-                self.player.end_key_walk(skill.id)
+            if self.player and self.player.agent is agent and skill.stops:
+                self.player.end_key_walk()
             self.cancel()
             self.life.stop_pursuit(self.target)
             return False
