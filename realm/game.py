@@ -65,7 +65,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.prober = self.probed = None        # the task, and when it asked for what has no answer yet
+        self.prober, self.probes = None, []     # the task; when the client was asked for what has no answer yet, and what is done then
         self.timers = []            # of what goes on by itself
         self.ticket, self.has_left = None, False
 
@@ -128,15 +128,15 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.send('ServerError', code)
         raise Ended(f'error {code}')
 
-    def probe(self):
-        """Asks for the frame rate, and so measures how long an answer takes."""
-        self.probed = time.monotonic()
+    def probe(self, then=lambda: None):
+        """Asks for the frame rate, and so measures how long an answer takes: clients answer in order."""
+        self.probes.append((time.monotonic(), then))
         self.send('FrameRateAsked')
 
     async def keep_probing(self):
         while True:
             await asyncio.sleep(PROBES)
-            if not self.probed:
+            if not self.probes:
                 self.probe()
 
     def leave_place(self):
@@ -210,7 +210,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('FrameRate')
     async def frame_rate(self, frames):
-        late, self.probed = time.monotonic() - expect(self.probed, 'nobody has asked'), None
+        asked, then = expect(self.probes, 'nobody has asked').pop(0)
+        late = time.monotonic() - asked
+        then()
         self.send('Latency', min(int(late * 1000), 5000))
         if late > AWAY:
             self.correct_clocks()

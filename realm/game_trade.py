@@ -23,7 +23,8 @@ class Offer:
         self.player = player
         self.items, self.gold = {}, 0               # quantities by item
         self.is_submitted = self.is_accepted = False
-        self.has_changed, self.changed_at = False, 0.0
+        self.has_changed = False                    # since it was submitted first
+        self.unseen, self.seen_at = 0, 0.0          # changes that the other one has not seen, and when they saw the last one
         self.looks = []                             # of the items, as the other one was shown them
 
     def look(self):
@@ -31,8 +32,9 @@ class Offer:
 
     def submit(self, gold):
         self.gold, self.is_submitted, self.looks = gold, True, self.look()
-        if self.has_changed:
-            self.changed_at = time.monotonic()
+
+    def be_seen(self):
+        self.unseen, self.seen_at = self.unseen - 1, time.monotonic()
 
     def take_back(self):
         self.is_submitted, self.is_accepted, self.has_changed = False, False, True
@@ -40,7 +42,7 @@ class Offer:
 
 class Trade:
     """Between two who have both agreed to it. Whoever submits an offer can't change it before it is taken back."""
-    MOMENT = 0.4            # seconds, in which nobody has seen that an offer changed
+    MOMENT = 0.4            # seconds, in which nobody understands that an offer has changed
 
     def __init__(self, *players):
         self.offers = [Offer(player) for player in players]
@@ -158,6 +160,9 @@ class Trades(Person):
         self.answer_trade(is_possible)
         if is_possible:
             other.player.send('TradePartnerGold', gold)
+        if is_possible and own.has_changed:
+            own.unseen += 1
+            other.player.probe(own.be_seen)
 
     @answers('TradeRetractOffer')
     async def retract_offer(self):
@@ -176,7 +181,7 @@ class Trades(Person):
     async def accept_trade(self):
         """It counts for what its sender has seen."""
         own, other = self.get_offers()
-        has_seen = time.monotonic() >= other.changed_at + Trade.MOMENT
+        has_seen = not other.unseen and time.monotonic() >= other.seen_at + Trade.MOMENT
         if not own.is_submitted or not other.is_submitted or not has_seen:
             return self.answer_trade(False)
         own.is_accepted = True

@@ -82,6 +82,10 @@ class Person:
     def look_for_company(self):
         """One is alone in the party."""
 
+    def probe(self, then):
+        """Does something as soon as one has heard all that was said so far."""
+        then()
+
     def offer_skills(self, fallen):
         """Those of somebody whom one has beaten."""
 

@@ -417,6 +417,46 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([message for message, *_ in hero.told], [
             "TradeResult", "TradeEnded", "ItemTake", "GoldAdd"])
 
+    async def test_an_offer_counts_as_seen_when_the_client_has_heard_of_it(self):
+        """However long the line holds that up."""
+        hero, friend, blade = self.hero, self.friend, self.hero.own("blade")
+        Trade(hero, friend)
+        await hero.submit_offer(0), await friend.submit_offer(0)
+        probes = friend.probes = []
+        friend.probe = lambda then: GameConnection.probe(friend, then)
+        friend.correct_clocks = lambda: None
+        with unittest.mock.patch.object(Trade, "MOMENT", 0):
+            for thing in blade, None:           # it is there, and then it isn't
+                await hero.retract_offer()
+                await (hero.offer_item(blade.id, 1) if thing else hero.withdraw_item(blade.id, 1))
+                await hero.submit_offer(0)
+            await hero.accept_trade()
+            while probes:
+                await friend.accept_trade()
+                self.assertTrue(friend.trade)
+                await GameConnection.frame_rate(friend, 60)
+            await friend.accept_trade()
+        self.assertIsNone(friend.trade)
+
+    async def test_keys_lead_nobody_on_who_does_something_else(self):
+        """The client leaves the walk to that, also when nothing comes of it. Who has clicked on a place goes on to it."""
+        hero, friend, place = self.hero, self.friend, self.place
+        foe = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (900.0, 0.0), "Foe", FOE, most_health=100))
+        foe.health = 0.0
+        kept = place.lay((200.0, 100.0), Item(KINDS["pelt"]), None, friend.agent)
+        friend.asker = friend
+        for deed in (lambda: hero.attack(foe.id, False), lambda: hero.pick_up(kept.id, False), lambda: hero.speak(foe.id, False),
+                     lambda: hero.ask_agent_to_trade(friend.agent.id)):
+            for by_keys in True, False:
+                place.slide(hero.agent, hero.agent.spot, (900.0, 0.0)) if by_keys else place.walk(hero.agent, (900.0, 0.0))
+                await asyncio.sleep(0.01)
+                hero.told.clear()
+                await carry_out(hero, deed())
+                await asyncio.sleep(0.01)
+                place.tick()
+                self.assertEqual(hero.agent.is_walking, not by_keys)
+                self.assertTrue(hero.take("AgentMove"))         # which the client follows from then on
+
     async def test_who_travels_together_stays_together(self):
         elsewhere = Place(Map(2, 410000))
         self.addCleanup(lambda: elsewhere.task.cancel())
@@ -2023,7 +2063,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.show_mission()
         hero.take("CountdownCreate")
         for late, expected in (0, []), (30, [SECONDS - 100]):
-            hero.probed = time.monotonic() - late
+            hero.probes = [(time.monotonic() - late, int)]
             with unittest.mock.patch.object(Client, "correct_clocks", GameConnection.correct_clocks, create=True):
                 await GameConnection.frame_rate(hero, 60)
             self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
