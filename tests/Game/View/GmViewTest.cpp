@@ -8,6 +8,7 @@
 #include "Engine/Terrain/TrnInt.h"
 #include "Events/ChatEvents.h"
 #include "Events/GuildEvents.h"
+#include "Events/ItemEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
@@ -732,6 +733,21 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     m_server.Say(In::TradeResult{.result = ENDED});
     EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 1u);
     EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
+}
+
+// The answer for the first one comes when the kit was used on another one already, and the server would take that apart.
+TEST_F(GmViewTest, WhatIsSalvagedIsWhatTheKitWasUsedOnLast)
+{
+    constexpr uint32_t GIVES = 5;
+    const ItemId plain = m_pockets.Make({.type = ITEM_TYPE_BLADE, .kind = GIVES}),
+                 other = m_pockets.Make({.type = ITEM_TYPE_BLADE, .kind = GIVES});
+    OpenView();
+    GamePost(SalvageKitChosen{plain, ItemId{}});
+    GamePost(SalvageKitChosen{other, ItemId{}});
+    GamePost(SalvageOffered{.item = plain});
+    EXPECT_EQ(GameServer::CountSent<Out::SalvageMaterials>(), 0u);
+    GamePost(SalvageOffered{.item = other});
+    EXPECT_EQ(GameServer::CountSent<Out::SalvageMaterials>(), 1u);
 }
 
 TEST_F(GmViewTest, APartnerIsAskedAgainAfterTheTrade)

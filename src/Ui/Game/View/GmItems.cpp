@@ -359,9 +359,12 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 
 // --- Salvage ---
 
-// What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have.
+// What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have. The answer counts for
+// what the kit was used on last, which may be another thing by now.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
+    if (m_salvage.target != ItemId{} && m_salvage.target != in.item)
+        return;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, ITEM_NAME_FULL);
     if (!can.givesMaterials && !can.hasParts)
