@@ -52,11 +52,13 @@ def expect(found, otherwise):
 
 
 async def carry_out(who, deed):
-    """What somebody asks for, or else a line in the log that says why not."""
+    """What somebody asks for, or else a line in the log that says why not. Whether it was done."""
     try:
         await deed
+        return True
     except Refused as reason:
         who.log(f'refused: {reason}')
+        return False
 
 
 # What can go wrong at any step.
