@@ -214,12 +214,16 @@ TEST_F(CharTest, WhoFallsGetsUpInTime)
 
 TEST_F(CharTest, TheDeadLieUntilTheyRise)
 {
+    constexpr ItemId CLUB{2};
+    g_avServices.getEquipment = [](AgentId, uint32_t slot) { return slot == 0 ? CLUB : ItemId{}; };
     CharView& view = Add();
+    view.EquipItem(0, CLUB);
     Play(0.1f);
     Posted();
     AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
     Play(0.1f);
     EXPECT_TRUE(view.isDead && view.HasFlag(AV_LIES));
+    EXPECT_EQ(view.mainWeapon, ItemId{}) << "its hands are empty";
     EXPECT_EQ(view.animKind, ANIM_DYING);
     EXPECT_FALSE(view.AttachLink(LINK_AURA, 1, MODEL, 1, 0));
     Play(1.2f);
@@ -227,6 +231,7 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     Play(0.1f);
     EXPECT_FALSE(view.isDead || view.HasFlag(AV_LIES));
     EXPECT_EQ(view.animKind, ANIM_RISE);
+    EXPECT_EQ(view.mainWeapon, CLUB);
     EXPECT_TRUE(view.FindUnfiredTrigger<AtIdleVariation>());
     EXPECT_NE(Posted().find("AgentStateChanged"), std::string::npos);
 
