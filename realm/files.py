@@ -90,6 +90,7 @@ class Library:
         for file in world.content:
             if file.version != file.id and file.version not in NEW_VERSIONS:
                 raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
+            self.made.pop(file.version, None)       # this one is sent in its place
         self.folder = world.folder
         self.by_version = {file.version: file for file in files.values()}
         self.ids = list(files)

@@ -107,6 +107,9 @@ class Files(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((await client.fetch(version))[1], content)
             tables.append(table)
         self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3])
+        self.world.content = [Content(5000, 5000, "new")]
+        client, *_ = await self.connect(versions=versions)
+        self.assertEqual((await client.fetch(5000))[1], NEW)
 
     async def test_names_what_models_and_maps_need(self):
         names = lambda *ids: "".join(chr(256 + id - 1) + chr(256) + "\0" for id in ids).encode("utf-16-le")
