@@ -52,13 +52,11 @@ def expect(found, otherwise):
 
 
 async def carry_out(who, deed):
-    """What somebody asks for, or else a line in the log that says why not. Whether it was done."""
+    """What somebody asks for, or else a line in the log that says why not."""
     try:
         await deed
-        return True
     except Refused as reason:
         who.log(f'refused: {reason}')
-        return False
 
 
 # What can go wrong at any step.

@@ -45,9 +45,9 @@ class Combat(Person):
             life.choose_foe(foe)
         life.use(skill, copy, foe, self)
 
-    def end_key_walk(self, skill=None):
-        """The client leaves it to what the player does instead, such as a skill, to end that, also when nothing comes of it."""
-        if self.life and self.agent.heading and (skill is None or find_skill(skill).stops):
+    def end_key_walk(self, skill):
+        """The client leaves it to a skill to end that, and would run on when nothing comes of the skill."""
+        if self.life and self.agent.heading and find_skill(skill).stops:
             self.place.stop(self.agent)
 
     @answers('Attack')
@@ -62,8 +62,6 @@ class Combat(Person):
             self.life.forget_skills(victim)
             self.life.victim = self.life.meant = victim
             self.life.strikes_back = False
-        else:
-            self.end_key_walk()
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
@@ -101,7 +99,6 @@ class Combat(Person):
         if self.life:
             self.stop_acting(walks=True)
         super().start(deed)
-        self.deed.add_done_callback(lambda task: task.cancelled() or task.exception() or task.result() or self.end_key_walk())
 
     def leave_deed(self):
         """Else one would go back to somebody in the middle of a fight."""

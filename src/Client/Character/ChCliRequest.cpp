@@ -20,30 +20,12 @@ bool OwnLives()
     return CharOwnAlive() != nullptr;
 }
 
-// How far it reaches, as the server has it.
-constexpr float TOUCH = 80, SHOT = 900, SPELL = 1000;
-float ReachOfWeapon()
-{
-    constexpr uint32_t SHOOTS[] = {ITEM_TYPE_LONGBOW, ITEM_TYPE_ROD, ITEM_TYPE_QUARTERSTAFF, ITEM_TYPE_JAVELIN};
-    return std::ranges::find(SHOOTS, s_client->own->weaponType) != std::end(SHOOTS) ? SHOT : TOUCH;
-}
-
-// It walks no further before it does something else. The server leads it to the other one, but that is heard of late: whoever
-// is on the way there goes on meanwhile. Others stand at once, or they would be thrown back then.
-void StopFor(AgentId other, float reach)
-{
-    CharAgentRecord& own = *s_client->own;
-    const Vec2 way = AgIsAgentActive(other) ? AgGetAgentPoint(other) - AgGetAgentPoint(own.agent) : Vec2();
-    const Vec2 velocity = AgGetAgentVelocity(own.agent);
-    if (velocity != Vec2() && (Vec2LengthSquared(way) <= reach * reach || Vec2Dot(way, velocity) <= 0))
-        AgPredictStop(own.agent);
-    CharAgentStop(own);
-}
-bool OwnStopsFor(AgentId other)
+// It walks no further before it does something else.
+bool OwnStops()
 {
     if (!OwnLives())
         return false;
-    StopFor(other, TOUCH);
+    CharAgentStop(*s_client->own);
     return true;
 }
 
@@ -94,7 +76,7 @@ void CharCliPlayerUseSkill(AgentId agent, uint32_t slot, AgentId target, bool ca
     if (!MayUse(skill) || skill.type == SKILL_TYPE_NONE || skill.type == SKILL_TYPE_PASSIVE)
         return;
     if (!ConstSkillIsSpecialType(skill.type) && !(skill.flags & SKILL_KEEPS_ACTION))
-        StopFor(target, skill.type == SKILL_TYPE_ATTACK ? ReachOfWeapon() : SPELL);
+        CharAgentStop(*s_client->own);
 
     SkillPendingAdd(agent, used);
     if (skill.type == SKILL_TYPE_ATTACK)
@@ -107,43 +89,43 @@ void CharCliAttack(AgentId agent, bool call)
 {
     if (!IsIn(InstanceKind::FIELD) || !OwnExists())
         return;
-    StopFor(agent, ReachOfWeapon());
+    CharAgentStop(*s_client->own);
     GameSend(Out::Attack{.agent = agent, .call = call});
 }
 
 void CharCliInteractCharacter(AgentId agent)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::CharacterInteract{.agent = agent});
 }
 
 void CharCliInteractNpc(AgentId agent, bool call)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::NpcInteract{.agent = agent, .call = call});
 }
 
 void CharCliInteractGadget(AgentId agent, bool call)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::GadgetInteract{.agent = agent, .call = call});
 }
 
 void CharCliPickUpItem(AgentId agent, bool call)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::ItemPickUp{.agent = agent, .call = call});
 }
 
 void CharCliUseItemOnAgent(AgentId agent, ItemId item)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::ItemUseOnAgent{.agent = agent, .item = item});
 }
 
 void CharCliTradeRequest(AgentId agent)
 {
-    if (OwnStopsFor(agent))
+    if (OwnStops())
         GameSend(Out::TradeAsk{.agent = agent});
 }
 

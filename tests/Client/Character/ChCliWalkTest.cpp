@@ -113,22 +113,6 @@ TEST_F(ChCliWalk, TheOwnCharacterIsThereOnceItWasReported)
     }
 }
 
-// The server leads them on from where they are now, but that is heard of late.
-TEST_F(ChCliWalk, WhoeverTurnsToSomebodyRunsOnOnlyIfTheyAreOnTheWayThere)
-{
-    SpawnOwn();
-    Spawn(OTHER, CharCliNpcDefinition(3));
-    for (const bool returns : {false, true})
-    {
-        CharCliPlayerWalk({0, returns ? -1.0f : 1.0f}, 1, 2000, 0, true);
-        Pass(returns ? 500 : 2000);
-        const Vec2 place = AgGetAgentPoint(OWN);
-        CharCliInteractNpc(OTHER, false);
-        AgAdvanceTime(200);
-        ExpectAt(place.x, returns ? place.y - 20 : place.y);
-    }
-}
-
 TEST_F(ChCliWalk, KeysWalkAtOnceAndSayWhereTheyEnd)
 {
     SpawnOwn();
