@@ -16,6 +16,7 @@ BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
 PAGES_ARE_MISSING, HAS_IT = 45916, 45917        # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
+OTHER_PROFESSIONS = 45976                       # likewise
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -133,6 +134,11 @@ class Items(Person):
         self.inventory.split_gold(carried, stored)
 
     # ---------------------------------------------------------------------------------------------- worn
+
+    def check_is_made_for(self, kind):
+        if kind.profession not in (0, self.ticket.character.profession):
+            self.tell_why_not(OTHER_PROFESSIONS, coded.text(read_table('Profession')[kind.profession].name))
+            raise Refused(f'{kind.name} is for profession {kind.profession}')
 
     @answers('ItemEquip')
     async def equip(self, item):

@@ -99,6 +99,11 @@ class Kind:
         return TYPES[self.type].flags if self.type in TYPES else 0
 
     @property
+    def profession(self):
+        """For whom clothes are made: nobody else looks dressed in them. 0: for anybody."""
+        return (self.file - 1) % 1000 // 10 if self.flags & ItemFlags.COMPOSITE else 0
+
+    @property
     def renewed(self):
         """As items.toml says now, which may have changed since somebody got it."""
         return KINDS.get(self.name, self)
@@ -343,6 +348,8 @@ class Inventory(Kept):
 
     def check_fit(self, item, container, slot):
         expect(self.fits(item, container, slot), f'{item.kind.name} does not belong there')
+        if container is self.equipment and self.player:
+            self.player.check_is_made_for(item.kind)
 
     # ---------------------------------------------------------------------------------------------- where items lie
 

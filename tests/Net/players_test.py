@@ -2276,6 +2276,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.hand_in(book.id)
         self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
 
+    async def test_clothes_of_another_profession_are_not_put_on(self):
+        """Nobody would see them."""
+        hero, own, other = self.hero, Item(armour(4011)), Item(armour(4061))
+        hero.ticket.character.profession = 1
+        for coat in own, other:
+            hero.inventory.receive(coat)
+        await hero.equip(own.id)
+        for deed in (hero.equip(other.id), hero.move_item(other.id, hero.inventory.equipment.id, own.slot),
+                     hero.unequip(own.slot, other.container.id, other.slot)):
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["This was made for another profession: Magus."] * 3)
+        self.assertIs(hero.inventory.equipment.slots[own.slot], own)
+
     async def test_heroes_keep_their_own_armour(self):
         """What they were given in former times comes back."""
         hero, coat = self.hero, Item(armour(4011))
