@@ -2627,6 +2627,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
 
+    async def test_a_key_is_kept_for_an_empty_chest(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold, key = 30, hero.own("key")
+        self.place.add(chest)
+        for gold, things in (30, [key]), (60, []):
+            await GameConnection.go_and_open(hero, chest, key)
+            self.assertEqual((hero.inventory.gold, hero.inventory.items), (gold, things))
+
     async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
         broken.live.side_effect = ZeroDivisionError
