@@ -2390,6 +2390,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await deed
         self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
 
+    async def test_heroes_stand_in_nobody_where_walls_leave_little_room(self):
+        """As between a stall and a house."""
+        hero, place = self.hero, self.place
+        place.leave(self.friend)
+        place.paths = SimpleNamespace(step=lambda start, way: None, holds=lambda spot: spot[0] > 80)
+        for number in 1, 6:
+            hero.add(number)
+        people = [hero.agent, *(ally.agent for ally in hero.heroes)]
+        for one, other in itertools.combinations(people, 2):
+            self.assertGreater(distance(one.at, other.at), 20)
+
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
         blade, rod = hero.own("blade"), hero.own("rod")
