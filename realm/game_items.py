@@ -82,13 +82,11 @@ class Items(Person):
 
     @answers('ItemMove')
     async def move_item(self, item, container, slot):
-        item = self.inventory.find(item)
-        self.inventory.move(item, *self.inventory.find_place(container, slot, item))
+        self.inventory.move_into(self.inventory.find(item), container, slot)
 
     @answers('ItemSplit')
     async def split_item(self, item, count, container, slot):
-        item = self.inventory.find(item)
-        self.inventory.move(item, *self.inventory.find_place(container, slot, item), count)
+        self.inventory.move_into(self.inventory.find(item), container, slot, count)
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
@@ -206,7 +204,7 @@ class Items(Person):
         waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
         expect(waiting.kind == ItCliContainerKind.AUXILIARY, 'that is no such container')
         for item in waiting.items:
-            self.inventory.move_to(item, *self.inventory.find_room())
+            self.inventory.carry(item)
 
     # ---------------------------------------------------------------------------------------------- salvage, upgrades
 

@@ -397,15 +397,16 @@ class Inventory(Kept):
 
     def move(self, item, container, slot, count=None):
         """Some of it or all, also onto others of its kind. Where something else lies, that changes places with it, or else any slot
-        there will do."""
-        other, count = container.slots[slot], count or item.quantity
+        there will do. Answers how many had no room among those others."""
+        other, count, left = container.slots[slot], count or item.quantity, 0
         expect(count <= item.quantity, f'there are only {item.quantity}')
         stacks = other and item.stacks_with(other)
         if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
             return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
         if stacks:
             self.need_room(other is item or other.quantity < STACK, IS_FULL)
-            count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
+            left = max(count - (STACK - other.quantity), 0)
+            count = expect(count - left, 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)
         elif count < item.quantity:
@@ -415,6 +416,21 @@ class Inventory(Kept):
             self.receive(Item(item.kind, count, item.color), (container, slot))
         else:
             self.move_to(item, container, slot)
+        return left
+
+    def move_into(self, item, container, slot, count=None):
+        """As players ask for it. Where any slot will do, several take what one has no room for."""
+        left = self.move(item, *self.find_place(container, slot, item), count)
+        while left and slot == ANY_SLOT:
+            left = self.move(item, *self.find_place(container, slot, item), left)
+
+    def carry(self, item):
+        """What has waited joins what is like it, and the rest takes a free slot."""
+        for other in self.like(item):
+            if item.container:
+                self.move(item, other.container, other.slot)
+        if item.container:
+            self.move_to(item, *self.find_room())
 
     def change_quantity(self, item, quantity):
         if quantity:

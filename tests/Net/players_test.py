@@ -2325,6 +2325,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.move_item(pelts.id, pane.id, 0)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."] * 2)
 
+    async def test_what_one_stack_has_no_room_for_begins_another_one(self):
+        hero, pane, ANY = self.hero, self.hero.inventory.storage[1], 255
+        hero.inventory.receive(Item(KINDS["iron"], 200), (pane, 0))
+        iron = hero.own("iron", 100)
+        await hero.split_item(iron.id, 60, pane.id, ANY)
+        self.assertEqual([item.quantity for item in (*pane.items, iron)], [250, 10, 40])
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual([item.quantity for item in pane.items], [250, 50])
+
+    async def test_what_waits_joins_what_is_like_it(self):
+        hero, dye = self.hero, self.hero.own("red dye", 3)
+        while hero.inventory.room:
+            hero.own("shield")
+        hero.inventory.let_wait("red dye")
+        waiting = next(each for each in hero.inventory.containers.values() if each.kind == ItCliContainerKind.AUXILIARY)
+        await hero.take_all(waiting.id)
+        self.assertEqual((dye.quantity, waiting.items), (4, []))
+
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
         await hero.split_item(pelts.id, 4, blade.container.id, blade.slot)
