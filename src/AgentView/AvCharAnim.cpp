@@ -167,8 +167,8 @@ void CharView::Move()
         MoveOnWater(false);
         return;
     }
-    const bool walks = moves >= ANIM_MOVE_FIRST && moves <= ANIM_MOVE_LAST;
-    if (moves != animKind && (AnimKindGet(moves).priority >= Priority() || (walks && GivesWayToSteps())))
+    if (moves != animKind &&
+        (AnimKindGet(moves).priority >= Priority() || (AnimKindIsStep(moves) && GivesWayToSteps())))
     {
         PlayKind(moves);
         MoveOnWater(true);
@@ -218,7 +218,7 @@ void CharView::OnSequenceEnd(AnimKind kind)
         OnDeathDone(DEATH_FADE);
         break;
     default:
-        if (kind >= ANIM_MOVE_FIRST && kind <= ANIM_MOVE_LAST)
+        if (AnimKindIsStep(kind))
             SetSequence(sequence);
         else if (kind >= ANIM_ATTACK_HOLD && kind < ANIM_ATTACK)
             PlayKind(animKind);

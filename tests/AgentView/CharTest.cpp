@@ -54,7 +54,7 @@ private:
         for (const Sequence& each : SEQUENCES)
             sequences.push_back(
                 {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
-        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1]})
+        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1], AvSeqGetId(WALK, STANCE_STAFF)})
             sequences.push_back({0, id, 0, MDL_SECOND, 0, 0, 0, 0});
         std::ranges::sort(sequences, {}, [](const MdlFileSequence& each) { return uint32_t{each.id}; });
         SkeletonFile skeleton;
@@ -297,6 +297,18 @@ TEST_F(CharTest, WeaponsMakeTheStance)
     view.EquipItem(0, ItemId{5});
     view.EquipItem(0, ItemId{0x10000 + 27});     // that nobody has reported
     EXPECT_EQ(view.mainWeapon, ItemId{5});
+}
+
+TEST_F(CharTest, WhoeverChangesWeaponsOnTheWayWalksAsTheNewOnesWant)
+{
+    g_avServices.getItem = [](ItemId) { return std::optional(AvItem{.type = ITEM_TYPE_ROD}); };
+    CharView& view = Add();
+    Receive(In::AgentSpeed{.agent = AGENT, .speed = 100});
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+    Play(0.5f);
+    EXPECT_EQ(view.sequence.id, AvSeqGetId(WALK, STANCE_SHIELD));
+    view.SetWeapons(ItemId{1}, {});
+    EXPECT_EQ(view.sequence.id, AvSeqGetId(WALK, STANCE_STAFF));
 }
 
 TEST_F(CharTest, FiltersChoose)
