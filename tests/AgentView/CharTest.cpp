@@ -373,6 +373,25 @@ TEST_F(CharTest, PlayersDanceToMusic)
     EXPECT_FALSE(creature.gestureMusic);
 }
 
+TEST_F(CharTest, ThoseWhoDanceTogetherHaveOneMusic)
+{
+    const auto dance = [](CharView& view) { view.PlayKind(ANIM_NAMED_LOOP, {0x64616E63, 0, true}); };
+    const auto add = [&](AgentId agent, float x) -> CharView&
+    {
+        Receive(Standing(agent, {x, 1000}));
+        AvCharCreatePlayer(agent, DefinitionId{1}, PlayerId{IdNumber(agent)});
+        return *AvManagerFindCharView(agent);
+    };
+    CharView &first = add(AGENT, 1000), &second = add(OTHER, 1100), &far = add(AgentId{77}, 4000);
+    for (CharView* dancer : {&first, &second, &far})
+        dance(*dancer);
+    EXPECT_TRUE(first.gestureMusic && far.gestureMusic);
+    EXPECT_FALSE(second.gestureMusic);
+    first.PlayKind(ANIM_IDLE);
+    dance(second);     // the next round
+    EXPECT_TRUE(second.gestureMusic);
+}
+
 TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
 {
     constexpr uint32_t WITH_ALL = 0x7, ONLY_SPIRITS = 0x2;
