@@ -341,7 +341,7 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
     const bool isFull = tag.isFull || !now.isOnlyNear;
     const TagNews news{.agent = agent,
                        .hasBack = isFull,
-                       .isClickable = isFull,
+                       .isClickable = isFull || kind == AV_KIND_CHARACTER,     // a house may hide all but the name
                        .name = tag.name,
                        .order = now.order,
                        .color = now.isOnlyNear ? tag.nearColor : tag.color,
