@@ -53,8 +53,9 @@ class Items(Person):
     def take_off(self, id):
         """What one wants to be rid of: a bag that one wears is among the other things then, and a hero holds it no longer.
         Answers it with that hero's agent."""
-        if bag := self.inventory.find_bag(id):
-            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag))
+        if bag := self.inventory.find_bag(id):      # on its way it may lie in the storage
+            anywhere = ItCliContainerKind.BAG, ItCliContainerKind.STORAGE
+            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag, kinds=anywhere))
         thing = self.find_thing(id)
         wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
         if wearer:
@@ -109,9 +110,10 @@ class Items(Person):
 
     @answers('BagEquip')
     async def wear_bag(self, bag, position_plus_one):
-        if not position_plus_one and not self.inventory.free_positions:
+        position, free = position_plus_one - 1, self.inventory.free_positions
+        if not free:
             self.tell_why_not(NO_MORE_BAGS)
-        self.inventory.wear_bag(self.inventory.find(bag), position_plus_one - 1 if position_plus_one else None)
+        self.inventory.wear_bag(self.inventory.find(bag), position if position in free else None)
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):

@@ -308,10 +308,10 @@ class Inventory(Kept):
     def room(self):
         return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ItCliContainerKind.BAG)
 
-    def find_room(self, without=None):
+    def find_room(self, without=None, kinds=(ItCliContainerKind.BAG,)):
         """The first free slot of what the character carries, perhaps without one of the bags."""
         bags = sorted((container for container in self.containers.values()
-                       if container.kind == ItCliContainerKind.BAG and container is not without), key=lambda bag: bag.position)
+                       if container.kind in kinds and container is not without), key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         self.need_room(room)
         return room
@@ -532,9 +532,9 @@ class Inventory(Kept):
 
     @property
     def free_positions(self):
-        """For bags."""
+        """For bags. Clients put only what can be worn into the last one."""
         taken = {container.position for container in self.containers.values() if container.kind == ItCliContainerKind.BAG}
-        return [position for position in range(1, BAGS) if position not in taken]
+        return [position for position in range(1, BAGS - 1) if position not in taken]
 
     def wear_bag(self, item, position):
         free = self.free_positions
@@ -562,7 +562,7 @@ class Inventory(Kept):
 
     def swap_bags(self, first, second):
         bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ItCliContainerKind.BAG}
-        expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
+        expect(first in bags and first != second and second < BAGS - 1, 'no bag is moved so')
         expect(first and second, 'the backpack stays where it is')
         bags[first].position = second
         if second in bags:

@@ -2376,6 +2376,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.destroy_item(pouch.id)
         self.assertEqual((hero.inventory.items, hero.inventory.find_bag(pouch.id)), ([blade], None))
 
+    async def test_an_empty_bag_is_thrown_away_though_the_others_are_full(self):
+        hero = self.hero
+        for throw_away in hero.destroy_item, lambda id: hero.drop_item(id, 1):
+            pouch = hero.own("pouch")
+            while hero.inventory.room:
+                hero.own("shield")
+            await hero.wear_bag(pouch.id, 0)
+            blade = hero.own("blade")           # where it lay
+            await throw_away(pouch.id)
+            self.assertEqual((hero.inventory.find_bag(pouch.id), pouch in hero.inventory.items), (None, False))
+            hero.inventory.destroy(blade)
+
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
         hero, friend, kit, blade, edge = self.hero, self.friend, *map(self.hero.own, ("salvage kit", "blade", "sharp edge"))
