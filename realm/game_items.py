@@ -202,10 +202,10 @@ class Items(Person):
 
     @answers('ContainerAcceptAll')
     async def take_all(self, container):
-        """What waits for the player."""
+        """What waits for the player: first of all what needs no free slot."""
         waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
         expect(waiting.kind == ItCliContainerKind.AUXILIARY, 'that is no such container')
-        for item in waiting.items:
+        for item in sorted(waiting.items, key=self.inventory.needs_slot):
             self.inventory.carry(item)
 
     # ---------------------------------------------------------------------------------------------- salvage, upgrades

@@ -2338,10 +2338,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero, dye = self.hero, self.hero.own("red dye", 3)
         while hero.inventory.room:
             hero.own("shield")
-        hero.inventory.let_wait("red dye")
+        hero.inventory.let_wait("salvage kit", "red dye")
         waiting = next(each for each in hero.inventory.containers.values() if each.kind == ItCliContainerKind.AUXILIARY)
-        await hero.take_all(waiting.id)
-        self.assertEqual((dye.quantity, waiting.items), (4, []))
+        with self.assertRaises(Refused):
+            await hero.take_all(waiting.id)
+        self.assertEqual((dye.quantity, [item.kind.name for item in waiting.items]), (4, ["salvage kit"]))
 
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
