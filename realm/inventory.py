@@ -3,6 +3,7 @@
 An inventory tells whoever plays the character of each change, and refuses what doesn't fit.
 """
 
+import contextlib
 import itertools
 import tomllib
 from dataclasses import dataclass, replace
@@ -421,8 +422,9 @@ class Inventory(Kept):
     def move_into(self, item, container, slot, count=None):
         """As players ask for it. Where any slot will do, several take what one has no room for."""
         left = self.move(item, *self.find_place(container, slot, item), count)
-        while left and slot == ANY_SLOT:
-            left = self.move(item, *self.find_place(container, slot, item), left)
+        with contextlib.suppress(Refused):      # some have moved, and the player reads that the rest has no room
+            while left and slot == ANY_SLOT:
+                left = self.move(item, *self.find_place(container, slot, item), left)
 
     def carry(self, item):
         """What has waited joins what is like it, and the rest takes a free slot."""

@@ -2333,6 +2333,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([item.quantity for item in (*pane.items, iron)], [250, 10, 40])
         await hero.move_item(iron.id, pane.id, ANY)
         self.assertEqual([item.quantity for item in pane.items], [250, 50])
+        while None in pane.slots:
+            hero.inventory.receive(Item(KINDS["shield"]), (pane, pane.slots.index(None)))
+        iron = hero.own("iron", 220)
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual(iron.quantity, 20)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
 
     async def test_what_waits_joins_what_is_like_it(self):
         hero, dye = self.hero, self.hero.own("red dye", 3)
