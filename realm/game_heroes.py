@@ -131,7 +131,7 @@ class Heroes(Combat, Looks):
                 self.show_hero(hero)
 
     def show_hero(self, hero):
-        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
+        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, hero.is_woman, 0)
 
     def knows_hero(self, hero):
         return not hero.joins_after or self.ticket.character.quests.get(hero.joins_after)

@@ -2276,6 +2276,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.hand_in(book.id)
         self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
 
+    async def test_clothes_of_another_profession_are_not_put_on(self):
+        """Nobody would see them."""
+        hero, own, other = self.hero, Item(armour(4011)), Item(armour(4061))
+        hero.ticket.character.profession = 1
+        for coat in own, other:
+            hero.inventory.receive(coat)
+        await hero.equip(own.id)
+        for deed in (hero.equip(other.id), hero.move_item(other.id, hero.inventory.equipment.id, own.slot),
+                     hero.unequip(own.slot, other.container.id, other.slot)):
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["This was made for another profession: Magus."] * 3)
+        self.assertIs(hero.inventory.equipment.slots[own.slot], own)
+
     async def test_heroes_keep_their_own_armour(self):
         """What they were given in former times comes back."""
         hero, coat = self.hero, Item(armour(4011))
@@ -2311,6 +2325,31 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.move_item(pelts.id, pane.id, 0)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."] * 2)
 
+    async def test_what_one_stack_has_no_room_for_begins_another_one(self):
+        hero, pane, ANY = self.hero, self.hero.inventory.storage[1], 255
+        hero.inventory.receive(Item(KINDS["iron"], 200), (pane, 0))
+        iron = hero.own("iron", 100)
+        await hero.split_item(iron.id, 60, pane.id, ANY)
+        self.assertEqual([item.quantity for item in (*pane.items, iron)], [250, 10, 40])
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual([item.quantity for item in pane.items], [250, 50])
+        while None in pane.slots:
+            hero.inventory.receive(Item(KINDS["shield"]), (pane, pane.slots.index(None)))
+        iron = hero.own("iron", 220)
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual(iron.quantity, 20)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+
+    async def test_what_waits_joins_what_is_like_it(self):
+        hero, dye = self.hero, self.hero.own("red dye", 3)
+        while hero.inventory.room:
+            hero.own("shield")
+        hero.inventory.let_wait("salvage kit", "red dye")
+        waiting = next(each for each in hero.inventory.containers.values() if each.kind == ItCliContainerKind.AUXILIARY)
+        with self.assertRaises(Refused):
+            await hero.take_all(waiting.id)
+        self.assertEqual((dye.quantity, [item.kind.name for item in waiting.items]), (4, ["salvage kit"]))
+
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
         await hero.split_item(pelts.id, 4, blade.container.id, blade.slot)
@@ -2344,6 +2383,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.destroy_item(pouch.id)
         self.assertEqual((hero.inventory.items, hero.inventory.find_bag(pouch.id)), ([blade], None))
 
+    async def test_an_empty_bag_is_thrown_away_though_the_others_are_full(self):
+        hero = self.hero
+        for throw_away in hero.destroy_item, lambda id: hero.drop_item(id, 1):
+            pouch = hero.own("pouch")
+            while hero.inventory.room:
+                hero.own("shield")
+            await hero.wear_bag(pouch.id, 0)
+            blade = hero.own("blade")           # where it lay
+            await throw_away(pouch.id)
+            self.assertEqual((hero.inventory.find_bag(pouch.id), pouch in hero.inventory.items), (None, False))
+            hero.inventory.destroy(blade)
+
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
         hero, friend, kit, blade, edge = self.hero, self.friend, *map(self.hero.own, ("salvage kit", "blade", "sharp edge"))
@@ -2375,6 +2426,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             with self.assertRaisesRegex(Refused, "full"):
                 await deed
         self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
+
+    async def test_heroes_stand_in_nobody_where_walls_leave_little_room(self):
+        """As between a stall and a house."""
+        hero, place = self.hero, self.place
+        place.leave(self.friend)
+        place.paths = SimpleNamespace(step=lambda start, way: None, holds=lambda spot: spot[0] > 80)
+        for number in 1, 6:
+            hero.add(number)
+        people = [hero.agent, *(ally.agent for ally in hero.heroes)]
+        for one, other in itertools.combinations(people, 2):
+            self.assertGreater(distance(one.at, other.at), 20)
 
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
@@ -2612,6 +2674,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
+
+    async def test_a_key_is_kept_for_an_empty_chest(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold, key = 30, hero.own("key")
+        self.place.add(chest)
+        for gold, things in (30, [key]), (60, []):
+            await GameConnection.go_and_open(hero, chest, key)
+            self.assertEqual((hero.inventory.gold, hero.inventory.items), (gold, things))
 
     async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
