@@ -133,8 +133,8 @@ void CtChatLogOnAppEvent(const EvtInfo&, const void* event)
         OnTold(*told);
     else if (const auto* login = GcEventAs<GcLoginReply>(event))
     {
-        if (login->result != GC_CANCELLED)     // another one follows
-            CommCliForwardAgain();
+        if (login->result != GC_CANCELLED || !GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
+            CommCliForwardAgain();     // else another one follows
     }
     else if (const auto* entries = GcEventAs<GcEntriesComplete>(event))
         ShowCount(entries->count);
