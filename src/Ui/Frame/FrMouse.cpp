@@ -284,7 +284,11 @@ bool FrMouseCancelKey()
     if (FrDragIsOn())
         FrDragCancel();
     else if (popup)
+    {
+        const bool isShown = FrIsShown(popup->id);     // one that has nothing to offer is hidden
         FrDestroy(popup->id);
+        return isShown;
+    }
     else
         return false;
     return true;
