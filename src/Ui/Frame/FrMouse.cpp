@@ -323,6 +323,8 @@ void FrMouseOnDestroy(FrFrame& frame)
         s_mouse.popup = outer ? outer->id : FrameId{};
     }
     Forget(frame);
+    if (!frame.parent)
+        s_mouse = {};
 }
 
 // --- For other modules ---
