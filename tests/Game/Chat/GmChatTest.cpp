@@ -236,6 +236,14 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     EXPECT_EQ(Typed(Message()), u"hi");
     EXPECT_EQ(FrGetKeyFocus(), Name());
 
+    FrDestroy(m_opened);     // on the next map
+    Open(GmChatProc, 0, {}, {336, 212});
+    EXPECT_EQ(Typed(Message()), u"hi");
+    m_user.Click(Message());
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"");
+    EXPECT_EQ(FrGetKeyFocus(), Name());
+
     FrSendMessage(m_opened, GmChatWhisperMsg{u"Somebodywithsuchalongname"});     // as only a server could make it
     EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
 }

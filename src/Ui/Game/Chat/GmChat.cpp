@@ -256,7 +256,7 @@ void Chat::Create()
     GmChatMode mode = storedMode < uint32_t(GmChatMode::NONE) ? GmChatMode(storedMode) : GmChatMode::CLOSED;
     if (mode == GmChatMode::CLOSED && HasHint())
         mode = GmChatMode::QUICK;
-    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty();
+    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty() && GetText(MESSAGE).empty();
     const GmChatTab tab = FindUsable(lacksName ? ALL : GmChatTab(storedTab));
     if (storedTab != uint32_t(tab) && storedTab < uint32_t(COUNT))
         KeepMeant(GmChatTab(storedTab));
