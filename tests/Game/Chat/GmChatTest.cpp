@@ -218,12 +218,27 @@ TEST_F(GmChatWindowTest, WhatWasBegunForTheGuildIsForNobodyElseWhenOneLeavesIt)
     m_user.Key(KEY_0 + 2, {KEY_SHIFT});
     m_user.Type(u"@secret");
     GamePost(OwnGuildCleared{});
+    m_user.Wait(1);
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"@secret");
     m_user.Click(Message());
     m_user.Type(u"hello");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"!hello");
+}
+
+// The server tells of it anew in another language.
+TEST_F(GmChatWindowTest, WhoeverIsStillInTheGuildGoesOnWritingToIt)
+{
+    GamePost(OwnGuildSet{});
+    m_user.Click(Message());
+    m_user.Type(u"@");
+    GamePost(OwnGuildCleared{});
+    GamePost(OwnGuildSet{});
+    m_user.Wait(1);
+    m_user.Type(u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@hello");
 }
 
 TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
