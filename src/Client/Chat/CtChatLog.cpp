@@ -33,6 +33,8 @@ struct Line
 {
     uint32_t channel = CHAT_CHANNELS;
     std::u16string text;     // coded; empty where no line is
+    TimeMs time = 0;
+    bool wasSeen = false;
 };
 
 struct Whisperer
@@ -238,7 +240,7 @@ void CtChatLogAdd(uint32_t channel, CodedText text)
 {
     if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)
         return;
-    s_log->lines[s_log->next] = {channel, std::u16string(text)};
+    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs()};
     s_log->next = (s_log->next + 1) % LINES_KEPT;
 }
 
@@ -248,9 +250,18 @@ CtChatLine CtChatLogNext(uint32_t& cursor)
     {
         const Line& line = s_log->lines[(s_log->next + cursor++) % LINES_KEPT];
         if (!line.text.empty())
-            return {line.channel, CodedText(line.text.c_str())};
+            return {line.channel, CodedText(line.text.c_str()), line.wasSeen};
     }
     return {};
+}
+
+void CtChatLogLeave()
+{
+    constexpr int32_t MOMENTS_MS = 2000;
+    if (!s_log)
+        return;
+    for (Line& line : s_log->lines)
+        line.wasSeen = line.wasSeen || TimeDiff(TimeGetMs(), line.time) > MOMENTS_MS;
 }
 
 uint32_t CtChannelPreference(uint32_t channel)

@@ -325,6 +325,25 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     EXPECT_EQ(read(), "Mira is online.");
 }
 
+// A friend whispers during the loading screen.
+TEST_F(GmChatWindowTest, ShowsWhatCameBetweenTwoMaps)
+{
+    const auto read = [&]
+    {
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+        return Read(At(u"Log"));
+    };
+    constexpr uint32_t CLOSED = 0;
+    PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
+    TimeUseContextClocks(true);
+    CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_OK));
+    EXPECT_EQ(read(), "OK");
+    TimeAdvance(3000);
+    EXPECT_EQ(read(), "");
+    TimeUseContextClocks(false);
+}
+
 // Two servers tell of the same person.
 TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
 {
