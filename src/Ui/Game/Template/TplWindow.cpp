@@ -92,6 +92,7 @@ public:
         SetAgent(in.agent);
         Later();
     }
+    void Turn(const RosterChosen& in) { Follow({in.agent}); }     // as the window that it was opened from
 
     void Choose()
     {
@@ -289,6 +290,7 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrOn<FrCreateMsg, &TplWindow::Create>,
     FrOn<FrLayoutMsg, &TplWindow::Arrange>,
     FrOn<GmAgentMsg, &TplWindow::Follow>,
+    FrHear<RosterChosen, &TplWindow::Turn>,
     FrFrom<LIST, CtlListSelected, &TplWindow::Choose>,
     FrFrom<LIST, CtlListDoubleClicked, &TplWindow::ChooseTwice>,
     FrFrom<NAME, CtlChanged, &TplWindow::ShowBuild>,
