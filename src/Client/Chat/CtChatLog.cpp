@@ -240,7 +240,11 @@ void CtChatLogAdd(uint32_t channel, CodedText text)
 {
     if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)
         return;
-    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs()};
+    // Some news come again on each map, such as the guild's message.
+    const bool isKnown =
+        channel == CHAT_GAME && std::ranges::any_of(s_log->lines, [&](const Line& line)
+                                                    { return line.wasSeen && line.text.compare(text) == 0; });
+    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs(), isKnown};
     s_log->next = (s_log->next + 1) % LINES_KEPT;
 }
 

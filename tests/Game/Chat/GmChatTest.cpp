@@ -337,10 +337,14 @@ TEST_F(GmChatWindowTest, ShowsWhatCameBetweenTwoMaps)
     constexpr uint32_t CLOSED = 0;
     PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
     TimeUseContextClocks(true);
-    CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_OK));
-    EXPECT_EQ(read(), "OK");
-    TimeAdvance(3000);
-    EXPECT_EQ(read(), "");
+    for (const bool isFirst : {true, false})
+    {
+        CtChatLogAdd(CHAT_GAME, CodedText(TEXT_CANCEL));     // which the server tells on each map
+        CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_OK));
+        EXPECT_EQ(read(), isFirst ? "Cancel | OK" : "OK");
+        TimeAdvance(3000);
+        EXPECT_EQ(read(), "");
+    }
     TimeUseContextClocks(false);
 }
 
