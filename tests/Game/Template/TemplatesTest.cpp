@@ -57,6 +57,22 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
     EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
 }
 
+TEST_F(TemplatesTest, OneFromAHeroIsFoundInItsFoldersAndKeepsTheOwnAttributes)
+{
+    const AcctSkillTemplate hero{.primary = ProfessionId{1}};
+    ASSERT_EQ(AcctCliTemplateSaveSkill(u"Heroes\\Edric\\Bow", hero), AcctTemplateResult::DONE);
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Heroes\\Edric\\Bow");
+    Open(TplLoadProc, 0, TemplateLoadWanted{false, OWN}, {380, 400});
+    CtlListSelect(At(0u), FrSendMessage(At(0u), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = id}}).row);
+    GamePost(RosterChosen{OWN});
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(LOAD));
+    EXPECT_EQ(m_server.CountSent<Out::AttributeSetAll>(), 0u);
+    EXPECT_FALSE(FrIsValid(m_opened)) << "it was loaded";
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
 TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
 {
     for (const ProfessionId profession : {ProfessionId{1}, ProfessionId{2}})
