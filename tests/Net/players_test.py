@@ -2542,7 +2542,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                             (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 4, "as it is: when it came, after two refusals and a whole build")
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
         AVOIDS = 2
         await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
@@ -2653,16 +2653,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((character.ranks, hero.free_points >= 0), ({REMEDIES: 4, TONICS: 3}, True))
         self.assertEqual(len(hero.take("ChatPiece")), 2)
 
-    async def test_clients_see_the_bar_of_a_build_last(self):
-        """They show it at once, and then hear of the bar that was there when its profession came."""
+    async def test_no_former_bar_hides_that_of_a_build(self):
+        """Clients show a build at once, whose profession comes first, and would hear later of the bar that was there then."""
         hero, ALCHEMIST, POWDER = self.hero, 3, 452
         hero.ticket.character.skills = (3, POWDER)
         hero.add(1)
+        hero.take("SkillBarLoad")
         for agent in hero.agent.id, hero.heroes[0].agent.id:
-            await hero.choose_profession(agent, ALCHEMIST)
-            await hero.put_skills(agent, [POWDER, 3])
-            who, bar, *_ = hero.take("SkillBarLoad")[-1]
-            self.assertEqual((who, [*bar[:3]]), (agent, [POWDER, 3, 0]))
+            for skills in [], [POWDER, 3]:
+                await hero.put_skills(agent, skills)
+                await hero.choose_profession(agent, ALCHEMIST)
+            self.assertEqual(hero.take("SkillBarLoad"), [])
+        self.assertEqual(([skill for skill, _ in hero.ticket.character.bar[:3]], hero.heroes[0].agent.skills[:3]), ([POWDER, 3, 0],) * 2)
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452

@@ -47,7 +47,11 @@ AcctEquipTemplate DescribeEquipment(AgentId agent)
 void Load(const AcctSkillTemplate& build, AgentId agent)
 {
     if (build.secondary != PROFESSION_NONE && build.secondary != CharCliAgentGetSecondary(agent))
+    {
+        // With the former profession its skills would leave the bar, and servers tell how it is then: behind the new ones.
+        CharCliSkillBarEditAll(agent, {});
         CharCliAgentSetProfession(agent, build.secondary);
+    }
     CharCliAttribSetAll(agent, std::span(build.attributes).first(build.attributeCount),
                         std::span(build.ranks).first(build.attributeCount));
     CharCliSkillBarEditAll(agent, build.skills);
