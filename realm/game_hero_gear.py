@@ -100,8 +100,8 @@ class HeroGear(Heroes, Skills):
     # ---------------------------------------------------------------------------------------------- their bars
 
     def find_known(self, ally):
-        """Mercenaries bring along what nobody has unlocked."""
-        return self.unlocked.union(ally.agent.skills)
+        """Mercenaries bring along what they have learnt."""
+        return self.unlocked.union(ally.hero.character.skills if ally.hero.character else ())
 
     def change_hero_bar(self, agent, skills, unused):
         """The client shows a change at once, and sees the bar as it is when that can't be. What the hero may not use by itself has

@@ -1191,6 +1191,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         keeper.trade = "trainer"
         self.hero.take("VendorListA")
+        for away, sees in (3000.0, False), (0.0, True):     # his window has closed far from him
+            keeper.motion.place = away, 0.0
+            self.hero.show_lessons()
+            self.assertEqual(bool(self.hero.take("VendorListA")), sees)
         self.hero.earn_skill_points(1)
         self.assertFalse(any(skill & LessonFlags.IS_MARKED for skill in self.hero.take("VendorListA")[0][0]), "all can be learnt")
         for profession in 4, 5:
@@ -1307,13 +1311,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also with a skill that nobody has unlocked, and when he has learnt another profession since it was put together."""
         hero, account, sister, NEEDLE, GASH, POWDER, BURST = self.hero, Account(), Character("Sister", secondary_profession=6), 6, 150, 452, 902
         hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
-        sister.bar = [(NEEDLE, 0), (GASH, 0)]
+        sister.skills = NEEDLE, GASH
         hero.ticket.character.hero_bars[FIRST_MERCENARY] = [NEEDLE, POWDER]
         hero.add(FIRST_MERCENARY)
         agent = hero.heroes[0].agent
         await hero.put_skill(agent.id, 1, BURST, 0)
         await hero.move_skill(agent.id, NEEDLE, 0, 2)
         self.assertEqual(agent.skills[:3], [0, BURST, NEEDLE])
+        for skills in [], [GASH, NEEDLE]:           # as a template is loaded
+            await hero.put_skills(agent.id, skills)
+        self.assertEqual(agent.skills[:3], [GASH, NEEDLE, 0])
 
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
@@ -1484,7 +1491,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         arena.begin_effect(victim, user, lance, 0, {"rate": -5}, 60)
         left = [Shot(arena, user, victim, 1, lambda: arena.wound(user, victim, 50)), Ground(arena, user, victim, storm, 0, storm.deeds)]
         arena.lives += left[:1]
+        first.add(1)
+        edric, = first.heroes
+        await first.set_target(edric.agent.id, victim.id)
         match.live()
+        self.assertIsNone(edric.choose())
         self.assertEqual([one.at[0] for one in (user, victim)], [-900, 900])
         for life in left:
             life.lands = life.next = arena.clock
