@@ -90,6 +90,8 @@ class Connection:
             self.log(f'closed: {reason}')
         except (asyncio.IncompleteReadError, ConnectionError):
             self.log('closed by the client')
+        except TimeoutError:
+            self.log('closed: the line is dead')
         finally:
             self.end()
             self.writer.close()
