@@ -46,12 +46,10 @@ AcctEquipTemplate DescribeEquipment(AgentId agent)
 
 void Load(const AcctSkillTemplate& build, AgentId agent)
 {
+    // Skills that leave the bar with their profession would make servers tell of the rest: behind the new ones.
+    CharCliSkillBarEditAll(agent, {});
     if (build.secondary != PROFESSION_NONE && build.secondary != CharCliAgentGetSecondary(agent))
-    {
-        // With the former profession its skills would leave the bar, and servers tell how it is then: behind the new ones.
-        CharCliSkillBarEditAll(agent, {});
         CharCliAgentSetProfession(agent, build.secondary);
-    }
     CharCliAttribSetAll(agent, std::span(build.attributes).first(build.attributeCount),
                         std::span(build.ranks).first(build.attributeCount));
     CharCliSkillBarEditAll(agent, build.skills);
