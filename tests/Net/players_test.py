@@ -1,5 +1,6 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
+import contextlib
 import gc
 import itertools
 import math
@@ -3161,6 +3162,15 @@ class Weeks(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_a_dead_line_is_no_fault(self):
+        """Whatever the system calls it; but a file that is missing, say, is one."""
+        for reason, is_fault in (TimeoutError(110, "Timed out"), False), (OSError(113, "No route"), False), (FileNotFoundError(2, "No file"), True):
+            connection = AuthenticationConnection(None, None, unittest.mock.Mock())
+            connection.talk, connection.end, connection.log = unittest.mock.AsyncMock(side_effect=reason), unittest.mock.Mock(), lambda text: None
+            with self.subTest(reason), self.assertRaises(OSError) if is_fault else contextlib.nullcontext():
+                asyncio.run(connection.serve())
+            connection.end.assert_called_once()
+
     def test_a_fault_of_the_realm_costs_one_request(self):
         client = GameConnection(None, None, None)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
