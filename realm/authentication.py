@@ -33,6 +33,7 @@ class AuthenticationConnection(MessageConnection):
     PREAMBLE = 16
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
     language = 0                    # English, unless the client says otherwise
+    status = FriendStatus.OFFLINE
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -52,17 +53,17 @@ class AuthenticationConnection(MessageConnection):
 
     def leave(self):
         if self in self.realm.world.clients:
-            if self.character:
-                self.character.left_at = int(time.time())
+            self.realm.world.clients.remove(self)       # the player may be here by another connection
             self.tell_status(FriendStatus.OFFLINE)
-            self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
         """To those whose lists have the character, and to the guild."""
-        self.status = status
+        former, self.status = self.status, status
         if not self.character:
             return
+        if status == FriendStatus.OFFLINE != former:        # also who chooses another character
+            self.character.left_at = int(time.time())
         name, world = self.character.name, self.realm.world
         world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):
@@ -319,9 +320,9 @@ class AuthenticationConnection(MessageConnection):
         else:
             self.account.friends[character.name] = kind
         self.send('AuthFriend', request, kind, character.name)
+        self.done(request)          # after which clients take it for the character that is played
         if kind != FriendKind.NONE:
             self.send(*world.describe_friend(character.name))
-        self.done(request)
 
     @answers('AuthFriendNames')
     async def add_friend(self, request, kind, character, name):
@@ -374,7 +375,6 @@ class AuthenticationConnection(MessageConnection):
             player.give_way()
         for client in [client for client in world.clients if client.account is self.account and client is not self]:
             client.leave()
-            self.tell_status(self.status)       # friends have just heard that nobody is there
 
     @answers('AuthTransferToBlock')
     async def transfer_with_block(self, request, kind, map_id, value, region, block):

@@ -1,9 +1,11 @@
 """What the servers' connections share: opening, messages in and out, and faults on the way."""
 
 import asyncio
+import errno
 import itertools
 import random
 import secrets
+import socket
 import struct
 import time
 import traceback
@@ -59,6 +61,14 @@ async def carry_out(who, deed):
         who.log(f'refused: {reason}')
 
 
+# How a line is noticed that is dead: a silent client is asked after so many seconds, and again and again; it, and whatever it
+# was told, may go unanswered for so many milliseconds. The system by itself waits for a quarter of an hour, or for ever.
+LIFE_SIGNS = ((socket.SOL_SOCKET, socket.SO_KEEPALIVE, 1), (socket.IPPROTO_TCP, socket.TCP_KEEPIDLE, 30),
+              (socket.IPPROTO_TCP, socket.TCP_KEEPINTVL, 10), (socket.IPPROTO_TCP, socket.TCP_USER_TIMEOUT, 60_000))
+
+# What the system says of one in the end.
+DEAD_LINE = errno.ETIMEDOUT, errno.EHOSTUNREACH, errno.EHOSTDOWN, errno.ENETUNREACH, errno.ENETDOWN
+
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
 
@@ -84,6 +94,10 @@ class Connection:
             self.log(f'closed: {reason}')
         except (asyncio.IncompleteReadError, ConnectionError):
             self.log('closed by the client')
+        except OSError as reason:
+            if reason.errno not in DEAD_LINE:
+                raise
+            self.log(f'closed: {reason.strerror}')
         finally:
             self.end()
             self.writer.close()
@@ -139,6 +153,8 @@ class MessageConnection(Connection):
         return cls.functions[message].__name__ if message in cls.functions else message
 
     async def run(self):
+        for sign in LIFE_SIGNS:
+            self.writer.get_extra_info('socket').setsockopt(*sign)
         await self.open()
         while True:
             message, fields = await self.messages.read(self.take)

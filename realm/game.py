@@ -190,7 +190,6 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_guild()
         self.show_holders()
         self.show_searches()
-        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -254,6 +253,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         else:
             self.show_interface()
             self.spawn()
+        self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
     @answers('MapFailed')
@@ -298,11 +298,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         district = district or self.ticket.district
         company = self.party if party else None         # nobody while one only watches
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
-        henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
+        self.ticket.character.henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
         if leads and company and company.henchmen and not (target.kind or observes):
             self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
         self.send_away(Ticket(
-            self.ticket.account, self.ticket.character, target, party, leads, observes, henchmen,
+            self.ticket.account, self.ticket.character, target, party, leads, observes,
             bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting))
 
     def send_away(self, ticket):
@@ -380,10 +380,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                 self.inventory.change_quantity(key, key.quantity - 1)
                 chest.filled_at = 0
         if gold := self.place.open(chest) * week.factor(week.TREASURES):
+            chest.opener = self.agent
             self.inventory.earn_gold(gold)
             self.notify(FOUND_GOLD, gold)
             self.do_deed(TREASURE_SEEKER)
-        elif not self.place.stands_open(chest):     # else it was a double click
+        elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
             self.tell_why_not(IS_EMPTY)
 
     def fall(self, seconds):

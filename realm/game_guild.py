@@ -102,11 +102,6 @@ class Guilds(Person):
         for member in self.realm.world.find_members(guild):
             member.send('GuildNews', len(guild.news) - 1, member.read(guild.news[-1])[:NEWS])
 
-    def tell_guild(self, guild, *messages):
-        for member in self.realm.world.find_members(guild):
-            for message in messages:
-                member.send(*message)
-
     def check_rank(self, rank, transaction):
         guild = self.guild
         if not guild or guild.members[self.name] < rank:
@@ -153,14 +148,12 @@ class Guilds(Person):
     def dismiss_member(self, guild, name):
         member = self.realm.world.find_player(name)
         del guild.members[name]
-        self.tell_guild(guild, ('GuildMemberRemove', name))
+        self.realm.world.tell_guild(guild, 'GuildMemberRemove', name)
         if member:
             member.wear_cape()
             member.send('OwnGuildLeft')
         self.tell_news(guild, HAS_LEFT, name)
         if not guild.members:
-            if len(guild.allies) > 1:
-                self.leave_allies_of(guild)
             self.realm.world.remove_guild(guild)
 
     @answers('TravelToGuild')
@@ -222,7 +215,7 @@ class Guilds(Person):
     async def set_guild_message(self, transaction, text):
         guild = self.check_rank(OFFICER, transaction)
         guild.message, guild.author = text, self.name
-        self.tell_guild(guild, ('GuildMessage', text, self.name))
+        self.realm.world.tell_guild(guild, 'GuildMessage', text, self.name)
         self.send('GuildResult', transaction, 0)
 
     # ---------------------------------------------------------------------------------------------- invitations
@@ -330,29 +323,14 @@ class Guilds(Person):
                 other.asked.remove(guest)
         guest.allies = hosts.allies
         guest.allies.append(guest)
-        self.tell_allies(guest.allies)
-
-    def tell_allies(self, allies):
-        for guild in allies:
-            for member in self.realm.world.find_members(guild):
-                member.show_allies(guild)
-
-    def leave_allies_of(self, guild):
-        for ally in guild.allies:
-            self.tell_guild(ally, ('AllianceRemove', guild.guid))
-        guild.allies.remove(guild)
-        others, guild.allies = guild.allies, [guild]
-        if len(others) == 1:            # nobody is an ally alone
-            self.tell_guild(others[0], ('AllianceRemove', others[0].guid))
-        else:
-            self.tell_allies(others)
+        self.realm.world.tell_allies(guest.allies)
 
     @answers('AllianceLeave')
     async def leave_alliance(self, transaction):
         guild = self.check_rank(LEADER, transaction)
         if guild.allies[0] is guild:
             self.fail(transaction, GuildResult.CANNOT, 'who leads an alliance stays')
-        self.leave_allies_of(guild)
+        self.realm.world.leave_allies(guild)
         self.send('GuildResult', transaction, 0)
 
     # ---------------------------------------------------------------------------------------------- new ones

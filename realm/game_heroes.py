@@ -9,6 +9,7 @@ from game_fights import Combat
 from game_looks import Looks, look
 from game_party import MOST
 from game_quests import QUESTS
+from game_skills import leave_fitting
 from life import Player
 from motion import distance
 from person import SPEED
@@ -92,11 +93,18 @@ class Ally(Player):
         if self.mode != AVOIDS or self.target:
             super().go_on_after_blow(victim)
 
+    def end_deeds(self):
+        super().end_deeds()
+        if self.target:
+            self.owner.choose_target(self, None)
+
     def follow_flag(self):
         """Its own one, or else that for all heroes."""
         self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)
         self.post = self.flag and self.place.find_room(self.flag, who=self.agent)
-        if self.flag and not self.agent.is_down:         # else it goes there once it stands
+        use = self.agent.use
+        is_busy = self.agent.is_down or use and use.has_begun and use.skill.stops
+        if self.flag and not is_busy:           # else it goes there as soon as it can
             self.place.walk(self.agent, self.post)
 
     def wander(self):
@@ -187,8 +195,9 @@ class Heroes(Combat, Looks):
         if not hero or hero.character is character or not self.knows_hero(hero):
             return None
         gear = hero.gear or character.hero_gear.setdefault(number, hero.make_gear())
-        return replace(hero, gear=gear, skills=character.hero_bars.get(number, hero.skills),
-                       secondary_profession=character.hero_professions.get(number, hero.secondary_profession))
+        secondary = character.hero_professions.get(number, hero.secondary_profession)       # a mercenary may have changed it
+        skills = leave_fitting(character.hero_bars.get(number, hero.skills), hero.profession, secondary)
+        return replace(hero, gear=gear, skills=skills, secondary_profession=secondary)
 
     def add(self, number):
         later = self.realm.world.heroes.get(number)
@@ -251,7 +260,8 @@ class Heroes(Combat, Looks):
             self.add(number)
         if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)
-        for name, model, profession, level in self.ticket.henchmen[:MOST - self.party.size]:
+        henchmen = self.ticket.character.henchmen if self.place.map.kind else ()        # there are others in towns
+        for name, model, profession, level in henchmen[:MOST - self.party.size]:
             ally = self.bring(name, model, level, profession, flags=HENCHMAN)
             self.hired.append(ally)
             self.party.add_henchman(ally.agent)
@@ -261,11 +271,11 @@ class Heroes(Combat, Looks):
         self.ticket.waiting = ()
 
     def find_henchmen(self, led, target, observes):
-        """Of the party that one leads, if any: those who come along, as tickets have them; and those of a town who wait there until
+        """Of the party that one leads, if any: those who come along, as characters have them; and those of a town who wait there until
         one has watched a match, unless others of the party stay with them."""
         if not self.party:              # one has only watched, or still loads the map
-            return self.ticket.henchmen if target.kind else (), self.ticket.waiting
-        coming, waiting = led.henchmen if led and target.kind else (), ()           # there are others in towns
+            return self.ticket.character.henchmen if target.kind else (), self.ticket.waiting
+        coming, waiting = led.henchmen if led and target.kind else (), ()
         if observes:
             coming = [henchman for henchman in self.party.henchmen if henchman.master is self]
             stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]
@@ -275,7 +285,8 @@ class Heroes(Combat, Looks):
     def dismiss_henchman(self, henchman):
         ally = next(ally for ally in self.hired if ally.agent is henchman)
         self.hired.remove(ally)
-        self.ticket.henchmen = [other for other in self.ticket.henchmen if other[0] != henchman.name]
+        character = self.ticket.character
+        character.henchmen = [other for other in character.henchmen if other[0] != henchman.name]
         ally.leave()
 
     def send_followers_away(self):
@@ -310,7 +321,7 @@ class Heroes(Combat, Looks):
             ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:
             self.call_back(ally)
-        self.send('CommanderMode', agent, mode)
+        self.send('CommanderMode', agent, ally.mode)
 
     @answers('CommanderSetTarget')
     async def set_target(self, agent, target):

@@ -20,6 +20,7 @@ HAS_WON = 45910                     # a text, with the guild
 
 class Matches(Searches):
     chosen = 0              # the agent whom those see who watch
+    is_led = True           # by the camera, which finds the action for them
     named = frozenset()     # parties of the match that the client knows
 
     def find_matches(self):
@@ -59,15 +60,18 @@ class Matches(Searches):
         self.place.match.show(self)
         self.introduce_party()
 
+    def see_party(self, party, side):
+        """Who only watches sees all who are in it."""
+        self.name_parties([party if side == other else None for other in TEAMS])
+        if self.ticket.observes:
+            party.describe(self)
+
     def introduce_party(self, arrives=True):
         """The others have seen the line-up already."""
         if not self.place.match:
             return
-        team = TEAMS.index(self.agent.tag)
         for viewer in self.place.viewers:
-            if viewer.ticket.observes:
-                self.party.describe(viewer)
-            viewer.name_parties([self.party if number == team else None for number in range(len(TEAMS))])
+            viewer.see_party(self.party, self.agent.tag)
             if arrives and viewer not in self.party.players:
                 viewer.notify(JOINS if viewer.ticket.observes else JOINS_YOU if viewer.agent.tag == self.agent.tag else JOINS_THEM,
                               self.name)
@@ -75,10 +79,9 @@ class Matches(Searches):
     def watch(self):
         """On entering, instead of taking part."""
         self.place.look(self)
-        parties = [party for party in self.place.match.parties if party]
-        self.name_parties(parties)
-        for party in parties:
-            party.describe(self)
+        self.name_parties(self.place.match.parties)
+        for party, side in dict.fromkeys((person.party, person.agent.tag) for person in self.place.people):
+            self.see_party(party, side)
         self.send('PartyObserving')
         self.place.match.show(self)
         followed, first_report = self.place.match.shown.id, 2
@@ -99,7 +102,8 @@ class Matches(Searches):
     async def let_camera_find(self, finds_action):
         """Else it stays with whom it shows."""
         expect(self.ticket.observes, 'only those who watch are led')
-        if finds_action:
+        self.is_led = bool(finds_action)
+        if self.is_led:
             self.see_usual()
         else:
             self.chosen = self.chosen or self.place.match.shown.id
@@ -112,6 +116,8 @@ class Matches(Searches):
     def lose_sight(self, agent):
         if self.chosen == agent.id:
             self.see_usual()
+            if not self.is_led:
+                self.chosen = self.place.match.shown.id
 
     @answers('PlayerFollow')
     async def follow_player(self, number):
@@ -141,15 +147,23 @@ class Matches(Searches):
             await self.begin_tournament()
 
     async def begin_tournament(self):
-        winner, victories = next(iter(self.realm.world.rank_guilds(count_tournaments() - 1)), (None, 0))
-        if victories:
+        ranked = self.realm.world.rank_guilds(count_tournaments() - 1)
+        for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)
             self.tell(ChatChannel.GAME, coded.text(HAS_WON, winner.name))       # for whoever looks later
-        self.show_tournaments()
-        await self.tell_standings(CUP_NUMBER, 0, 0)     # a window that is open doesn't ask again
+        self.show_victories()
+
+    def show_victories(self):
+        """As they stand now, since a window that is open doesn't ask again. Who only watches a match or loads a map has none."""
+        if self.party:
+            self.show_tournaments()
+            self.show_standings()
 
     @answers('TournamentAskRound')
     async def tell_standings(self, tournament, round, state):
+        self.show_standings(tournament, round)
+
+    def show_standings(self, tournament=CUP_NUMBER, round=0):
         for guild, victories in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
             self.send('TournamentRoundEntry', victories, guild.name, guild.tag, *[0] * 17)
         self.send('TournamentRound', tournament, round, HAS_ROUND)

@@ -18,6 +18,7 @@ DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the
 IS_WITH_US, IS_INVITED, IS_OPPONENT = 45580, 46407, 45581      # likewise, with a name
 HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
 LEADS, YOU_LEAD = 45464, 45465
+STAYS_OUT = 45931                   # also with a name
 
 
 class Party:
@@ -25,6 +26,7 @@ class Party:
 
     def __init__(self, leader):
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
+        self.place = leader.place
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
         self.on_mission = False     # while it enters one
@@ -49,15 +51,24 @@ class Party:
         for player in self.players:
             player.send(*message)
 
+    def show(self, *message):
+        """Also to those who watch its match."""
+        self.tell(*message)
+        self.tell_watchers(*message)
+
+    def tell_watchers(self, *message):
+        for viewer in self.place.viewers:
+            if viewer.ticket.observes:
+                viewer.send(*message)
+
     def describe(self, viewer):
-        viewer.send('PartyBegin', self.id)
-        for player in self.players:
-            viewer.send('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1)
-        for henchman in self.henchmen:
-            viewer.send('HenchmanJoin', self.id, *self.introduce(henchman))
-        for ally in self.heroes:
-            viewer.send('HeroJoin', self.id, *self.introduce_hero(ally))
-        viewer.send('PartyEnd', self.id)
+        """The windows of those who watch hear only of members who come behind the end; the own party is told of besides."""
+        begin, end = ('PartyBegin', self.id), ('PartyEnd', self.id)
+        members = [*(('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1) for player in self.players),
+                   *(('HenchmanJoin', self.id, *self.introduce(henchman)) for henchman in self.henchmen),
+                   *(('HeroJoin', self.id, *self.introduce_hero(ally)) for ally in self.heroes)]
+        for message in (begin, end, *members) if viewer.ticket.observes else (begin, *members, end):
+            viewer.send(*message)
 
     @staticmethod
     def introduce(henchman):
@@ -66,12 +77,12 @@ class Party:
 
     def add_henchman(self, henchman):
         self.henchmen.append(henchman)
-        self.tell('HenchmanJoin', self.id, *self.introduce(henchman))
+        self.show('HenchmanJoin', self.id, *self.introduce(henchman))
         self.update_search()
 
     def remove_henchman(self, henchman):
         self.henchmen.remove(henchman)
-        self.tell('HenchmanLeave', self.id, henchman.id)
+        self.show('HenchmanLeave', self.id, henchman.id)
         self.update_search()
 
     @staticmethod
@@ -80,12 +91,12 @@ class Party:
 
     def add_hero(self, ally):
         self.heroes.append(ally)
-        self.tell('HeroJoin', self.id, *self.introduce_hero(ally))
+        self.show('HeroJoin', self.id, *self.introduce_hero(ally))
         self.update_search()
 
     def remove_hero(self, ally):
         self.heroes.remove(ally)
-        self.tell('HeroLeave', self.id, ally.owner.number, ally.agent.id)
+        self.show('HeroLeave', self.id, ally.owner.number, ally.agent.id)
         self.update_search()
 
     def gather(self):
@@ -119,6 +130,12 @@ class Party:
     def update_search(self):
         if self.search is not None:
             self.tell_neighbours('SearchEntryValues45', self.id, self.size, MOST)
+
+    def show_asked(self, player):
+        """Whom it asks, and who asks it: the player may lead it later."""
+        parties = {person.party for person in self.place.people}
+        for asking, asked in [(self, other) for other in self.asked] + [(other, self) for other in parties if self in other.asked]:
+            player.send('SearchAsked', asking.id, asked.id)
 
     def end_search(self):
         """Whoever has asked this party does so no longer."""
@@ -173,24 +190,29 @@ class Party:
         changes = players[0] is not self.leader
         if changes:
             self.end_invitations()
-        self.end_choice()
+            self.end_choice()
         other.end_choice()
         other.end_invitations()
         other.end_start()
         other.end_search()
+        other.tell_watchers('HenchmenLeave', other.id)
         self.players, self.ready = players, self.ready | other.ready
         self.henchmen += [henchman for henchman in other.henchmen if henchman not in self.henchmen]       # both may have hired one
         self.heroes += other.heroes
         for player in other.players:
+            other.tell_watchers('PartyPlayerRemove', other.id, player.number)
             player.party = self
             if self.search is not None:
                 player.send('SearchOwnEntry', self.id)
+                self.show_asked(player)
         self.gather()
         self.update_search()
         if changes and self.search is not None:
             self.tell_neighbours(*self.describe_search())       # it names who leads
         if self.start:
             self.show_start(other.players)
+        if self.chooses:
+            self.leader.show_battles(other.players)
 
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
@@ -214,7 +236,7 @@ class Party:
         for henchman in [henchman for henchman in self.henchmen if henchman.master is player]:
             self.remove_henchman(henchman)
         self.ready.discard(player)
-        self.tell('PartyPlayerRemove', self.id, player.number)
+        self.show('PartyPlayerRemove', self.id, player.number)
         if self.players:
             self.update_search()
             self.show_size()
@@ -399,6 +421,10 @@ class Parties(Person):
             raise Refused('the party enters a mission already, or there is none')
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
+        stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
+        for player in self.party.players:
+            for name in stay:
+                player.tell(ChatChannel.GAME, coded.text(STAYS_OUT, name))
 
     def start_mission(self, party, map):
         if not party.players or party.leader.has_left:      # for another map, or to watch a match

@@ -90,11 +90,11 @@ class Quests(Person):
         for quest in self.taken:
             self.send('QuestDefine', quest.id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
             self.send('QuestMarkerKnown', quest.id, *self.find_goal(quest))
-        if self.quests.get(self.ticket.character.followed) is False:
-            quest = QUESTS[self.ticket.character.followed]
-            self.send('QuestActivate', quest.id, *self.find_goal(quest))
-        elif self.ticket.character.followed:        # kept from when nobody followed another one by themselves
-            self.follow_another(self.ticket.character.followed)
+        followed, here = self.ticket.character.followed, self.taken_here
+        if self.quests.get(followed) is False and (not here or QUESTS[followed] in here):
+            self.send('QuestActivate', followed, *self.find_goal(QUESTS[followed]))
+        elif followed:              # it is elsewhere, or was kept from when nobody followed another one by themselves
+            self.follow_another(followed)
         self.show_done()
         self.provided = self.find_provided()
         self.show_task_here()
@@ -135,6 +135,10 @@ class Quests(Person):
         """People with the same name live elsewhere, too."""
         return [quest for quest in QUESTS.values() if quest.map == self.place.map.id]
 
+    @property
+    def taken_here(self):
+        return [quest for quest in self.taken if quest in self.quests_here]
+
     def has_something_to_say(self, other):
         return (any(other.name in (quest.giver, quest.ends_with) for quest in self.quests_here) or
                 any(other.name == favour.who for favour in FAVOURS))
@@ -154,7 +158,7 @@ class Quests(Person):
             if quest.id in self.quests:
                 return self.converse(other, quest.done, (AnswerKind.HANDS_OVER, 'Take the reward', ENDS | quest.id))
             return self.converse(other, quest.offer, (AnswerKind.ACCEPTS, 'I will do it', OFFERS | quest.id))
-        if quest := next((quest for quest in self.taken if quest in self.quests_here and other.name == quest.giver), None):
+        if quest := next((quest for quest in self.taken_here if other.name == quest.giver), None):
             return self.converse(other, quest.taken)
         if favour := next((favour for favour in FAVOURS if other.name == favour.who), None):
             return self.converse(other, favour.says, (AnswerKind.ACCEPTS, favour.answer, ASKS | FAVOURS.index(favour)))
@@ -201,8 +205,7 @@ class Quests(Person):
 
     def show_task_here(self):
         """Of the quest that one follows, or of another."""
-        here = [quest for quest in self.taken if quest in self.quests_here]
-        if here:
+        if here := self.taken_here:
             quest = next((quest for quest in here if quest.id == self.ticket.character.followed), here[0])
             self.show_task(quest)
             if quest.id in self.provided:
@@ -212,7 +215,7 @@ class Quests(Person):
         """One that is left, if the player has followed this one."""
         character = self.ticket.character
         if character.followed == ended and self.taken:
-            quest = next((quest for quest in self.taken if quest in self.quests_here), self.taken[0])
+            quest = next(iter(self.taken_here), self.taken[0])
             character.followed = quest.id
             self.send('QuestActivate', quest.id, *self.find_goal(quest))
 
@@ -263,8 +266,8 @@ class Quests(Person):
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
         if self.has_done_all:
             return coded.text(ALL_IS_DONE, coded.text(ENTER), coded.text(ARENA_ISLAND))
-        if not self.quests:
-            return None
+        if not self.quests and (self.is_being_greeted or not self.ticket.character.chapter):
+            return None             # a notice tells it, or one is for matches only
         if here := [quest for quest in left if quest in self.quests_here]:
             return None if any(quest in self.taken for quest in here) else coded.text(HAS_TASK, coded.say(here[0].giver))
         if not self.quests_here and self.place.map.kind:

@@ -13,6 +13,7 @@ class Searches(Parties):
             self.send_together(party.describe_size())
             if party.search is not None:
                 self.send(*party.describe_search())
+        self.party.show_asked(self)
         for life in self.place.lives:
             if isinstance(life, Walker):            # those who can be hired
                 self.send('HenchmanAdd', life.agent.id)
@@ -69,12 +70,16 @@ class Searches(Parties):
     @answers('BattlesOpen')
     async def open_battles(self):
         self.check_leads()
-        for index, map in enumerate(self.find_arenas(), 1):
-            kind = a = b = tournament = 0
-            for player in self.party.players:
-                player.send('BattleAdd', index, kind, player.read(map.arena), a, b, tournament)
-        self.party.tell('BattlesOpened')
+        self.show_battles(self.party.players)
         self.party.chooses = True
+
+    def show_battles(self, players):
+        """Once to each: clients count how often they have to wait."""
+        for player in players:
+            for index, map in enumerate(self.find_arenas(), 1):
+                kind = a = b = tournament = 0
+                player.send('BattleAdd', index, kind, player.read(map.arena), a, b, tournament)
+            player.send('BattlesOpened')
 
     @answers('BattlesClose')
     async def close_battles(self):

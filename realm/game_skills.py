@@ -6,6 +6,7 @@ Clients show a change at once, and number those of ranks; each is confirmed, and
 import random
 from types import SimpleNamespace
 
+import coded
 from connection import answers, command, expect
 from mastery import DISTILLATION, POTIONS, list_ranks, strengthen
 from person import Person
@@ -19,6 +20,7 @@ NO_SKILL = 0, 0                         # in a slot of the bar: its number, and 
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
+ARE_RIVALS = 45930                      # also of these, with two names
 RIVALS = {5: 6, 6: 5}                   # titles whose skills can't stand together in a bar
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
@@ -126,7 +128,7 @@ class Skills(Person):
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
-        """Ranks that only the former one had are given back, and its skills leave the bar."""
+        """Ranks that only the former one had are given back, and its skills leave the bar: without any, clients may be ahead of it."""
         character = self.ticket.character
         expect(agent == self.agent.id and profession in PROFESSIONS and profession != character.profession,
                f'{profession} is no second profession')
@@ -135,8 +137,10 @@ class Skills(Person):
         self.show_professions()
         self.show_free_points()
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
+        former = character.bar
         self.clear_unusable()
-        self.show_bar()
+        if character.bar != former:
+            self.show_bar()
         self.show_lessons()
 
     # ---------------------------------------------------------------------------------------------- new skills
@@ -146,6 +150,7 @@ class Skills(Person):
         character.skill_points, character.earned_points = character.skill_points + count, character.earned_points + count
         for counter in PointCounter.FREE_SKILL_POINTS, PointCounter.SKILL_POINTS:
             self.send('PointCounterAdd', counter, count)
+        self.show_lessons()
 
     def find_lessons(self, trainer):
         """What everybody can learn there, and the first skills of each of the player's professions."""
@@ -163,9 +168,10 @@ class Skills(Person):
         """One of the character's professions, which may change."""
         return leave_fitting([skill], self.ticket.character.profession, self.ticket.character.secondary_profession) == [skill]
 
-    def has_rival(self, skill):
+    def find_rival(self, skill):
+        """One in the bar, or None."""
         rival = RIVALS.get(SKILLS[skill].title)
-        return rival is not None and any(SKILLS[other].title == rival for other, _ in self.ticket.character.bar)
+        return next((other for other, _ in self.ticket.character.bar if rival and SKILLS[other].title == rival), None)
 
     def learn(self, skill):
         """It goes into the bar while there is room, and nothing there that it can't stand beside."""
@@ -174,12 +180,14 @@ class Skills(Person):
         self.send('KnownSkillAdd', skill, 1)
         if not self.suits(skill):
             self.tell_why_not(OTHER_PROFESSION)
-        elif NO_SKILL in character.bar and not self.has_rival(skill):
+        elif rival := self.find_rival(skill):
+            self.tell_why_not(ARE_RIVALS, *(coded.text(SKILLS[each].name) for each in (skill, rival)))
+        elif NO_SKILL in character.bar:
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
     def learn_and_place(self, skill):
         """A window asks where, if the bar is full."""
-        if NO_SKILL not in self.ticket.character.bar and self.suits(skill) and not self.has_rival(skill):
+        if NO_SKILL not in self.ticket.character.bar and self.suits(skill) and not self.find_rival(skill):
             self.unplaced = skill
             self.send('SkillTest', self.agent.id, skill)
         self.learn(skill)
@@ -248,11 +256,14 @@ class Skills(Person):
 
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""
-        known = {0, *self.ticket.character.skills}
-        if agent == self.agent.id and all(skill in known and self.suits(skill) for skill, copy in bar):
-            self.ticket.character.bar = bar
-        else:
+        skills = [skill for skill, copy in bar]
+        if agent != self.agent.id or not {0, *self.ticket.character.skills}.issuperset(skills):
             self.show_bar()
+        elif not all(map(self.suits, skills)):
+            self.tell_why_not(OTHER_PROFESSION)
+            self.show_bar()
+        else:
+            self.ticket.character.bar = bar
 
     def swap(self, agent, skill, slot):
         """A skill and its copy, with what another slot holds."""

@@ -32,16 +32,17 @@ class Talk(Person):
             for line in answer.splitlines():
                 self.tell(ChatChannel.GAME, coded.plain(line))
         elif channel == GESTURE:
-            if first == REPORT:
-                self.ask_for_report(command)
-            elif first == INVITE:
-                await self.invite_by_name(command)
-            elif words == LEAVE:        # outside of towns the party's window has no button for it
+            gesture = words.strip().lower()
+            if first.lower() == REPORT:
+                self.ask_for_report(command.strip())
+            elif first.lower() == INVITE:
+                await self.invite_by_name(command.strip())
+            elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()
-            elif words not in GESTURES:
+            elif gesture not in GESTURES:
                 self.tell_why_not(NO_GESTURE, words)
             elif self.can_act():        # who only watches has no body
-                self.place.gesture(self.agent, words)
+                self.place.gesture(self.agent, gesture)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
             self.tell(ChatChannel.WHISPER, coded.text(WHISPERED, *words.split(',', 1)))
@@ -92,6 +93,13 @@ class Talk(Person):
         for piece in split_text(text, PIECE):
             self.send(message, piece)
 
+    def find_party(self):
+        """Also those who still load the map."""
+        if not self.party:
+            return [self]
+        late = (player for player in self.realm.world.players if not (player.party or player.has_left or player.ticket.observes))
+        return [*self.party.players, *(player for player in late if player.ticket.party == self.party.number)]
+
     def say(self, channel, said):
         number, world = CHANNELS[channel], self.realm.world
         allies = self.guild.allies if self.guild else []
@@ -99,14 +107,14 @@ class Talk(Person):
             return self.tell_why_not(NO_GUILD)
         if channel == '%' and len(allies) < 2:
             return self.tell_why_not(NO_ALLIES)
-        hearers = {'#': self.party.players if self.party else [self], '@': world.find_members(self.guild),
+        hearers = {'#': self.find_party(), '@': world.find_members(self.guild),
                    '%': [member for guild in allies for member in world.find_members(guild)]}
         near = self.place.people
         if self.ticket.observes:        # those who play don't know who watches, nor what they say
             near = hearers['#'] = [viewer for viewer in self.place.viewers if viewer.ticket.observes]
         for hearer in hearers.get(channel, near):
             hearer.send_text(said)
-            if hearer.place is self.place and not self.ticket.observes:
+            if hearer in self.place.viewers and not self.ticket.observes:       # and so knows the players there
                 hearer.send('ChatPlayerLine', self.number, number)
             else:
                 hearer.send('ChatSenderLine', number, self.name, '')

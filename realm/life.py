@@ -252,14 +252,17 @@ class Creature:
             self.place.stop_fight(self.agent)
         self.victim, self.is_fighting, self.has_struck, self.aimed = None, False, False, (math.inf, math.inf)
 
+    def stop_skills(self):
+        while self.agent.use:
+            self.agent.use.cancel()
+
     def lie(self):
         """Until a healer comes, or else it goes and comes back as somebody new."""
         place = self.place
         if self.goes is None:
             self.victim, self.is_fighting, self.has_struck = None, False, False
             self.has_fallen, self.goes = False, place.clock + LIES
-            while self.agent.use:
-                self.agent.use.cancel()
+            self.stop_skills()
             if self.agent.connection:
                 self.agent.connection.fall(LIES // 1000)
         if not self.has_fallen and place.clock >= self.goes - LIES + FALLS:
@@ -332,6 +335,11 @@ class Player(Creature):
         else:
             super().fight()
         self.stop_pursuit(victim)
+
+    def end_deeds(self):
+        """Whatever it was about to do is over."""
+        self.stop_fight()
+        self.stop_skills()
 
     def go_on_after_blow(self, victim):
         """It was asked for."""

@@ -3,6 +3,7 @@
 import itertools
 
 import coded
+from fights import Ground, Shot, Spirit
 from life import Player
 from place import FOE, OWN_SIDE
 from words import MatchNews, ScoreFlags
@@ -50,6 +51,10 @@ class Match:
         for life in self.place.lives:
             if isinstance(life, Player) and life.agent.tag in TEAMS:
                 self.bring_back(life)
+            elif isinstance(life, Shot):
+                life.outcome = list         # it lands, and that is all
+            elif isinstance(life, (Ground, Spirit)):
+                life.ends = self.place.clock
 
     @property
     def parties(self):
@@ -69,9 +74,12 @@ class Match:
         return next(fighter['at'] for fighter in self.place.map.companion if TEAMS[fighter['team'] - 1] == side)
 
     def bring_back(self, life):
-        """Whole, to where the team begins: whoever rose among those who have won would fall again and again."""
+        """Whole, to where the team begins: whoever rose among those who have won would fall again and again. What somebody did, or
+        others have done to them, is over."""
         place, agent = self.place, life.agent
-        life.stop_fight()
+        life.end_deeds()
+        for effect in list(agent.effects):
+            place.tell(*place.end_effect(agent, effect))
         place.tell(*place.revive(agent, agent), *place.heal(agent, agent, agent.most_health))
         place.put(agent, place.find_room(self.find_start(agent.tag), who=agent))
 
@@ -147,9 +155,11 @@ class Match:
         team = TEAMS[second > first] if first != second else None
         for person in self.place.people:
             person.end_match(has_won=person.agent.tag == team)
-        if team:
-            for guild in {person.guild for person in self.place.people if person.guild and person.agent.tag == team}:
-                guild.count_victory()
+        winners = [person for person in self.place.people if person.guild and person.agent.tag == team]
+        for guild in {winner.guild for winner in winners}:
+            guild.count_victory()
+        for player in winners[0].realm.world.players if winners else ():
+            player.show_victories()
         how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS
                else MatchNews.IS_WON_BY_POINTS)
         self.tell('MatchStatus', how, 0 if how == MatchNews.IS_DRAW else 1 if first > second else 2)

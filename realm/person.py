@@ -51,6 +51,9 @@ class Person:
     def end_match(self, has_won):
         """In which one has taken part."""
 
+    def show_victories(self):
+        """A guild has another one in the tournament."""
+
     def fall(self, seconds):
         """One lies there for so long, unless somebody helps."""
 
@@ -71,7 +74,7 @@ class Person:
         """A new one, to all who see the same match. They also hear who arrives."""
 
     def show_lessons(self):
-        """Once more: the trainer before the player teaches others now."""
+        """Once more: the trainer before the player teaches others now, or any at all."""
 
     def lose_sight(self, agent):
         """Of one who goes, and whom the player may have watched."""

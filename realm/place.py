@@ -110,7 +110,8 @@ class Agent:
         self.item = None                # that is lying there,
         self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
-        self.gold, self.filled_at = 0, 0        # what is in a chest, from when on
+        self.gold, self.filled_at = 0, 0        # what is in a chest, from when on,
+        self.opener = None                      # and who has opened it last
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values

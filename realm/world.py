@@ -65,6 +65,7 @@ class Character(Kept):
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
+        self.henchmen = ()           # who do so outside of towns: the name, model, profession and level of each
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them
         self.hero_gear, self.hero_bars, self.hero_professions = {}, {}, {}      # by their numbers; the second professions
@@ -135,6 +136,7 @@ class Guild(Kept):
     def rename(self, old, new):
         self.members = {new if name == old else name: rank for name, rank in self.members.items()}
         self.author = new if self.author == old else self.author
+        self.invited = {new if guest == old else guest: new if host == old else host for guest, host in self.invited.items()}
 
 
 class Account(Kept):
@@ -252,7 +254,6 @@ class Ticket:
     party: int = 0                   # with which one comes from another map
     leads: bool = False              # that party
     observes: bool = False           # only watches the match there
-    henchmen: tuple = ()             # that come along: the name, model, profession and level of each
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
@@ -337,7 +338,6 @@ class World:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
             ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
-            ticket.henchmen = ticket.henchmen if ticket.map.kind else ()    # there are others in towns
         return bool(mate)
 
     def read_news(self, name):
@@ -414,6 +414,8 @@ class World:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
             other.friends.pop(character.name, None)
+        for guild in self.guilds:
+            guild.invited.pop(character.name, None)
         self.leave_guild(character.name)
 
     def rank_guilds(self, tournament):
@@ -423,19 +425,37 @@ class World:
 
     def remove_guild(self, guild):
         """Whoever was invited can't join it any more."""
+        self.leave_allies(guild)
         self.guilds.remove(guild)
         for guest in filter(None, map(self.find_player, guild.invited)):
             guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
+    def tell_guild(self, guild, *message):
+        for member in self.find_members(guild):
+            member.send(*message)
+
+    def tell_allies(self, allies):
+        for guild in allies:
+            for member in self.find_members(guild):
+                member.show_allies(guild)
+
+    def leave_allies(self, guild):
+        for ally in guild.allies if len(guild.allies) > 1 else ():
+            self.tell_guild(ally, 'AllianceRemove', guild.guid)
+        guild.allies.remove(guild)
+        others, guild.allies = guild.allies, [guild]
+        if len(others) == 1:            # nobody is an ally alone
+            self.tell_guild(others[0], 'AllianceRemove', others[0].guid)
+        else:
+            self.tell_allies(others)
 
     def leave_guild(self, name):
         """Whoever led it leaves it to the highest of the others."""
         for guild in [guild for guild in self.guilds if name in guild.members]:
             rank = guild.members.pop(name)
-            for mate in self.find_members(guild):
-                mate.send('GuildMemberRemove', name)
+            self.tell_guild(guild, 'GuildMemberRemove', name)
             if not guild.members:
                 self.remove_guild(guild)
-                guild.allies.remove(guild)
             elif rank == GuildRank.LEADER:
                 self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
 
@@ -475,13 +495,14 @@ class World:
         return [player for player in self.players if guild and player.name in guild.members]
 
     def find_client(self, name):
-        """Of whoever plays a character, for what goes from player to player wherever they are."""
-        return next((client for client in self.clients
+        """Of whoever plays a character, for what goes from player to player wherever they are. Who has come back may still have a
+        dead connection besides."""
+        return next((client for client in reversed(self.clients)
                      if client.character and client.character.name.lower() == name.lower()), None)
 
     def find_friend(self, name):
         """Likewise, of whoever has a character of that name and perhaps plays another one."""
-        others = (client for client in self.clients if client.character and client.account.find(name))
+        others = (client for client in reversed(self.clients) if client.character and client.account.find(name))
         return self.find_client(name) or next(others, None)
 
     def describe_friend(self, name):
@@ -496,8 +517,10 @@ class World:
                 client.send(*self.describe_friend(friend))
 
     def ignores(self, name, other):
-        client = self.find_client(name)
-        return client is not None and client.account.friends.get(other) == FriendKind.IGNORED
+        """That player, with whichever character."""
+        client, account = self.find_client(name), next((account for account in self.accounts if account.find(other)), None)
+        names = [character.name for character in account.characters] if account else [other]
+        return client is not None and any(client.account.friends.get(each) == FriendKind.IGNORED for each in names)
 
     def count_away(self, name):
         """For how many seconds; 0 for those who are here, and who never were."""

@@ -50,7 +50,7 @@ State s_state;
 Owned<HGrMaterial> MakeMaterial(FileId file)
 {
     constexpr uint32_t CLAMP = GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
-    const Owned<HGrTexture> texture(GrTextureLoad(file));
+    const Owned<HGrTexture> texture(GrTextureLoad(file, GR_TEX_FULL_DETAIL));
     const GrMatLayer layers[] = {
         {texture.get(), GR_OP_BLEND, CLAMP | GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR, 0},
         {texture.get(), GR_OP_BLEND, CLAMP, 1}};

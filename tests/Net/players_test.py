@@ -1,5 +1,6 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
+import contextlib
 import gc
 import itertools
 import math
@@ -24,6 +25,7 @@ from authentication import AuthenticationConnection
 from companion import ECHO, Companion
 from connection import Refused, carry_out
 from deeds import SPELLS, find_skill
+from fights import Ground, Shot
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
@@ -47,7 +49,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -203,6 +205,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await friend.go_alone()
         self.assertEqual([mode for mode, *_ in friend.take("PartyMode")], [1, 0])
 
+    async def test_the_choice_among_battles_goes_on_when_somebody_joins(self):
+        hero, friend = self.hero, self.friend
+        await hero.open_battles()
+        hero.party.absorb(friend.party)
+        self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesOpened")), ([], [()]))
+        await hero.close_battles()
+        self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesClosed")), ([()], [()]))
+
     async def test_everybody_reads_of_battles_in_their_language(self):
         self.hero.party.absorb(self.friend.party)
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
@@ -274,6 +284,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(len(hosts.players), 1, "she has taken it back")
         await self.hero.ask_to_join(asking)
         self.assertEqual(hosts.players, [self.hero, self.friend])
+        self.assertEqual(self.friend.take("SearchAsked")[-1], (hosts.id, third.party.id), "who may lead the party later")
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
         self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
         third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
@@ -450,9 +461,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.enter(Account(), Character("Old Friend"))
         hero.show_guild()
         self.assertEqual([rest[-2] for name, *rest in hero.take("GuildMemberAdd") if name == "Old Friend"], [1])
+        friend.character.left_at = 1
+        await friend.set_status(FriendStatus.OFFLINE)       # to choose a character
         friend.leave()
-        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0)])
-        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 2)
+        self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0), (0, 0)])
+        self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 3)
 
     async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
@@ -670,6 +683,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await ines.ask_to_join(self.hero.party.id)
         self.assertEqual((self.hero.party.players, self.hero.leads), ([self.hero, ines], True))
         self.assertEqual(self.friend.take("SearchEntry")[-1][8], "Hero")
+        arena = next(map for map in self.realm.world.maps.values() if map.arena)
+        self.hero.begin_mission(arena.id, [arena])
+        self.assertEqual(read("".join(text for text, in self.hero.take("ChatPiece"))), "Ines does not come along into battles.")
+        await self.hero.cancel_start()
         await self.hero.end_search()
         await self.hero.go_alone()
         self.assertEqual(self.friend.take("SearchEntry")[-1][7:9], ("Company", "Ines"), "she looks for others again")
@@ -688,8 +705,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         ropes, knots = world.guilds = [Guild("Ropes", "Rope", ["First"]), Guild("Knots", "Knot", ["Second"])]
         for name, team in ("First", TEAMS[0]), ("Second", TEAMS[1]):
             Client(self.realm, arena, name).agent.tag = team
-        for match.points in [10, 3], [2, 5], [4, 4], [1, 10]:
+        standings = lambda: [entry[:2] for entry in self.hero.take("TournamentRoundEntry")]
+        for match.points, seen in ([10, 3], [(1, "Ropes"), (0, "Knots")]), ([2, 5], [(1, "Knots"), (1, "Ropes")]), ([4, 4], []), ([1, 10], [(2, "Knots"), (1, "Ropes")]):
             match.tell_end()
+            self.assertEqual(standings(), seen, "also in a window that is open")
         self.assertEqual([person.ticket.character.wins for person in arena.people], [0, 1], "one after the other")
         now = count_tournaments()
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
@@ -697,7 +716,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await self.hero.begin_tournament()
         for piece in "TextPiece", "ChatPiece":
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
-        self.assertEqual([entry[:2] for entry in self.hero.take("TournamentRoundEntry")], [(0, "Knots"), (0, "Ropes")], "all begin anew")
+        self.assertEqual(standings(), [(0, "Knots"), (0, "Ropes")], "all begin anew")
+
+        match.points = [10, 1]
+        match.tell_end()
+        with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
+            await self.hero.begin_tournament()
+        self.assertEqual(len(self.hero.take("TextNoticeEnd")), 1 + 2, "both have as many victories now")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -926,6 +951,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([len(guild.allies) for guild in guilds], [2, 1, 2])
         await people[2].leave_alliance(1)
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
+        await self.hero.invite_into_guild(1, "Last", GuildInvitationKind.ALLIANCE)
+        await people[2].accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
+        self.realm.world.leave_guild(people[2].name)            # the only member is deleted
+        self.assertEqual(self.hero.take("AllianceRemove")[-2:], [(guilds[2].guid,), (guilds[0].guid,)])
 
     async def test_merchants_take_what_things_cost(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant")
@@ -1043,6 +1072,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.complete(QUESTS[left])
         self.assertEqual(hero.take("QuestActivate"), [])
 
+    async def test_who_has_no_quest_yet_hears_again_who_has_one(self):
+        hero, self.place.map = self.hero, Map(1, 410000, greets="Maren")
+        for hints, told in (1, []), (0, ["Maren has a task for you: look for the golden sign."]):
+            hero.show_quests()
+            self.assertEqual((len(hero.take("Hint")), [read(text) for text, _ in hero.take("ObjectiveTextAdd")]), (hints, told))
+            hero.end_greeting()         # as a fall or any news does
+
+    async def test_the_star_is_at_a_quest_of_the_map(self):
+        """While one was taken there, also when the player has followed another one elsewhere."""
+        hero, here, far = self.hero, 1, next(quest.id for quest in QUESTS.values() if quest.map != 1)
+        hero.quests.update({here: False, far: False})
+        for map, followed, expected in (1, far, [here]), (QUESTS[far].map, here, [far]), (12, far, [far]), (1, 0, []):
+            self.place.map, hero.ticket.character.followed = Map(map, 410000), followed
+            hero.show_quests()
+            self.assertEqual([quest for quest, *_ in hero.take("QuestActivate")], expected)
+
     async def test_what_was_given_up_is_no_task_any_more(self):
         hero = self.hero
         for quest in 1, 2:
@@ -1146,7 +1191,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(152, 1)])
 
         keeper.trade = "trainer"
+        self.hero.take("VendorListA")
+        for away, sees in (3000.0, False), (0.0, True):     # his window has closed far from him
+            keeper.motion.place = away, 0.0
+            self.hero.show_lessons()
+            self.assertEqual(bool(self.hero.take("VendorListA")), sees)
         self.hero.earn_skill_points(1)
+        self.assertFalse(any(skill & LessonFlags.IS_MARKED for skill in self.hero.take("VendorListA")[0][0]), "all can be learnt")
         for profession in 4, 5:
             self.hero.take("VendorListA")
             await carry_out(self.hero, self.hero.choose_profession(self.hero.agent.id, profession))
@@ -1257,6 +1308,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
+    async def test_the_bar_of_a_mercenary_can_be_changed(self):
+        """Also with a skill that nobody has unlocked, and when he has learnt another profession since it was put together."""
+        hero, account, sister, NEEDLE, GASH, POWDER, BURST = self.hero, Account(), Character("Sister", secondary_profession=6), 6, 150, 452, 902
+        hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
+        sister.skills = NEEDLE, GASH
+        hero.ticket.character.hero_bars[FIRST_MERCENARY] = [NEEDLE, POWDER]
+        hero.add(FIRST_MERCENARY)
+        agent = hero.heroes[0].agent
+        await hero.put_skill(agent.id, 1, BURST, 0)
+        await hero.move_skill(agent.id, NEEDLE, 0, 2)
+        self.assertEqual(agent.skills[:3], [0, BURST, NEEDLE])
+        for skills in [], [GASH, NEEDLE]:           # as a template is loaded
+            await hero.put_skills(agent.id, skills)
+        self.assertEqual(agent.skills[:3], [GASH, NEEDLE, 0])
+
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
         sister = Character("Sister")
@@ -1300,6 +1366,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+
+    async def test_who_comes_back_is_there_though_a_dead_connection_ends_later(self):
+        ada, dead, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
+        account, character = Account(), Character("Bo")
+        for client, *who in (ada, Account(), Character("Ada")), (dead, account, character), (bo, account, character):
+            client.send = unittest.mock.Mock()
+            client.enter(*who)
+        ada.account.friends["Bo"] = FriendKind.FRIEND
+        await ada.whisper('"Bo,Hello')
+        bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
+        dead.leave()
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", "Bo")
 
     async def test_taken_names_are_called_so(self):
         client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
@@ -1352,9 +1430,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         world.guilds, other_account = [guild, other], world.accounts[0]
         account.played, other_account.friends = "Ana", {"Ana": 1}
         friend = unittest.mock.Mock(account=other_account, character=None)
-        world.clients = [friend]
+        world.clients, other.invited = [friend], {"Ana": "Ben", "Ben": "Ana"}
         world.rename(account, ana, "Anna")
-        self.assertEqual((account.played, other_account.friends), ("Anna", {"Anna": 1}))
+        self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
         self.assertEqual([call.args for call in friend.send.call_args_list], [
             ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
             ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
@@ -1364,7 +1442,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((self.hero.take("GuildMemberRemove"), [name for name, *_ in self.hero.take("GuildMemberAdd")]), ([("Anna",)], ["Ann"]))
         world.delete(account, ana)
         friend.send.assert_called_with("AuthFriend", 0, FriendKind.NONE, "Ann")
-        self.assertEqual((guild.members, other_account.friends), ({"Cato": LEADER, "Ben": LOWEST}, {}))
+        self.assertEqual((guild.members, other_account.friends, [*other.invited]), ({"Cato": LEADER, "Ben": LOWEST}, {}, ["Ben"]))
         self.assertEqual((self.hero.take("GuildMemberRemove"), self.hero.take("OwnGuildRank")), ([("Ann",)], [(LEADER,)]))
         del guild.members["Cato"]
         world.delete(account, ben)
@@ -1407,18 +1485,37 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((second.agent.health, second.agent.at), (1, (900, 0)))
         self.assertEqual(second.take("AgentPlace"), [(second.agent.id, (900, 0, 0))])
 
-        match.points = [10, 3]              # the next match begins for all of them
+        match.points = [10, 3]              # the next match begins for all of them, and nothing of the last one goes on
+        lance, storm, user, victim = find_skill(self.find_lance()), find_skill(912), first.agent, second.agent
+        user.use = Use(first.life, lance, 0, victim)
+        user.use.lands = arena.clock
+        arena.begin_effect(victim, user, lance, 0, {"rate": -5}, 60)
+        left = [Shot(arena, user, victim, 1, lambda: arena.wound(user, victim, 50)), Ground(arena, user, victim, storm, 0, storm.deeds)]
+        arena.lives += left[:1]
+        first.add(1)
+        edric, = first.heroes
+        await first.set_target(edric.agent.id, victim.id)
         match.live()
-        self.assertEqual([one.agent.at[0] for one in (first, second)], [-900, 900])
+        self.assertIsNone(edric.choose())
+        self.assertEqual([one.at[0] for one in (user, victim)], [-900, 900])
+        for life in left:
+            life.lands = life.next = arena.clock
+            life.live()
+        self.assertEqual((user.use, victim.effects, victim.health), (None, [], 1))
+        self.assertTrue(set(left).isdisjoint(arena.lives))
 
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero
-        hero.ticket.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.ticket.character.henchmen = [("Wen", 420050, 6, 10), ("Hob", 420030, 1, 8)]
+        hero.bring_company()
+        self.assertEqual(hero.hired, [], "there are others in towns")
+        self.place.map.kind = 1
         hero.bring_company()
         (_, wen, *others), _ = hero.take("HenchmanJoin")
         self.assertEqual(others, ["Wen", 6, 10])
         await hero.remove_henchman(wen)
         self.assertEqual([ally.agent.name for ally in hero.hired], ["Hob"])
+        self.assertEqual([name for name, *_ in hero.ticket.character.henchmen], ["Hob"], "also for who goes on with the mission later")
         self.assertIsNone(hero.find(wen))
         self.friend.party.absorb(hero.party)
         for left in ["Hob"], []:                # leaves the others, and then only followers
@@ -1587,7 +1684,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await watcher.let_camera_find(0)
         self.assertEqual(fights(third), [])
         arena.leave(first)
-        self.assertEqual((seen(), fights(second)), ([third.agent.id], [second.agent.id]))
+        self.assertEqual((seen(), fights(second)), ([third.agent.id], []), "the camera still stays with one")
 
     async def test_the_dead_who_watch_somebody_see_themselves_when_that_one_leaves(self):
         hero, friend = self.hero, self.friend
@@ -1596,6 +1693,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.follow_agent(friend.agent.id)
         await friend.leave()
         self.assertEqual(hero.take("ObserverFollowAgent"), [(friend.agent.id, 0), (hero.agent.id, 0)])
+
+    async def test_whoever_watches_a_match_sees_who_is_in_each_party(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        first, watcher = (Client(self.realm, arena, name) for name in ("First", "Watcher"))
+        watcher.ticket.observes = True
+        watcher.leave_party()
+        arena.leave(watcher)
+        watcher.parties.clear()
+        watcher.watch()
+        second, third = (Client(self.realm, arena, name) for name in ("Second", "Third"))
+        for person, side in (second, TEAMS[0]), (third, TEAMS[1]):
+            person.agent.tag = side
+            person.take_part()
+
+        def check():
+            seen = {party: members for party, members in watcher.parties.items() if members}
+            self.assertEqual(seen, {person.party.id: [player.number for player in person.party.players] for person in arena.people})
+
+        check()
+        first.invite(second)
+        second.join_party(first.party)
+        check()
+        await first.go_alone()
+        check()
+        await third.leave()
+        check()
 
     async def test_whoever_watches_a_match_still_belongs_to_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -1750,9 +1875,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.guild.allies = friend.guild.allies = [hero.guild, friend.guild]
         self.assertEqual([await hear(line) for line in ("@Guild", "%Allies")], [("H",), ("HO",)])
 
+        third.leave_party()             # who loads the map knows nobody there, and is told the name
+        self.place.viewers.remove(third)
+        third.ticket.party = hero.party.number
+        self.assertEqual(await hear("#We wait"), ("H",))
+        self.assertEqual(third.take("ChatSenderLine"), [(ChatChannel.PARTY, "Hero", "")])
+
     async def test_who_is_ignored_asks_in_vain(self):
+        """With whichever character."""
         hero, friend, world = self.hero, self.friend, self.realm.world
-        friend.ticket.account.friends = {hero.name: FriendKind.IGNORED}
+        hero.ticket.account.characters = [hero.ticket.character, Character("Brother")]
+        world.accounts.append(hero.ticket.account)
+        friend.ticket.account.friends = {"Brother": FriendKind.IGNORED}
         world.clients.append(unittest.mock.Mock(character=friend.ticket.character, account=friend.ticket.account, language=0))
         await hero.found_guild(0, "First", "One")
         for player in hero, friend:
@@ -1815,8 +1949,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
     async def test_the_chat_lets_one_leave_a_party(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
-        for _ in range(2):
-            await carry_out(hero, hero.chat("/leave", 0))
+        for line in "/Leave ", "/leave":
+            await carry_out(hero, hero.chat(line, 0))
         self.assertEqual((friend.party.players, hero.party.players), ([friend], [hero]))
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You are not in a party."])
 
@@ -2135,7 +2269,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100))
         await hero.set_target(pet.agent.id, wolf.id)
         await hero.set_mode(pet.agent.id, FIGHTS)
-        self.assertEqual((pet.choose(), pet.mode), (wolf, GUARDS))
+        self.assertEqual((pet.choose(), pet.mode, hero.take("CommanderMode")), (wolf, GUARDS, [(pet.agent.id, GUARDS)]))
         wolf.health = 0
         self.assertIsNone(pet.choose())
         await hero.set_mode(pet.agent.id, FIGHTS)
@@ -2157,6 +2291,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         agent.lies_until = 0
         ysolde.wander()
         self.assertEqual(agent.end, (900.0, 0.0))
+
+    async def test_heroes_end_their_spell_before_they_go_to_a_flag(self):
+        hero, place = self.hero, self.place
+        hero.add(6)
+        ysolde = hero.heroes[0]
+        use = ysolde.agent.use = Use(ysolde, find_skill(self.find_lance()), 0, self.bring_wolf())
+        use.lands = place.clock + 5000
+        await hero.place_flag(ysolde.agent.id, (900.0, 0.0, 0))
+        ysolde.live()
+        self.assertFalse(ysolde.agent.is_walking)
+        use.lands = 1
+        use.live()
+        ysolde.wander()
+        self.assertEqual(ysolde.agent.end, (900.0, 0.0))
 
     async def test_the_sign_of_what_a_hero_uses_stays(self):
         hero, place = self.hero, self.place
@@ -2500,8 +2648,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.learn_and_place(SONG)
         self.assertEqual((SONG in character.skills, character.bar[0]), (True, (0, 0)))
         for has_it in False, True:
+            hero.take("ChatPiece")
             await hero.put_skill(hero.agent.id, 0, SONG, 0)
-            self.assertEqual(character.bar[0] == (SONG, 0), has_it)
+            self.assertEqual((character.bar[0] == (SONG, 0), bool(hero.take("ChatPiece"))), (has_it, not has_it))
             await hero.choose_profession(hero.agent.id, BARD)
 
     async def test_skills_of_rival_titles_do_not_come_into_one_bar(self):
@@ -2509,6 +2658,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for skill in NEEDLE, GRIST, THREAD:
             hero.learn_and_place(skill)
         self.assertEqual([skill for skill, _ in hero.ticket.character.bar[:3]], [NEEDLE, THREAD, 0])
+        self.assertEqual(read("".join(piece for piece, in hero.take("ChatPiece"))),
+                         "Millers' Grist and Weavers' Needle can not be on the skill bar together.")
 
     async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
         hero, character, SONG = self.hero, self.hero.ticket.character, 601
@@ -2575,6 +2726,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.set_attributes(hero.agent.id, [REMEDIES, TONICS], [12, 3])
         self.assertEqual((character.ranks, hero.free_points >= 0), ({REMEDIES: 4, TONICS: 3}, True))
         self.assertEqual(len(hero.take("ChatPiece")), 2)
+
+    async def test_no_former_bar_hides_that_of_a_build(self):
+        """Clients show a build at once, whose profession comes first, and would hear later of the bar that was there then."""
+        hero, ALCHEMIST, POWDER = self.hero, 3, 452
+        hero.ticket.character.skills = (3, POWDER)
+        hero.add(1)
+        hero.take("SkillBarLoad")
+        for agent in hero.agent.id, hero.heroes[0].agent.id:
+            for skills in [], [POWDER, 3]:
+                await hero.put_skills(agent, skills)
+                await hero.choose_profession(agent, ALCHEMIST)
+            self.assertEqual(hero.take("SkillBarLoad"), [])
+        self.assertEqual(([skill for skill, _ in hero.ticket.character.bar[:3]], hero.heroes[0].agent.skills[:3]), ([POWDER, 3, 0],) * 2)
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
@@ -2674,6 +2838,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
             if hero.take("TextPiece") == []:
                 chest.filled_at -= 10_000       # it has shut meanwhile
+            await GameConnection.go_and_open(self.friend, chest)
+            self.assertEqual(len(self.friend.take("ChatPiece")), 1, "who comes second finds it empty at once")
 
     async def test_a_key_is_kept_for_an_empty_chest(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
@@ -2911,7 +3077,7 @@ class Kept(unittest.TestCase):
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
                 followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
-                hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
+                henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
@@ -3066,6 +3232,15 @@ class Weeks(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_a_dead_line_is_no_fault(self):
+        """Whatever the system calls it; but a file that is missing, say, is one."""
+        for reason, is_fault in (TimeoutError(110, "Timed out"), False), (OSError(113, "No route"), False), (FileNotFoundError(2, "No file"), True):
+            connection = AuthenticationConnection(None, None, unittest.mock.Mock())
+            connection.talk, connection.end, connection.log = unittest.mock.AsyncMock(side_effect=reason), unittest.mock.Mock(), lambda text: None
+            with self.subTest(reason), self.assertRaises(OSError) if is_fault else contextlib.nullcontext():
+                asyncio.run(connection.serve())
+            connection.end.assert_called_once()
+
     def test_a_fault_of_the_realm_costs_one_request(self):
         client = GameConnection(None, None, None)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)

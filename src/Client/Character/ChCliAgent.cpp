@@ -414,11 +414,16 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     return WalkChanged();
 }
 
-void CharAgentStop(CharAgentRecord& record)
+void CharAgentHalt(CharAgentRecord& record)
 {
     AgTrackRelease(record.agent);
     EndWay(record);
     NoteMove(record);
+}
+
+void CharAgentStop(CharAgentRecord& record)
+{
+    CharAgentHalt(record);
     if (IsOwn(record))
         GamePost(OwnStopped{});
 }

@@ -296,7 +296,8 @@ void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns t
 // The own one. Those that answer something tell whether there was a way, or it may not move at all.
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);
 bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point);
-void CharAgentStop(CharAgentRecord& record);
+void CharAgentHalt(CharAgentRecord& record);     // it only walks no further;
+void CharAgentStop(CharAgentRecord& record);     // and the player does something else
 void CharAgentTurn(CharAgentRecord& record, float rate);
 void CharAgentSetFacing(CharAgentRecord& record, const Vec2& facing);
 void CharAgentEnableTurn(CharAgentRecord& record, bool on);

@@ -21,10 +21,13 @@ bool IsOnMap(const PathPos& point)
     return point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1;
 }
 
-// The server finds its way; the character stays until it does.
-void StopWithoutWay(CharAgentRecord& own)
+// The server finds its way; the character stays until it does. Keys that are held lead on as soon as they point elsewhere.
+void StopWithoutWay(CharAgentRecord& own, bool isByKeys)
 {
-    CharAgentStop(own);
+    if (isByKeys)
+        CharAgentHalt(own);
+    else
+        CharAgentStop(own);
     if (!g_agGround.isWalkable(AgGetAgentPosition(own.agent)))
         AgTrackResync();
 }
@@ -67,7 +70,7 @@ void CharCliPlayerWalk(const Vec2& direction, float forward, float length, float
     const Vec2 way = direction * length;
     const uint32_t code = DIRECTION_CODES[2 - Sign(forward)][Sign(strafe)];
     if (!CharAgentWalk(*own, direction, way, code))
-        StopWithoutWay(*own);
+        StopWithoutWay(*own, true);
     if (sends)
         GameSend(Out::Walk{.place = from, .way = way, .directionCode = code});
 }
@@ -78,7 +81,7 @@ void CharCliPlayerMoveToward(const PathPos& point)
     if (!own || !IsOnMap(point))
         return;
     if (!CharAgentMoveToward(*own, point))
-        StopWithoutWay(*own);
+        StopWithoutWay(*own, false);
     GameSend(Out::MoveToward{.place = point});
 }
 

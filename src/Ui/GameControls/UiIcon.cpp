@@ -177,7 +177,7 @@ void UiIconSetSkillCell(HFrameImageList list, uint32_t cell, SkillId skill, uint
     if (flags & UI_ICON_LOCKED)
     {
         if (!s_state.locked)
-            s_state.locked.reset(GrTextureLoad(ART_SKILL_LOCKED.name));
+            s_state.locked.reset(GrTextureLoad(ART_SKILL_LOCKED.name, GR_TEX_FULL_DETAIL));
         AddIcon(list, cell, s_state.locked.get());
     }
     else if (skill != SkillId{} && skill < SKILL_NONE && UiGetSkillImage(skill) != FILE_ID_NONE)

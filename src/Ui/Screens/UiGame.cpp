@@ -215,8 +215,10 @@ public:
     void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}, true); }
     void TravelBack()
     {
-        if (const MapId map = MsCliGetLastMapId(); map != MISSION_NONE)
-            Travel({.to = UiTravel::To::MAP, .map = map}, true);
+        const MapId map = MsCliGetLastMapId();
+        if (map == MISSION_NONE)
+            return TravelAnywhere();     // a client that was started anew has only watched
+        Travel({.to = UiTravel::To::MAP, .map = map}, true);
     }
     void TravelAnywhere() { Travel({}, true); }
     void Travel(const UiTravel& travel, bool isFromEvent = false);

@@ -95,7 +95,7 @@ void StartTexts()
     ChooseLanguage(PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT) ? language : PrGetNumber(PR_NUMBER_LANGUAGE_AUDIO),
                    UiLanguageSlot::VOICE);
     UiSettingsFitInterface();
-    const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name));
+    const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name, GR_TEX_FULL_DETAIL));
     CtlTextMlSetBullet(bullet.get(), BULLET);
     char16_t forms[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(FORMS, forms);

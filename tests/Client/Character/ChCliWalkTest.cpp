@@ -187,6 +187,15 @@ TEST_F(ChCliWalk, WallsAreWalkedAlongMoreSlowly)
     ExpectAt(5000, 5061);
 }
 
+// Else the key that is still held would lead nowhere after the player has turned.
+TEST_F(ChCliWalk, WhoRunsIntoACornerDoesNothingElse)
+{
+    SpawnOwn();
+    g_agGround.goStraight = [](const PathPos&, const Vec2&, bool, std::span<PathPos>) { return size_t(0); };
+    CharCliPlayerWalk({1, 0}, 1, 2000, 0, true);
+    EXPECT_TRUE(Events<OwnStopped>().empty());
+}
+
 TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysThere)
 {
     SpawnOwn();

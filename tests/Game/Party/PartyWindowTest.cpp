@@ -110,6 +110,24 @@ TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
     EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter")));
 }
 
+TEST_F(PartyWindowTest, WhoWatchesChoosesAmongPartiesThatAreStillThere)
+{
+    constexpr uint32_t PARTIES = 3;
+    m_server.Say(In::InstanceInfo{
+        .instance = {.player = OWN, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = true}});
+    for (const PartyId party : {PARTY, OTHERS})
+        m_server.Say(In::MatchPartyAdd{.party = party, .partyKey = IdNumber(party), .name = u"Dawn"});
+    Describe(PARTY, {MIRA});
+    Describe(OTHERS, {ODO});
+    Open(PtFrameProc, 0, {}, {200, 400});
+    Turn();
+    EXPECT_EQ(CtlDropListGetCount(At(PARTIES)), 2u);
+    m_server.Say(In::PartyPlayerRemove{.party = PARTY, .player = MIRA});
+    Turn();
+    EXPECT_EQ(CtlDropListGetCount(At(PARTIES)), 1u);
+    EXPECT_NE(Read(At(u"Members")).find("Odo"), std::string::npos) << Read(At(u"Members"));
+}
+
 // With maps to choose from the player is asked first; without any the party enters at once.
 TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
 {

@@ -87,6 +87,17 @@ TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
     EXPECT_FALSE(FrIsEnabled(At(LOAD)) || FrIsEnabled(At(SAVE)));
 }
 
+// Else it would tell of the former bar without those of the former profession, behind the new one.
+TEST_F(TemplatesTest, ServersHaveNoSkillsToTakeOffWhenABuildIsLoaded)
+{
+    Array<char16_t> code;
+    AcctTemplateSkillToCode({.primary = ProfessionId{1}, .secondary = ProfessionId{2}, .skills = {SkillId{3}}}, code);
+    Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Bow"}, {380, 210});
+    Click(At(LOAD));
+    EXPECT_EQ(m_server.CountSent<Out::ProfessionSet>(), 1u);
+    EXPECT_EQ(m_server.CountSent<Out::SkillBarSetAll>(), 2u);
+}
+
 class MatchEquipmentTest : public TemplatesTest
 {
 protected:

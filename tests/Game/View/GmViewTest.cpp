@@ -1207,6 +1207,16 @@ TEST_F(GmViewTest, TwoEscapesCloseTheWorldMapOnce)
     EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::WORLD_MAP)));
 }
 
+TEST_F(GmViewTest, TheWorldMapClosesWhenThePartyIsAboutToLeave)
+{
+    OpenView();
+    MpWorldToggle();
+    m_user.Wait(1);
+    GamePost(PartyModeChanged{true});
+    m_user.Wait(1);
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::WORLD_MAP)));
+}
+
 // While it fades in, one doesn't see what they would do.
 TEST_F(GmViewTest, KeysDoNothingBehindTheWorldMap)
 {

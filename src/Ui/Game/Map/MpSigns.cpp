@@ -109,7 +109,7 @@ void MpQuads::Show()
 
 MpSigns::MpSigns()
 {
-    const Owned<HGrTexture> sheet(GrTextureLoad(ART_MAP_SIGNS.name, 0));
+    const Owned<HGrTexture> sheet(GrTextureLoad(ART_MAP_SIGNS.name, GR_TEX_FULL_DETAIL));
     SetTexture(sheet.get());
 }
 

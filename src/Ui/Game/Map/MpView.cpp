@@ -223,7 +223,16 @@ void View::Wheel(const FrWheelMsg& in)
     const Rect map = MapGetRect();
     const MpScale all = MpScaleFit(map, m_scale.screen);
     const float width = all.world.x1 - all.world.x0;
-    const MpScale next = MpScaleEnlarge(m_scale, {in.x, in.y}, in.delta > 0 ? STEP_FACTOR : 1 / STEP_FACTOR);
+    MpScale next = MpScaleEnlarge(m_scale, {in.x, in.y}, in.delta > 0 ? STEP_FACTOR : 1 / STEP_FACTOR);
+    // Nothing beside the map is shown in place of a part of it.
+    const auto keepWithin = [](float& low, float& high, float least, float most)
+    {
+        const float way = std::max(least - low, 0.0f) + std::min(most - high, 0.0f);
+        low += way;
+        high += way;
+    };
+    keepWithin(next.world.x0, next.world.x1, all.world.x0, all.world.x1);
+    keepWithin(next.world.y0, next.world.y1, all.world.y0, all.world.y1);
     const float zoom = width / (next.world.x1 - next.world.x0);
     if (zoom <= MOST)
         m_scale = zoom > 1 ? next : all;

@@ -4,6 +4,7 @@
 #include "Client/Party/PyCli.h"
 #include "Events/CharEvents.h"
 #include "Events/ControlEvents.h"
+#include "Events/PartyEvents.h"
 #include "Text/Const/ConstChapter.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
@@ -60,6 +61,12 @@ public:
     void KeyDown(const FrKeyDownMsg& in)
     {
         if (in.key == KEY_ESCAPE)
+            GiveUp();
+    }
+    // The party is about to enter a mission: the map hides how one can stay.
+    void HearMode(const PartyModeChanged& in)
+    {
+        if (in.isActive)
             GiveUp();
     }
     void ChooseWorld();
@@ -157,6 +164,7 @@ constexpr FrRow<World> ROWS[] = {
     FrOn<WorldEndMsg, &World::End>,
     // the game
     FrHear<MapProgressChanged, &World::Later>,
+    FrHear<PartyModeChanged, &World::HearMode>,
     // the user
     FrOn<FrKeyDownMsg, &World::KeyDown>,
     FrFrom<WORLDS, CtlChanged, &World::ChooseWorld>,

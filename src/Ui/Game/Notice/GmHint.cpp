@@ -87,7 +87,7 @@ void Hint::AddPicture(FileId file)
     constexpr FrArea SIZE = {96, 96};
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(file, name);
-    const Owned<HGrTexture> texture(GrTextureLoad(name));
+    const Owned<HGrTexture> texture(GrTextureLoad(name, GR_TEX_FULL_DETAIL));
     if (!texture)
         return;
     const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_FADES};

@@ -34,7 +34,7 @@ uint32_t KeyOf(const PyCliRosterEntry& entry)
     return entry.player != PlayerId{} ? PLAYERS | IdNumber(entry.player) : IdNumber(entry.agent);
 }
 
-// All that take part in the match.
+// All that take part in the match; some have become parts of others, or have left.
 std::vector<PartyId> FindMatchParties()
 {
     std::vector<PartyId> parties;
@@ -46,6 +46,7 @@ std::vector<PartyId> FindMatchParties()
                 break;
             parties.push_back(party);
         }
+    std::erase_if(parties, [](PartyId party) { return PyCliRosterGet(party).empty(); });
     return parties;
 }
 

@@ -46,6 +46,8 @@ AcctEquipTemplate DescribeEquipment(AgentId agent)
 
 void Load(const AcctSkillTemplate& build, AgentId agent)
 {
+    // Skills that leave the bar with their profession would make servers tell of the rest: behind the new ones.
+    CharCliSkillBarEditAll(agent, {});
     if (build.secondary != PROFESSION_NONE && build.secondary != CharCliAgentGetSecondary(agent))
         CharCliAgentSetProfession(agent, build.secondary);
     if (build.attributeCount)     // heroes have none, so what was saved from one leaves them as they are

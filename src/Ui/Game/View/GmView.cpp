@@ -126,7 +126,8 @@ public:
     }
     void Rise()
     {
-        GmWalkReset();
+        GmWalkSuspend();     // a key that is held leads on at once
+        GmWalkResume();
         if (MsCliIsObserving())
             return;
         GmScreenShowDeath(false);

@@ -328,8 +328,8 @@ public:
     {
         const bool isOther = Flags() & ACT_BAND_OTHER;
         const Tint& tint = TINTS[isOther][Flags() & ACT_BAND_SECOND ? 1 : Flags() & ACT_BAND_THIRD ? 2 : 0];
-        const Owned<HGrTexture> texture(
-            GrTextureLoad((isOther ? ART_PAGE_BAND_OTHER : ART_PAGE_BAND).name, GR_TEX_MODIFIABLE));
+        const Owned<HGrTexture> texture(GrTextureLoad((isOther ? ART_PAGE_BAND_OTHER : ART_PAGE_BAND).name,
+                                                      GR_TEX_MODIFIABLE | GR_TEX_FULL_DETAIL));
         GrTextureAdjustColors(texture.get(), {.hue = tint.hue, .saturation = tint.saturation});
         const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_FADES};
         m_material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));

@@ -119,7 +119,7 @@ Owned<HGrModel> MakeBodyModel()
     const Owned<HGrGeoset> geoset(GrGeosetCreateEx(static_cast<uint32_t>(vertices.size()), BODY_FORMAT, vertices.data(),
                                                    static_cast<uint32_t>(indices.size()), indices.data(), 4, COUNTS,
                                                    BONES));
-    const Owned<HGrTexture> texture(GrTextureLoad(ART_CARD_BODY.name)), glow = MakeGlow();
+    const Owned<HGrTexture> texture(GrTextureLoad(ART_CARD_BODY.name, GR_TEX_FULL_DETAIL)), glow = MakeGlow();
     const GrMatLayer layers[] = {
         {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT},
         {glow.get(), GR_OP_ADD, GR_LAYER_TRANSFORM, MIRRORED, 0},

@@ -118,7 +118,7 @@ Owned<HGrMaterial> MakeClouds()
 {
     constexpr uint32_t COLORED = GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA,
                        CLOUDS = COLORED | GR_LAYER_TRANSFORM;
-    const auto load = [](const UiArt& art) { return Owned<HGrTexture>(GrTextureLoad(art.name, 0)); };
+    const auto load = [](const UiArt& art) { return Owned<HGrTexture>(GrTextureLoad(art.name, GR_TEX_FULL_DETAIL)); };
     const Owned<HGrTexture> white(GrBuildColorTexture(0xFFFFFFFF)), near = load(ART_CLOUDS_NEAR),
                                                                     far = load(ART_CLOUDS_FAR);
     const GrMatLayer layers[] = {

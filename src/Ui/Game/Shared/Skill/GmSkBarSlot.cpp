@@ -62,9 +62,12 @@ void MakeRoom(AgentId agent, SkillId dropped, uint32_t slot, const SkillId (&bar
     {
         const auto other = static_cast<uint32_t>(std::countr_zero(rest));
         CharCliSkillBarEditSlot(agent, other, {}, 0);
-        if (bar[other] != SkillId{} && ConstSkillGet(bar[other]).flags & SKILL_THREE_ON_BAR)
-            CommCliShowText(CHAT_GAME,
-                            {TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(ConstSkillGet(bar[other]).name)});
+        const ConstSkill &placed = ConstSkillGet(dropped), &taken = ConstSkillGet(bar[other]);
+        if (bar[other] == SkillId{} || !(taken.flags & SKILL_THREE_ON_BAR))
+            continue;
+        CommCliShowText(CHAT_GAME, taken.title == placed.title
+                                       ? CodedText{TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(taken.name)}
+                                       : CodedText{TEXT_SKILLS_ARE_RIVALS, Str1(placed.name), Str2(taken.name)});
     }
 }
 

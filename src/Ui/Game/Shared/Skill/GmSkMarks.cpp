@@ -369,7 +369,7 @@ Owned<HGrModel> MakeFlash()
         for (const uint32_t corner : {0, 2, 1, 0, 3, 2})
             *index++ = static_cast<uint16_t>(part * CORNERS + corner);
     }
-    const Owned<HGrTexture> texture(GrTextureLoad(ART_SKILL_FLASH.name));
+    const Owned<HGrTexture> texture(GrTextureLoad(ART_SKILL_FLASH.name, GR_TEX_FULL_DETAIL));
     const GrMatLayer layer = {texture.get(), GR_OP_ADD_BY_ALPHA,
                               GR_LAYER_PART_COLOR | GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
     const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
