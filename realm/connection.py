@@ -1,6 +1,7 @@
 """What the servers' connections share: opening, messages in and out, and faults on the way."""
 
 import asyncio
+import errno
 import itertools
 import random
 import secrets
@@ -65,6 +66,9 @@ async def carry_out(who, deed):
 LIFE_SIGNS = ((socket.SOL_SOCKET, socket.SO_KEEPALIVE, 1), (socket.IPPROTO_TCP, socket.TCP_KEEPIDLE, 30),
               (socket.IPPROTO_TCP, socket.TCP_KEEPINTVL, 10), (socket.IPPROTO_TCP, socket.TCP_USER_TIMEOUT, 60_000))
 
+# What the system says of one in the end.
+DEAD_LINE = errno.ETIMEDOUT, errno.EHOSTUNREACH, errno.EHOSTDOWN, errno.ENETUNREACH, errno.ENETDOWN
+
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
 
@@ -90,6 +94,10 @@ class Connection:
             self.log(f'closed: {reason}')
         except (asyncio.IncompleteReadError, ConnectionError):
             self.log('closed by the client')
+        except OSError as reason:
+            if reason.errno not in DEAD_LINE:
+                raise
+            self.log(f'closed: {reason.strerror}')
         finally:
             self.end()
             self.writer.close()

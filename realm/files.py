@@ -5,9 +5,12 @@ more under way than the client's window lets it.
 """
 
 import asyncio
+import json
 import random
+import re
 import struct
 import zlib
+from pathlib import Path
 
 import ciphers
 from connection import FAULTS, Connection, Ended, Silent
@@ -21,10 +24,12 @@ PIECES = 1456, 32768                # the client reads small messages in place a
 
 TABLE = 4097                        # id of the table of all files
 PROGRAM = 4102
-PROGRAM_VERSION = 379380            # the client's own; with any other it would replace itself
+PROGRAM_NUMBER = Path(__file__).parents[1] / 'src/Download/Dn/DnVersion.cpp'
+PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])     # with any other, a client replaces itself
 
 # Versions share the client's archive with ids: its backups and files under way lie from 0x40000000 up.
 NEW_VERSIONS = range(0x10000000, 0x20000000)
+COUNTED_VERSIONS = NEW_VERSIONS[len(NEW_VERSIONS) // 2:]     # the realm gives these itself
 TABLE_VERSIONS = range(0x20000000, 0x30000000)
 
 # Chunked files that name others: the chunks of models with names, and how such chunks of maps begin.
@@ -52,34 +57,58 @@ def find_needs(path):
     return tuple(dict.fromkeys((ord(name[1]) - 256) * 65280 + ord(name[0]) - 255 for name in names if len(name) > 1))
 
 
+def count_versions(files, path):
+    """What the files hold. One that was another the last time gets the next number, or clients would keep what they have."""
+    known = json.loads(path.read_text()) if path.exists() else {}
+    last = max((version for version, _ in known.values()), default=0)
+    contents = {}
+    for file in files:
+        content = file.path.read_bytes()
+        check = zlib.crc32(content)
+        file.version, former = known.get(file.path.name, (file.id, check))
+        if check != former:
+            file.version = last = max(last + 1, COUNTED_VERSIONS[0])
+        known[file.path.name] = file.version, check
+        contents[file.version] = content
+    path.parent.mkdir(parents=True, exist_ok=True)
+    new = path.with_suffix('.new')
+    new.write_text(json.dumps(known))
+    new.replace(path)
+    return contents
+
+
 class Library:
     """What there is to send."""
 
-    def __init__(self, world, folder, program_key):
-        """What the build made keeps its id as its version, as in the archive that comes with the client."""
+    def __init__(self, world, folder, program_key, program=None, versions=None):
+        """What the build made keeps its id as its version, as in the archive that comes with the client, unless the file
+        `versions` tells which ones clients have."""
         made = [Content(int(path.name), int(path.name), path, find_needs(path))
                 for path in folder.glob('*/*') if path.name.isdigit()]
+        self.made = count_versions(made, versions) if versions else {}     # the next build may change the files
         files = {file.id: file for file in sorted(made, key=lambda file: file.id) + world.content}
         for file in world.content:
             if file.version != file.id and file.version not in NEW_VERSIONS:
                 raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
+            self.made.pop(file.version, None)       # this one is sent in its place
         self.folder = world.folder
         self.by_version = {file.version: file for file in files.values()}
         self.ids = list(files)
         self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
                                          for file in files.values())
         self.table_version = TABLE_VERSIONS[zlib.crc32(self.table) % len(TABLE_VERSIONS)]
-        self.made = {self.table_version: self.table}
-        self.program_version = PROGRAM_VERSION
+        self.made[self.table_version] = self.table
+        self.program_key, self.program, self.program_version = program_key, program, PROGRAM_VERSION
         if world.program:
-            self.program_version = world.program['version']
-            self.made[self.program_version] = ciphers.sign_program(
-                (self.folder / world.program['path']).read_bytes(), PROGRAM, self.program_version, *program_key)
+            self.program, self.program_version = self.folder / world.program['path'], world.program['version']
 
     def read(self, version, older):
         """The content of a file, and what is sent of it to who has an older version."""
         if version in self.made:
             return self.made[version], self.made[version]
+        if version == self.program_version and self.program:
+            signed = ciphers.sign_program(self.program.read_bytes(), PROGRAM, version, *self.program_key)
+            return signed, signed
         file = self.by_version.get(version)
         if not file:
             raise Ended(f'no file has the version {version}')

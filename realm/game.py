@@ -378,8 +378,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             return
         if key:
             key = self.inventory.find(key.id)       # it may have gone on the way
-            self.inventory.change_quantity(key, key.quantity - 1)
-            chest.filled_at = 0
+            if self.place.clock < chest.filled_at:      # else the chest opens without it
+                self.inventory.change_quantity(key, key.quantity - 1)
+                chest.filled_at = 0
         if gold := self.place.open(chest) * week.factor(week.TREASURES):
             chest.opener = self.agent
             self.inventory.earn_gold(gold)

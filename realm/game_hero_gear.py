@@ -100,8 +100,8 @@ class HeroGear(Heroes, Skills):
     # ---------------------------------------------------------------------------------------------- their bars
 
     def find_known(self, ally):
-        """Mercenaries bring along what nobody has unlocked."""
-        return self.unlocked.union(ally.agent.skills)
+        """Mercenaries bring along what they have learnt."""
+        return self.unlocked.union(ally.hero.character.skills if ally.hero.character else ())
 
     def change_hero_bar(self, agent, skills, unused):
         """The client shows a change at once, and sees the bar as it is when that can't be. What the hero may not use by itself has
@@ -136,8 +136,9 @@ class HeroGear(Heroes, Skills):
         ally.hero = self.find_hero(ally.hero.id)
         self.show_hero_professions(ally)
         self.show_hero_ranks(ally)
-        ally.agent.skills = character.hero_bars[ally.hero.id] = leave_fitting(ally.agent.skills, *ally.agent.professions)
-        return self.show_hero_bar(ally)
+        former = ally.agent.skills
+        ally.agent.skills = character.hero_bars[ally.hero.id] = leave_fitting(former, *ally.agent.professions)
+        return former == ally.agent.skills or self.show_hero_bar(ally)
 
     @answers('SkillBarSetSlot')
     async def put_skill(self, agent, slot, skill, copy):
@@ -153,8 +154,9 @@ class HeroGear(Heroes, Skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
         ally = self.find_hero_ally(agent)
-        self.change_hero_bar(agent, self.leave_known(skills, self.find_known(ally)), 0)
-        return self.show_hero_bar(ally)
+        skills, all_known = self.leave_known(skills, self.find_known(ally))
+        self.change_hero_bar(agent, skills, 0)
+        return all_known or self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

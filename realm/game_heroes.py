@@ -93,6 +93,11 @@ class Ally(Player):
         if self.mode != AVOIDS or self.target:
             super().go_on_after_blow(victim)
 
+    def end_deeds(self):
+        super().end_deeds()
+        if self.target:
+            self.owner.choose_target(self, None)
+
     def follow_flag(self):
         """Its own one, or else that for all heroes."""
         self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)
@@ -134,7 +139,7 @@ class Heroes(Combat, Looks):
                 self.show_hero(hero)
 
     def show_hero(self, hero):
-        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
+        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, hero.is_woman, 0)
 
     def knows_hero(self, hero):
         return not hero.joins_after or self.ticket.character.quests.get(hero.joins_after)
@@ -269,8 +274,8 @@ class Heroes(Combat, Looks):
         """Of the party that one leads, if any: those who come along, as characters have them; and those of a town who wait there until
         one has watched a match, unless others of the party stay with them."""
         if not self.party:              # one has only watched, or still loads the map
-            return self.ticket.character.henchmen, self.ticket.waiting
-        coming, waiting = led.henchmen if led else (), ()
+            return self.ticket.character.henchmen if target.kind else (), self.ticket.waiting
+        coming, waiting = led.henchmen if led and target.kind else (), ()
         if observes:
             coming = [henchman for henchman in self.party.henchmen if henchman.master is self]
             stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]

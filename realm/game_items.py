@@ -16,6 +16,7 @@ BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
 PAGES_ARE_MISSING, HAS_IT = 45916, 45917        # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
+OTHER_PROFESSIONS = 45976                       # likewise
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -52,8 +53,9 @@ class Items(Person):
     def take_off(self, id):
         """What one wants to be rid of: a bag that one wears is among the other things then, and a hero holds it no longer.
         Answers it with that hero's agent."""
-        if bag := self.inventory.find_bag(id):
-            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag))
+        if bag := self.inventory.find_bag(id):      # on its way it may lie in the storage
+            anywhere = ItCliContainerKind.BAG, ItCliContainerKind.STORAGE
+            self.inventory.take_off_bag(id, *self.inventory.find_room(without=bag, kinds=anywhere))
         thing = self.find_thing(id)
         wearer = next((ally.agent for ally in self.heroes if thing in ally.agent.inventory.equipment.items), None)
         if wearer:
@@ -81,13 +83,11 @@ class Items(Person):
 
     @answers('ItemMove')
     async def move_item(self, item, container, slot):
-        item = self.inventory.find(item)
-        self.inventory.move(item, *self.inventory.find_place(container, slot, item))
+        self.inventory.move_into(self.inventory.find(item), container, slot)
 
     @answers('ItemSplit')
     async def split_item(self, item, count, container, slot):
-        item = self.inventory.find(item)
-        self.inventory.move(item, *self.inventory.find_place(container, slot, item), count)
+        self.inventory.move_into(self.inventory.find(item), container, slot, count)
 
     @answers('ItemDestroy')
     async def destroy_item(self, item):
@@ -110,9 +110,10 @@ class Items(Person):
 
     @answers('BagEquip')
     async def wear_bag(self, bag, position_plus_one):
-        if not position_plus_one and not self.inventory.free_positions:
+        position, free = position_plus_one - 1, self.inventory.free_positions
+        if not free:
             self.tell_why_not(NO_MORE_BAGS)
-        self.inventory.wear_bag(self.inventory.find(bag), position_plus_one - 1 if position_plus_one else None)
+        self.inventory.wear_bag(self.inventory.find(bag), position if position in free else None)
 
     @answers('BagUnequip')
     async def take_off_bag(self, bag, container, slot_plus_one):
@@ -133,6 +134,11 @@ class Items(Person):
         self.inventory.split_gold(carried, stored)
 
     # ---------------------------------------------------------------------------------------------- worn
+
+    def check_is_made_for(self, kind):
+        if kind.profession not in (0, self.ticket.character.profession):
+            self.tell_why_not(OTHER_PROFESSIONS, coded.text(read_table('Profession')[kind.profession].name))
+            raise Refused(f'{kind.name} is for profession {kind.profession}')
 
     @answers('ItemEquip')
     async def equip(self, item):
@@ -196,11 +202,11 @@ class Items(Person):
 
     @answers('ContainerAcceptAll')
     async def take_all(self, container):
-        """What waits for the player."""
+        """What waits for the player: first of all what needs no free slot."""
         waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
         expect(waiting.kind == ItCliContainerKind.AUXILIARY, 'that is no such container')
-        for item in waiting.items:
-            self.inventory.move_to(item, *self.inventory.find_room())
+        for item in sorted(waiting.items, key=self.inventory.needs_slot):
+            self.inventory.carry(item)
 
     # ---------------------------------------------------------------------------------------------- salvage, upgrades
 

@@ -128,7 +128,7 @@ class Skills(Person):
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
-        """Ranks that only the former one had are given back, and its skills leave the bar."""
+        """Ranks that only the former one had are given back, and its skills leave the bar: without any, clients may be ahead of it."""
         character = self.ticket.character
         expect(agent == self.agent.id and profession in PROFESSIONS and profession != character.profession,
                f'{profession} is no second profession')
@@ -137,8 +137,10 @@ class Skills(Person):
         self.show_professions()
         self.show_free_points()
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
+        former = character.bar
         self.clear_unusable()
-        self.show_bar()
+        if character.bar != former:
+            self.show_bar()
         self.show_lessons()
 
     # ---------------------------------------------------------------------------------------------- new skills
@@ -240,11 +242,12 @@ class Skills(Person):
     # ---------------------------------------------------------------------------------------------- the bar
 
     def leave_known(self, skills, known):
-        """As many as there are slots. The places of others are empty, as the player is told."""
+        """As many as there are slots, and whether that is all of them: the places of others are empty, as the player is told."""
         found = [skill if skill in known else 0 for skill in skills]
-        if found != [*skills]:
+        all_known = found == [*skills]
+        if not all_known:
             self.tell_why_not(UNKNOWN_SKILLS)
-        return [*found, *[0] * SLOTS][:SLOTS]
+        return [*found, *[0] * SLOTS][:SLOTS], all_known
 
     def clear_unusable(self):
         """Skills of other professions leave the bar, which could not be changed with them."""
@@ -280,11 +283,11 @@ class Skills(Person):
 
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
-        """As a template has them, without those that one doesn't know. The client has just been shown the bar of before, if its
-        profession is another one."""
-        skills = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
+        """As a template has them, without those that one doesn't know."""
+        skills, all_known = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
         self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
-        self.show_bar()
+        if not all_known:
+            self.show_bar()
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

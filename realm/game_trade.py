@@ -261,7 +261,8 @@ class Merchants(Quests):
             way = ((HOW_TO_TAKE_PART_HERE, coded.text(BATTLES)) if is_here else
                    (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND), coded.text(read_table('Chapter')[0].name)))
             self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(*way))
-        if other.trade in SERVICES:
+        if other.trade in SERVICES:         # whose window takes the place of the merchant's
+            self.merchant = None
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)
         if other.goods or other.teaches:
@@ -292,7 +293,10 @@ class Merchants(Quests):
             self.send('VendorGoods', kind, 0)
 
     def show_lessons(self):
-        if self.merchant and self.merchant.teaches:
+        """While his window may be open: clients close it without a word when one goes off or fights."""
+        trainer = self.merchant
+        is_near = trainer and distance(self.agent.at, trainer.at) < 2 * self.agent.arm(trainer) and not self.life.victim
+        if is_near and trainer.teaches:
             self.show_goods()
 
     @command('meet')

@@ -3,6 +3,7 @@
 An inventory tells whoever plays the character of each change, and refuses what doesn't fit.
 """
 
+import contextlib
 import itertools
 import tomllib
 from dataclasses import dataclass, replace
@@ -97,6 +98,11 @@ class Kind:
     @property
     def type_flags(self):
         return TYPES[self.type].flags if self.type in TYPES else 0
+
+    @property
+    def profession(self):
+        """For whom clothes are made: nobody else looks dressed in them. 0: for anybody."""
+        return (self.file - 1) % 1000 // 10 if self.flags & ItemFlags.COMPOSITE else 0
 
     @property
     def renewed(self):
@@ -303,10 +309,10 @@ class Inventory(Kept):
     def room(self):
         return sum(container.slots.count(None) for container in self.containers.values() if container.kind == ItCliContainerKind.BAG)
 
-    def find_room(self, without=None):
+    def find_room(self, without=None, kinds=(ItCliContainerKind.BAG,)):
         """The first free slot of what the character carries, perhaps without one of the bags."""
         bags = sorted((container for container in self.containers.values()
-                       if container.kind == ItCliContainerKind.BAG and container is not without), key=lambda bag: bag.position)
+                       if container.kind in kinds and container is not without), key=lambda bag: bag.position)
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         self.need_room(room)
         return room
@@ -343,6 +349,8 @@ class Inventory(Kept):
 
     def check_fit(self, item, container, slot):
         expect(self.fits(item, container, slot), f'{item.kind.name} does not belong there')
+        if container is self.equipment and self.player:
+            self.player.check_is_made_for(item.kind)
 
     # ---------------------------------------------------------------------------------------------- where items lie
 
@@ -390,15 +398,16 @@ class Inventory(Kept):
 
     def move(self, item, container, slot, count=None):
         """Some of it or all, also onto others of its kind. Where something else lies, that changes places with it, or else any slot
-        there will do."""
-        other, count = container.slots[slot], count or item.quantity
+        there will do. Answers how many had no room among those others."""
+        other, count, left = container.slots[slot], count or item.quantity, 0
         expect(count <= item.quantity, f'there are only {item.quantity}')
         stacks = other and item.stacks_with(other)
         if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
             return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
         if stacks:
             self.need_room(other is item or other.quantity < STACK, IS_FULL)
-            count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
+            left = max(count - (STACK - other.quantity), 0)
+            count = expect(count - left, 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
             self.change_quantity(item, item.quantity - count)
         elif count < item.quantity:
@@ -408,6 +417,22 @@ class Inventory(Kept):
             self.receive(Item(item.kind, count, item.color), (container, slot))
         else:
             self.move_to(item, container, slot)
+        return left
+
+    def move_into(self, item, container, slot, count=None):
+        """As players ask for it. Where any slot will do, several take what one has no room for."""
+        left = self.move(item, *self.find_place(container, slot, item), count)
+        with contextlib.suppress(Refused):      # some have moved, and the player reads that the rest has no room
+            while left and slot == ANY_SLOT:
+                left = self.move(item, *self.find_place(container, slot, item), left)
+
+    def carry(self, item):
+        """What has waited joins what is like it, and the rest takes a free slot."""
+        for other in self.like(item):
+            if item.container:
+                self.move(item, other.container, other.slot)
+        if item.container:
+            self.move_to(item, *self.find_room())
 
     def change_quantity(self, item, quantity):
         if quantity:
@@ -509,9 +534,9 @@ class Inventory(Kept):
 
     @property
     def free_positions(self):
-        """For bags."""
+        """For bags. Clients put only what can be worn into the last one."""
         taken = {container.position for container in self.containers.values() if container.kind == ItCliContainerKind.BAG}
-        return [position for position in range(1, BAGS) if position not in taken]
+        return [position for position in range(1, BAGS - 1) if position not in taken]
 
     def wear_bag(self, item, position):
         free = self.free_positions
@@ -539,7 +564,7 @@ class Inventory(Kept):
 
     def swap_bags(self, first, second):
         bags = {bag.position: bag for bag in self.containers.values() if bag.kind == ItCliContainerKind.BAG}
-        expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
+        expect(first in bags and first != second and second < BAGS - 1, 'no bag is moved so')
         expect(first and second, 'the backpack stays where it is')
         bags[first].position = second
         if second in bags:

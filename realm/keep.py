@@ -15,6 +15,7 @@ class Keeper:
     def __init__(self, world, path):
         """Only one realm at a time does so at a path."""
         self.world, self.path = world, path
+        path.parent.mkdir(parents=True, exist_ok=True)
         self.lock = open(path.with_suffix('.lock'), 'w')
         try:
             fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)

@@ -81,9 +81,8 @@ def load(path, make=make):
 def write_settings(keys, program_key, path):
     """Writes the public halves into the section [Keys] of a client's settings, and leaves the rest as it is."""
     lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
-             'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent']}
-    if program_key:
-        lines |= {'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
+             'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent'],
+             'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
     text = path.read_text(encoding='utf-8') if path.exists() else ''
     if not re.search(r'^\[Keys\]', text, re.M):
         text += '\n[Keys]\n'

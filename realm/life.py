@@ -336,6 +336,11 @@ class Player(Creature):
             super().fight()
         self.stop_pursuit(victim)
 
+    def end_deeds(self):
+        """Whatever it was about to do is over."""
+        self.stop_fight()
+        self.stop_skills()
+
     def go_on_after_blow(self, victim):
         """It was asked for."""
         super().go_on_after_blow(victim)

@@ -77,8 +77,7 @@ class Match:
         """Whole, to where the team begins: whoever rose among those who have won would fall again and again. What somebody did, or
         others have done to them, is over."""
         place, agent = self.place, life.agent
-        life.stop_fight()
-        life.stop_skills()
+        life.end_deeds()
         for effect in list(agent.effects):
             place.tell(*place.end_effect(agent, effect))
         place.tell(*place.revive(agent, agent), *place.heal(agent, agent, agent.most_health))

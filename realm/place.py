@@ -545,14 +545,16 @@ class Place(Fights):
     def find_room(self, start, way=(0.0, 0.0), who=None, space=60.0):
         """The nearest place to the end of a way where nobody else stands or is about to, on rings around it; beside it first, as
         whoever arrives looks straight on, and would hide who stands before him. One can walk there straight from the start: who
-        is on a bridge finds none below it."""
+        is on a bridge finds none below it. Only where walls leave no room so is it round a corner."""
         taken = [agent.end for agent in self.agents.values() if agent is not who]
         rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 6) for part in range(6 * ring))]
-        for away, angle in rings:
-            spot = self.step(start, (way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)))
-            if spot and all(distance(spot, end) > space / 2 for end in taken):
-                return spot
-        return tuple(start)
+        ways = [(way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
+
+        def is_free(spot):
+            return spot and all(distance(spot, end) > space / 2 for end in taken)
+
+        spots = (leads(start, way) for leads in (self.step, self.go_round) for way in ways)
+        return next(filter(is_free, spots), tuple(start))
 
     def near(self, point, range, wanted):
         """The nearest agent within a range of whom the function says that it is wanted, or none."""
@@ -614,6 +616,12 @@ class Place(Fights):
         """The end of a straight way, if no wall is between: perhaps on a bridge, and not below it."""
         x, y, plane = start if len(start) > 2 else (*start, PLANE)
         return self.paths.step((x, y, plane), way) if self.paths else (x + way[0], y + way[1], plane)
+
+    def go_round(self, start, way):
+        """The same end, if one can stand there, whatever is between."""
+        x, y, plane = start if len(start) > 2 else (*start, PLANE)
+        spot = x + way[0], y + way[1], plane
+        return spot if self.paths and self.paths.holds(spot) else None
 
     def slide(self, agent, start, way, factor=1.0, direction=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start. They look where the keys say, also

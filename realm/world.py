@@ -96,6 +96,7 @@ class Hero:
     gear: Inventory = None           # of a player's own one
     pet: str = ''                    # a kind; it follows the hero
     joins_after: int = 0             # a quest
+    is_woman: bool = False           # for languages whose professions have two names
 
     def make_gear(self):
         gear = Inventory()

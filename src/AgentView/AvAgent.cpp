@@ -4,6 +4,7 @@
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModel.h"
+#include "Model/ModelSounds.h"
 #include "Text/Const/ConstSkill.h"
 
 #include <cmath>
@@ -215,6 +216,8 @@ void IAgentView::SetLies(bool lies)
     if (HasFlag(AV_LIES) == lies)
         return;
     SetFlag(AV_LIES, lies);
+    if (model)
+        ModelSetAmbientSounds(model.get(), !lies);
     position.z = GroundZ({position.x, position.y, plane});
     PlaceModel();
 }
@@ -341,7 +344,7 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
     const bool isFull = tag.isFull || !now.isOnlyNear;
     const TagNews news{.agent = agent,
                        .hasBack = isFull,
-                       .isClickable = isFull,
+                       .isClickable = isFull || kind == AV_KIND_CHARACTER,     // a house may hide all but the name
                        .name = tag.name,
                        .order = now.order,
                        .color = now.isOnlyNear ? tag.nearColor : tag.color,

@@ -81,6 +81,10 @@ struct AnimKindRow
     uint32_t playFlags;         // ModelPlayFlags
 };
 const AnimKindRow& AnimKindGet(AnimKind kind);
+constexpr bool AnimKindIsStep(AnimKind kind)
+{
+    return kind >= ANIM_MOVE_FIRST && kind <= ANIM_MOVE_LAST;
+}
 
 constexpr uint32_t SEQUENCE_NONE = UINT32_MAX;
 

@@ -77,12 +77,28 @@ void CharView::PlayKind(AnimKind kind, const AnimSequence& played, float wanted)
 void CharView::ChangeGestureMusic(uint32_t gesture)
 {
     constexpr uint32_t FADE_MS = 500;
-    if (gesture == m_gesture)
-        return;
-    m_gesture = gesture;
-    if (gestureMusic)
-        SndClose(gestureMusic.get(), FADE_MS);
-    gestureMusic.reset(AvSoundStartGestureMusic(gesture, position, isOwn));
+    if (std::exchange(m_gesture, gesture) != gesture)
+    {
+        if (gestureMusic)
+            SndClose(gestureMusic.get(), FADE_MS);
+        gestureMusic.reset();
+    }
+    // Those who dance together have one music. Who still dances when it ends begins it anew with his next step.
+    if (gesture != SEQUENCE_NONE && !gestureMusic && !IsMusicBeside())
+        gestureMusic.reset(AvSoundStartGestureMusic(gesture, position, isOwn));
+}
+
+bool CharView::IsMusicBeside() const
+{
+    constexpr float RANGE = 1000;
+    bool isThere = false;
+    AvManagerForEach(
+        [&](const IAgentView& view)
+        {
+            const CharView* other = AvManagerFindCharView(view.agent);
+            isThere |= other && other->gestureMusic && Vec3LengthSquared(view.position - position) < RANGE * RANGE;
+        });
+    return isThere;
 }
 
 void CharView::SetSequence(const AnimSequence& played, float wanted)
@@ -167,8 +183,8 @@ void CharView::Move()
         MoveOnWater(false);
         return;
     }
-    const bool walks = moves >= ANIM_MOVE_FIRST && moves <= ANIM_MOVE_LAST;
-    if (moves != animKind && (AnimKindGet(moves).priority >= Priority() || (walks && GivesWayToSteps())))
+    if (moves != animKind &&
+        (AnimKindGet(moves).priority >= Priority() || (AnimKindIsStep(moves) && GivesWayToSteps())))
     {
         PlayKind(moves);
         MoveOnWater(true);
@@ -218,7 +234,7 @@ void CharView::OnSequenceEnd(AnimKind kind)
         OnDeathDone(DEATH_FADE);
         break;
     default:
-        if (kind >= ANIM_MOVE_FIRST && kind <= ANIM_MOVE_LAST)
+        if (AnimKindIsStep(kind))
             SetSequence(sequence);
         else if (kind >= ANIM_ATTACK_HOLD && kind < ANIM_ATTACK)
             PlayKind(animKind);

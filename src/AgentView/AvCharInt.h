@@ -331,6 +331,7 @@ private:
 
     void FollowSpeech();
     void ChangeGestureMusic(uint32_t gesture);     // or SEQUENCE_NONE
+    bool IsMusicBeside() const;                    // of somebody else who dances
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
     void UpdateNameColor();

@@ -255,6 +255,8 @@ void CharView::SetStance(uint32_t newStance)
         ModelPreload(FILE_ARROW);
     if (animKind == ANIM_IDLE || animKind == ANIM_READY)
         PlayBaseKind();
+    else if (AnimKindIsStep(animKind))
+        PlayKind(animKind);
 }
 
 void CharView::SetWeapons(ItemId main, ItemId off)

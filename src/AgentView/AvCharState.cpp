@@ -87,7 +87,7 @@ void CharView::Die()
     EndFlash();
     if (player == PlayerId{})
         for (uint32_t slot = 0; slot < 2; ++slot)
-            SetSlotItem(slot, {});
+            ClearWeaponSlot(slot);
     isWaiting = false;
     isDeathPending = true;
     AvGhostEnd(AvGhostFindForAgent(agent));

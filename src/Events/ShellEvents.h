@@ -18,6 +18,7 @@ GAME_EVENT(0x16A, LogOutWanted);
 GAME_EVENT(0x16B, OptionsWanted);
 GAME_EVENT(0x140, ChoosingShown);
 GAME_EVENT(0x141, LoginShown);
+GAME_EVENT(0x1BC, SoundsStopped);     // for a while: whoever plays some behind a screen begins anew
 constexpr uint32_t SCREEN_NONE = 10;
 GAME_EVENT(0x16E, ScreenAsked, uint32_t screen = SCREEN_NONE;);     // a question
 

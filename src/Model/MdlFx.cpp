@@ -3,6 +3,7 @@
 #include "Graphics/Core/GrStreak.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
+#include "Model/ModelSounds.h"
 
 #include <algorithm>
 #include <cmath>
@@ -463,6 +464,19 @@ void MdlPlayAmbientSounds(MdlInstance& instance)
     for (const MdlSound& sound : skeleton.sounds)
         if (sound.sequence >= skeleton.sequences.size())
             PlaySound(instance, sound, SND_LOOP, instance.ambientSounds);
+}
+
+void ModelSetAmbientSounds(HModel model, bool areOn)
+{
+    constexpr uint32_t FADE_MS = 500;
+    MdlInstance* instance = MdlGetInstance(model);
+    if (!instance || instance->Has(MODEL_NO_AMBIENT_SOUNDS))
+        return;
+    for (const MdlPlacedSound& sound : instance->ambientSounds)
+        SndClose(sound.sound.get(), FADE_MS);
+    instance->ambientSounds.clear();
+    if (areOn)
+        MdlPlayAmbientSounds(*instance);
 }
 
 void MdlUpdateSounds(MdlInstance& instance)

@@ -54,7 +54,7 @@ private:
         for (const Sequence& each : SEQUENCES)
             sequences.push_back(
                 {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
-        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1]})
+        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1], AvSeqGetId(WALK, STANCE_STAFF)})
             sequences.push_back({0, id, 0, MDL_SECOND, 0, 0, 0, 0});
         std::ranges::sort(sequences, {}, [](const MdlFileSequence& each) { return uint32_t{each.id}; });
         SkeletonFile skeleton;
@@ -214,12 +214,16 @@ TEST_F(CharTest, WhoFallsGetsUpInTime)
 
 TEST_F(CharTest, TheDeadLieUntilTheyRise)
 {
+    constexpr ItemId CLUB{2};
+    g_avServices.getEquipment = [](AgentId, uint32_t slot) { return slot == 0 ? CLUB : ItemId{}; };
     CharView& view = Add();
+    view.EquipItem(0, CLUB);
     Play(0.1f);
     Posted();
     AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
     Play(0.1f);
     EXPECT_TRUE(view.isDead && view.HasFlag(AV_LIES));
+    EXPECT_EQ(view.mainWeapon, ItemId{}) << "its hands are empty";
     EXPECT_EQ(view.animKind, ANIM_DYING);
     EXPECT_FALSE(view.AttachLink(LINK_AURA, 1, MODEL, 1, 0));
     Play(1.2f);
@@ -227,6 +231,7 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     Play(0.1f);
     EXPECT_FALSE(view.isDead || view.HasFlag(AV_LIES));
     EXPECT_EQ(view.animKind, ANIM_RISE);
+    EXPECT_EQ(view.mainWeapon, CLUB);
     EXPECT_TRUE(view.FindUnfiredTrigger<AtIdleVariation>());
     EXPECT_NE(Posted().find("AgentStateChanged"), std::string::npos);
 
@@ -299,6 +304,18 @@ TEST_F(CharTest, WeaponsMakeTheStance)
     EXPECT_EQ(view.mainWeapon, ItemId{5});
 }
 
+TEST_F(CharTest, WhoeverChangesWeaponsOnTheWayWalksAsTheNewOnesWant)
+{
+    g_avServices.getItem = [](ItemId) { return std::optional(AvItem{.type = ITEM_TYPE_ROD}); };
+    CharView& view = Add();
+    Receive(In::AgentSpeed{.agent = AGENT, .speed = 100});
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+    Play(0.5f);
+    EXPECT_EQ(view.sequence.id, AvSeqGetId(WALK, STANCE_SHIELD));
+    view.SetWeapons(ItemId{1}, {});
+    EXPECT_EQ(view.sequence.id, AvSeqGetId(WALK, STANCE_STAFF));
+}
+
 TEST_F(CharTest, FiltersChoose)
 {
     CharView& view = Add();
@@ -359,6 +376,25 @@ TEST_F(CharTest, PlayersDanceToMusic)
     CharView& creature = Add();
     creature.PlayKind(ANIM_NAMED_LOOP, DANCE);
     EXPECT_FALSE(creature.gestureMusic);
+}
+
+TEST_F(CharTest, ThoseWhoDanceTogetherHaveOneMusic)
+{
+    const auto dance = [](CharView& view) { view.PlayKind(ANIM_NAMED_LOOP, {0x64616E63, 0, true}); };
+    const auto add = [&](AgentId agent, float x) -> CharView&
+    {
+        Receive(Standing(agent, {x, 1000}));
+        AvCharCreatePlayer(agent, DefinitionId{1}, PlayerId{IdNumber(agent)});
+        return *AvManagerFindCharView(agent);
+    };
+    CharView &first = add(AGENT, 1000), &second = add(OTHER, 1100), &far = add(AgentId{77}, 4000);
+    for (CharView* dancer : {&first, &second, &far})
+        dance(*dancer);
+    EXPECT_TRUE(first.gestureMusic && far.gestureMusic);
+    EXPECT_FALSE(second.gestureMusic);
+    first.PlayKind(ANIM_IDLE);
+    dance(second);     // the next round
+    EXPECT_TRUE(second.gestureMusic);
 }
 
 TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)

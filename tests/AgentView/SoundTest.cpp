@@ -1,5 +1,6 @@
 // Sounds that models bring themselves.
 #include "AgentView/AvSound.h"
+#include "Model/ModelSounds.h"
 #include "Model/SavedModels.h"
 #include "Sound/DeviceRecorder.h"
 #include "Sound/SoundFile.h"
@@ -50,6 +51,31 @@ TEST_F(ModelSounds, BlowsSoundByWhatIsHit)
         SndStopAll();
         m_system.Step();
     }
+}
+
+TEST_F(ModelSounds, AHumEndsWithItsCreature)
+{
+    m_root.Write("hum", SilentFile(100));
+    SkeletonFile skeleton;
+    skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(uint32_t{UINT32_MAX}, MdlFileSound{0, 0, 0, {}}));     // of no sequence
+    ChunkedFile file;
+    file.Add(MDL_SKELETON, skeleton.Chunk());
+    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    file.Add(MDL_SOUNDS, NamesChunk({u"C:\\hum"}));
+    m_root.Write("storm", file.Save());
+    const Owned<HModel> storm = Create(u"C:\\storm");
+    const auto hums = [&]
+    {
+        m_system.Step(100);     // the listener counts only now and then
+        return !m_speaker.Playing().empty();
+    };
+    ASSERT_TRUE(m_system.Until(hums));
+    ModelSetAmbientSounds(storm.get(), false);
+    m_system.Play(1000);
+    EXPECT_FALSE(hums());
+    ModelSetAmbientSounds(storm.get(), true);
+    EXPECT_TRUE(m_system.Until(hums));
 }
 
 // At three frames a second a cry would be over before its first step.

@@ -175,6 +175,20 @@ TEST_F(CtlDropListTest, TheMouseChoosesARow)
     EXPECT_FALSE(CtlDropListIsOpen(list));
 }
 
+// Frames hear where the mouse is whenever anything has moved, as names over heads do all the time.
+TEST_F(CtlDropListTest, KeysChooseWhileTheMouseRestsOnARow)
+{
+    const FrameId list = AddList();
+    Click(20, 510);
+    Show();
+    const Vec2 second = GetRowPlace(list, 1);
+    Move(second.x, second.y);
+    Press(KEY_UP);
+    Add(CtlDefControlProc, {900, 0, 910, 10});
+    EXPECT_EQ(CtlDropListGetChosen(list), 3);
+    EXPECT_EQ(GetLitRow(list), 3);
+}
+
 TEST_F(CtlDropListTest, NothingIsChosenWhenTheMouseIsTakenAway)
 {
     const FrameId list = AddList();

@@ -168,6 +168,9 @@ TEST_F(CtlEditTest, TheMouseSetsTheCaretAndSelects)
     FrSetKeyFocus({});
     Click(afterOld + 1, 10);
     EXPECT_EQ(Copy(edit), u"old mill road") << "the press has brought the focus";
+    m_user.Press(OsMouseButton::LEFT, true);
+    Up();
+    EXPECT_EQ(Copy(edit), u"old ");
     FrSetKeyFocus({});
     Down();
     Move(afterMill - 1, 10);

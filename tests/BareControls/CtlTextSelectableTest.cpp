@@ -52,8 +52,7 @@ TEST_F(CtlTextSelectableTest, TheMouseSelectsAndClicks)
     constexpr Case CASES[] = {
         {0, "", "0CtlItemWanted 0CtlItemClicked", ""},
         {CTL_TEXT_SELECTABLE_ON_RELEASE, "", "0CtlItemWanted", "0CtlItemClicked"},
-        // Here nobody selects it: so each move asks again, also the one that follows when the mouse is let go.
-        {CTL_TEXT_SELECTABLE_BY_HOVER, "0CtlItemWanted", "0CtlItemWanted 0CtlItemClicked", "0CtlItemWanted"},
+        {CTL_TEXT_SELECTABLE_BY_HOVER, "0CtlItemWanted", "0CtlItemWanted 0CtlItemClicked", ""},
     };
     for (const Case& test : CASES)
     {

@@ -65,9 +65,9 @@ class Files(unittest.IsolatedAsyncioTestCase):
         (self.folder / "new").write_bytes(NEW)
         self.world = World(self.folder / "world.toml")
 
-    async def connect(self, program_key=()):
+    async def connect(self, program_key=(), versions=None):
         """A client, and what the server tells it: the versions of the table and of the program."""
-        library = Library(self.world, self.folder / "content", program_key)
+        library = Library(self.world, self.folder / "content", program_key, versions=versions)
         realm = SimpleNamespace(world=self.world, library=library)
         has_ended = asyncio.Event()
 
@@ -95,6 +95,21 @@ class Files(unittest.IsolatedAsyncioTestCase):
 
         self.world.content[0].version += 1
         self.assertNotEqual((await self.connect())[1], table, "clients would keep the old table")
+
+    async def test_clients_get_what_changes_from_one_start_to_the_next(self):
+        changing, versions = self.folder / "content/texts/5001", self.folder / "kept/versions"
+        tables = []
+        for content, version in (OLD, 5001), (OLD, 5001), (NEW, 0x18000000), (OLD, 0x18000001), (OLD, 0x18000001):
+            changing.write_bytes(content)
+            client, table, _ = await self.connect(versions=versions)
+            changing.write_bytes(b"of a build while the realm runs")
+            self.assertEqual(struct.unpack("<7I", (await client.fetch(table))[1]), (0, 5000, 5000, 0, version, 5001, 0))
+            self.assertEqual((await client.fetch(version))[1], content)
+            tables.append(table)
+        self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3])
+        self.world.content = [Content(5000, 5000, "new")]
+        client, *_ = await self.connect(versions=versions)
+        self.assertEqual((await client.fetch(5000))[1], NEW)
 
     async def test_names_what_models_and_maps_need(self):
         names = lambda *ids: "".join(chr(256 + id - 1) + chr(256) + "\0" for id in ids).encode("utf-16-le")

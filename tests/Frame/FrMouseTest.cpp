@@ -75,7 +75,8 @@ protected:
 private:
     void Note(std::string word, const FrMouse& in) const
     {
-        word += (in.isOver ? "" : "-out") + std::string(in.held ? std::to_string(in.held) : "");
+        word += (in.isDouble ? "-twice" : "") + std::string(in.isOver ? "" : "-out") +
+                std::string(in.held ? std::to_string(in.held) : "");
         Note(word + "@" + std::to_string(int(in.x)) + "," + std::to_string(int(in.y)));
     }
 };
@@ -235,6 +236,45 @@ TEST_F(FrMouseTest, PopupsCloseWithAPressElsewhere)
     EXPECT_TRUE(!FrIsValid(first) && FrIsValid(second));
     EXPECT_TRUE(FrMouseCancelKey());
     EXPECT_FALSE(FrIsValid(second) || FrMouseCancelKey());
+    const FrameId hidden = open(opener, 200);
+    FrShow(hidden, false);
+    EXPECT_FALSE(FrMouseCancelKey()) << "the key is for others";
+    EXPECT_FALSE(FrIsValid(hidden));
+}
+
+// Else the player attacks whoever stands behind a message, or puts on what lies in the bag below it.
+TEST_F(FrMouseTest, TheSecondClickOnWhatHasClosedIsNoneOnWhatLayBehind)
+{
+    constexpr struct
+    {
+        uint32_t styleBehind;
+        bool closes;
+        const char* heard;
+    } CASES[] = {
+        {0, false, "wpress-twice1@10,10"},
+        {0, true, ""},
+        {FR_STYLE_WINDOW, true, "bpress1@10,10"},
+    };
+    for (const auto& c : CASES)
+    {
+        const FrameId behind = Create('b', {0, 0, 100, 100}, c.styleBehind),
+                      window = Create('w', {0, 0, 100, 100}, FR_STYLE_WINDOW);
+        Move(10, 10);
+        Down();
+        Up();
+        if (c.closes)
+            FrDestroy(window);
+        NextFrame();
+        TakeTrace();
+        m_mouse.second = EVT_MOUSE_DOUBLE;
+        Down();
+        m_mouse.second = 0;
+        const std::string heard = TakeTrace();
+        EXPECT_TRUE(c.closes && !c.styleBehind ? heard.find("press") == heard.npos : heard == c.heard) << heard;
+        Up();
+        FrDestroy(window);
+        FrDestroy(behind);
+    }
 }
 
 // --- Borders ---

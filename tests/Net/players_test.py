@@ -1,5 +1,6 @@
 """Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
 import asyncio
+import contextlib
 import gc
 import itertools
 import math
@@ -1231,6 +1232,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
         keeper.trade = "trainer"
         self.hero.take("VendorListA")
+        for away, sees in (3000.0, False), (0.0, True):     # his window has closed far from him
+            keeper.motion.place = away, 0.0
+            self.hero.show_lessons()
+            self.assertEqual(bool(self.hero.take("VendorListA")), sees)
         self.hero.earn_skill_points(1)
         self.assertFalse(any(skill & LessonFlags.IS_MARKED for skill in self.hero.take("VendorListA")[0][0]), "all can be learnt")
         for profession in 4, 5:
@@ -1347,13 +1352,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also with a skill that nobody has unlocked, and when he has learnt another profession since it was put together."""
         hero, account, sister, NEEDLE, GASH, POWDER, BURST = self.hero, Account(), Character("Sister", secondary_profession=6), 6, 150, 452, 902
         hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
-        sister.bar = [(NEEDLE, 0), (GASH, 0)]
+        sister.skills = NEEDLE, GASH
         hero.ticket.character.hero_bars[FIRST_MERCENARY] = [NEEDLE, POWDER]
         hero.add(FIRST_MERCENARY)
         agent = hero.heroes[0].agent
         await hero.put_skill(agent.id, 1, BURST, 0)
         await hero.move_skill(agent.id, NEEDLE, 0, 2)
         self.assertEqual(agent.skills[:3], [0, BURST, NEEDLE])
+        for skills in [], [GASH, NEEDLE]:           # as a template is loaded
+            await hero.put_skills(agent.id, skills)
+        self.assertEqual(agent.skills[:3], [GASH, NEEDLE, 0])
 
     async def test_a_character_is_one_mercenary(self):
         hero, first = self.hero, FIRST_MERCENARY
@@ -1524,7 +1532,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         arena.begin_effect(victim, user, lance, 0, {"rate": -5}, 60)
         left = [Shot(arena, user, victim, 1, lambda: arena.wound(user, victim, 50)), Ground(arena, user, victim, storm, 0, storm.deeds)]
         arena.lives += left[:1]
+        first.add(1)
+        edric, = first.heroes
+        await first.set_target(edric.agent.id, victim.id)
         match.live()
+        self.assertIsNone(edric.choose())
         self.assertEqual([one.at[0] for one in (user, victim)], [-900, 900])
         for life in left:
             life.lands = life.next = arena.clock
@@ -2452,6 +2464,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.hand_in(book.id)
         self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
 
+    async def test_clothes_of_another_profession_are_not_put_on(self):
+        """Nobody would see them."""
+        hero, own, other = self.hero, Item(armour(4011)), Item(armour(4061))
+        hero.ticket.character.profession = 1
+        for coat in own, other:
+            hero.inventory.receive(coat)
+        await hero.equip(own.id)
+        for deed in (hero.equip(other.id), hero.move_item(other.id, hero.inventory.equipment.id, own.slot),
+                     hero.unequip(own.slot, other.container.id, other.slot)):
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["This was made for another profession: Magus."] * 3)
+        self.assertIs(hero.inventory.equipment.slots[own.slot], own)
+
     async def test_heroes_keep_their_own_armour(self):
         """What they were given in former times comes back."""
         hero, coat = self.hero, Item(armour(4011))
@@ -2487,6 +2513,31 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await hero.move_item(pelts.id, pane.id, 0)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."] * 2)
 
+    async def test_what_one_stack_has_no_room_for_begins_another_one(self):
+        hero, pane, ANY = self.hero, self.hero.inventory.storage[1], 255
+        hero.inventory.receive(Item(KINDS["iron"], 200), (pane, 0))
+        iron = hero.own("iron", 100)
+        await hero.split_item(iron.id, 60, pane.id, ANY)
+        self.assertEqual([item.quantity for item in (*pane.items, iron)], [250, 10, 40])
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual([item.quantity for item in pane.items], [250, 50])
+        while None in pane.slots:
+            hero.inventory.receive(Item(KINDS["shield"]), (pane, pane.slots.index(None)))
+        iron = hero.own("iron", 220)
+        await hero.move_item(iron.id, pane.id, ANY)
+        self.assertEqual(iron.quantity, 20)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["There is no room for it there."])
+
+    async def test_what_waits_joins_what_is_like_it(self):
+        hero, dye = self.hero, self.hero.own("red dye", 3)
+        while hero.inventory.room:
+            hero.own("shield")
+        hero.inventory.let_wait("salvage kit", "red dye")
+        waiting = next(each for each in hero.inventory.containers.values() if each.kind == ItCliContainerKind.AUXILIARY)
+        with self.assertRaises(Refused):
+            await hero.take_all(waiting.id)
+        self.assertEqual((dye.quantity, [item.kind.name for item in waiting.items]), (4, ["salvage kit"]))
+
     async def test_what_has_no_room_where_it_is_dropped_lies_beside_it(self):
         hero, pelts, blade, iron = self.hero, *map(self.hero.own, ("pelt", "blade", "iron"), (9, 1, 5))
         await hero.split_item(pelts.id, 4, blade.container.id, blade.slot)
@@ -2520,6 +2571,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.destroy_item(pouch.id)
         self.assertEqual((hero.inventory.items, hero.inventory.find_bag(pouch.id)), ([blade], None))
 
+    async def test_an_empty_bag_is_thrown_away_though_the_others_are_full(self):
+        hero = self.hero
+        for throw_away in hero.destroy_item, lambda id: hero.drop_item(id, 1):
+            pouch = hero.own("pouch")
+            while hero.inventory.room:
+                hero.own("shield")
+            await hero.wear_bag(pouch.id, 0)
+            blade = hero.own("blade")           # where it lay
+            await throw_away(pouch.id)
+            self.assertEqual((hero.inventory.find_bag(pouch.id), pouch in hero.inventory.items), (None, False))
+            hero.inventory.destroy(blade)
+
     async def test_only_what_one_still_has_is_salvaged_and_improved(self):
         """It may have gone to somebody else while the window was open."""
         hero, friend, kit, blade, edge = self.hero, self.friend, *map(self.hero.own, ("salvage kit", "blade", "sharp edge"))
@@ -2552,6 +2615,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await deed
         self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
 
+    async def test_heroes_stand_in_nobody_where_walls_leave_little_room(self):
+        """As between a stall and a house."""
+        hero, place = self.hero, self.place
+        place.leave(self.friend)
+        place.paths = SimpleNamespace(step=lambda start, way: None, holds=lambda spot: spot[0] > 80)
+        for number in 1, 6:
+            hero.add(number)
+        people = [hero.agent, *(ally.agent for ally in hero.heroes)]
+        for one, other in itertools.combinations(people, 2):
+            self.assertGreater(distance(one.at, other.at), 20)
+
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
         blade, rod = hero.own("blade"), hero.own("rod")
@@ -2582,7 +2656,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                             (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 4, "as it is: when it came, after two refusals and a whole build")
+        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
         AVOIDS = 2
         await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
@@ -2693,16 +2767,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((character.ranks, hero.free_points >= 0), ({REMEDIES: 4, TONICS: 3}, True))
         self.assertEqual(len(hero.take("ChatPiece")), 2)
 
-    async def test_clients_see_the_bar_of_a_build_last(self):
-        """They show it at once, and then hear of the bar that was there when its profession came."""
+    async def test_no_former_bar_hides_that_of_a_build(self):
+        """Clients show a build at once, whose profession comes first, and would hear later of the bar that was there then."""
         hero, ALCHEMIST, POWDER = self.hero, 3, 452
         hero.ticket.character.skills = (3, POWDER)
         hero.add(1)
+        hero.take("SkillBarLoad")
         for agent in hero.agent.id, hero.heroes[0].agent.id:
-            await hero.choose_profession(agent, ALCHEMIST)
-            await hero.put_skills(agent, [POWDER, 3])
-            who, bar, *_ = hero.take("SkillBarLoad")[-1]
-            self.assertEqual((who, [*bar[:3]]), (agent, [POWDER, 3, 0]))
+            for skills in [], [POWDER, 3]:
+                await hero.put_skills(agent, skills)
+                await hero.choose_profession(agent, ALCHEMIST)
+            self.assertEqual(hero.take("SkillBarLoad"), [])
+        self.assertEqual(([skill for skill, _ in hero.ticket.character.bar[:3]], hero.heroes[0].agent.skills[:3]), ([POWDER, 3, 0],) * 2)
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
@@ -2804,6 +2880,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 chest.filled_at -= 10_000       # it has shut meanwhile
             await GameConnection.go_and_open(self.friend, chest)
             self.assertEqual(len(self.friend.take("ChatPiece")), 1, "who comes second finds it empty at once")
+
+    async def test_a_key_is_kept_for_an_empty_chest(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold, key = 30, hero.own("key")
+        self.place.add(chest)
+        for gold, things in (30, [key]), (60, []):
+            await GameConnection.go_and_open(hero, chest, key)
+            self.assertEqual((hero.inventory.gold, hero.inventory.items), (gold, things))
 
     async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
@@ -3188,6 +3272,15 @@ class Weeks(unittest.TestCase):
 
 
 class Requests(unittest.TestCase):
+    def test_a_dead_line_is_no_fault(self):
+        """Whatever the system calls it; but a file that is missing, say, is one."""
+        for reason, is_fault in (TimeoutError(110, "Timed out"), False), (OSError(113, "No route"), False), (FileNotFoundError(2, "No file"), True):
+            connection = AuthenticationConnection(None, None, unittest.mock.Mock())
+            connection.talk, connection.end, connection.log = unittest.mock.AsyncMock(side_effect=reason), unittest.mock.Mock(), lambda text: None
+            with self.subTest(reason), self.assertRaises(OSError) if is_fault else contextlib.nullcontext():
+                asyncio.run(connection.serve())
+            connection.end.assert_called_once()
+
     def test_a_fault_of_the_realm_costs_one_request(self):
         client = GameConnection(None, None, None)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)

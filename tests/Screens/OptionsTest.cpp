@@ -1,4 +1,5 @@
 #include "Events/ControlEvents.h"
+#include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Shell/ShellFixture.h"
 #include "Sound/SndApi.h"
@@ -89,6 +90,16 @@ TEST_F(OptionsTest, EscapeClosesThemOnEachScreen)
         EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
         FrDestroy(m_opened);
     }
+}
+
+// They would stand over the log-in, and change another account.
+TEST_F(OptionsTest, CloseWithTheConnection)
+{
+    Screen::s_screen = UiScreen::GAME;
+    Open(SCREEN, 0, {}, {1000, 750});
+    GamePost(OptionsWanted{});
+    GamePost(GameConnectionClosed{});
+    EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
 }
 
 // --- General ---

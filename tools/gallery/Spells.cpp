@@ -237,10 +237,10 @@ private:
 };
 
 // A festival at night.
-class Fireworks : public Agents
+class Festival : public Agents
 {
 public:
-    Fireworks() : Agents({0, 420, 60}, {0, 0, 170})
+    Festival() : Agents({0, 420, 60}, {0, 0, 170})
     {
         LookAsInPlay();
         for (uint32_t i = 0; i < 7; ++i)
@@ -256,7 +256,7 @@ private:
     }
 };
 
-const SceneEntry s_fireworks("fireworks", MakeSceneOfArchive<Fireworks>, AGENTS_SIZE);
+const SceneEntry s_festival("festival", MakeSceneOfArchive<Festival>, AGENTS_SIZE);
 const SceneEntry s_blows("blows", MakeSceneOfArchive<Blows>, SPELLS_SIZE);
 const SceneEntry s_skills("skills", MakeSceneOfArchive<Skills>, SPELLS_SIZE);
 

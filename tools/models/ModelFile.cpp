@@ -611,6 +611,15 @@ bool Output::SaveTexture(FileId file, const Picture& picture, bool withMask, boo
 
 bool Output::SaveBytes(const std::string& name, std::span<const uint8_t> bytes) const
 {
+    {
+        // Two at once would write into one another, and who is last would be another one each time.
+        const std::lock_guard guard(m_lock);
+        if (!m_names.insert(name).second)
+        {
+            std::fprintf(stderr, "models: two models make %s. Items need the next even number, too\n", name.c_str());
+            return false;
+        }
+    }
     const std::string path = m_folder + "/" + name;
     std::ofstream out(path, std::ios::binary);
     if (!bytes.empty() && out.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).flush())

@@ -5,6 +5,9 @@
 
 #include "Base/rtl/File.h"
 
+#include <mutex>
+#include <set>
+
 enum class FileLook
 {
     SOLID,
@@ -92,4 +95,6 @@ public:
 
 private:
     std::string m_folder;
+    mutable std::mutex m_lock;
+    mutable std::set<std::string> m_names;     // of what was made
 };

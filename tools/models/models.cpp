@@ -55,6 +55,12 @@ FileContentOf MakeBase(const Description& model)
     return content;
 }
 
+// Its picture from afar would glide, and stand again after its death.
+bool Lives(const Description& model)
+{
+    return model.sharedMoves || std::ranges::find(model.moves, "dying", &Move::name) != model.moves.end();
+}
+
 bool MakeModel(const Description& model, const std::vector<Description>& models, const Palette& palette,
                const Output& output)
 {
@@ -64,7 +70,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     SkeletonOptions skeleton;
     skeleton.ownLocation = model.ownLocation;
     constexpr float LARGE = 500;     // one stands on it, or in it
-    skeleton.mayBeImpostor = hasBody && !model.isItem && !model.sways && model.radius < LARGE;
+    skeleton.mayBeImpostor = hasBody && !model.isItem && !model.sways && !Lives(model) && model.radius < LARGE;
     FileContentOf content = MakeFrame(model);
     if (model.sharedMoves)
     {

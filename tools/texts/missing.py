@@ -27,9 +27,13 @@ SPARE, SPARE_PART = 3, 1.3      # letters that any room has left, and how much o
 
 
 def read(language):
+    return parse((TEXTS / f"{language}.txt").read_text("utf-8"))
+
+
+def parse(file):
     """The texts by their numbers, each with its name and the title of its part."""
     texts, title = {}, ""
-    for line in (TEXTS / f"{language}.txt").read_text("utf-8").splitlines():
+    for line in file.splitlines():
         if found := TITLE.match(line):
             title = found[1]
         elif found := LINE.fullmatch(line):
@@ -52,17 +56,20 @@ def is_long(own, *others):
 
 
 def changed_since(language, english):
-    """Texts whose English line is younger than the language's own one, by the history of the files."""
-    def ages(name):
-        blame = subprocess.run(["git", "blame", "--line-porcelain", f"{name}.txt"], cwd=TEXTS, check=True,
-                               capture_output=True, encoding="utf-8").stdout
-        times = {}
-        for time, line in re.findall(r"^committer-time (\d+)$.*?^\t(.*)$", blame, re.MULTILINE | re.DOTALL):
-            if found := LINE.fullmatch(line):
-                times[int(found[1])] = int(time)
-        return times
-    own, original = ages(language), ages("en")
-    return {number for number in own if original.get(number, 0) > own[number] and number in english}
+    """Texts whose English said something else when the language's own line was last touched, by the history of the files."""
+    def git(*arguments):
+        return subprocess.run(["git", *arguments], cwd=TEXTS, check=True, capture_output=True, encoding="utf-8").stdout
+
+    then, changed = {}, set()
+    for commit, line in re.findall(r"^([0-9a-f]{40}) .*\n(?:[a-z].*\n)*\t(.*)$", git("blame", "--line-porcelain", f"{language}.txt"),
+                                   re.MULTILINE):
+        if (found := LINE.fullmatch(line)) and int(commit, 16):     # 0 is not committed yet
+            if commit not in then:
+                then[commit] = parse(git("show", f"{commit}:./en.txt"))
+            number = int(found[1])
+            if number in english and then[commit].get(number, (english[number],))[0] != english[number]:
+                changed.add(number)
+    return changed
 
 
 def main():

@@ -20,8 +20,10 @@ struct CtChatLine
 {
     uint32_t channel = CHAT_CHANNELS;
     CodedText text;     // none at the end
+    bool wasSeen = false;
 };
 CtChatLine CtChatLogNext(uint32_t& cursor);         // from the oldest on; the cursor starts at 0
+void CtChatLogLeave();                              // whoever shows it ends: all but the last moments were seen
 uint32_t CtChannelPreference(uint32_t channel);     // the flag that hides it
 bool CtChannelHidden(uint32_t channel);
 void CtChatDump();     // writes them to a file of the player's

@@ -33,6 +33,8 @@ struct Line
 {
     uint32_t channel = CHAT_CHANNELS;
     std::u16string text;     // coded; empty where no line is
+    TimeMs time = 0;
+    bool wasSeen = false;
 };
 
 struct Whisperer
@@ -133,8 +135,8 @@ void CtChatLogOnAppEvent(const EvtInfo&, const void* event)
         OnTold(*told);
     else if (const auto* login = GcEventAs<GcLoginReply>(event))
     {
-        if (login->result != GC_CANCELLED)     // another one follows
-            CommCliForwardAgain();
+        if (login->result != GC_CANCELLED || !GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
+            CommCliForwardAgain();     // else another one follows
     }
     else if (const auto* entries = GcEventAs<GcEntriesComplete>(event))
         ShowCount(entries->count);
@@ -238,7 +240,11 @@ void CtChatLogAdd(uint32_t channel, CodedText text)
 {
     if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)
         return;
-    s_log->lines[s_log->next] = {channel, std::u16string(text)};
+    // Some news come again on each map, such as the guild's message.
+    const bool isKnown =
+        channel == CHAT_GAME && std::ranges::any_of(s_log->lines, [&](const Line& line)
+                                                    { return line.wasSeen && line.text.compare(text) == 0; });
+    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs(), isKnown};
     s_log->next = (s_log->next + 1) % LINES_KEPT;
 }
 
@@ -248,9 +254,18 @@ CtChatLine CtChatLogNext(uint32_t& cursor)
     {
         const Line& line = s_log->lines[(s_log->next + cursor++) % LINES_KEPT];
         if (!line.text.empty())
-            return {line.channel, CodedText(line.text.c_str())};
+            return {line.channel, CodedText(line.text.c_str()), line.wasSeen};
     }
     return {};
+}
+
+void CtChatLogLeave()
+{
+    constexpr int32_t MOMENTS_MS = 2000;
+    if (!s_log)
+        return;
+    for (Line& line : s_log->lines)
+        line.wasSeen = line.wasSeen || TimeDiff(TimeGetMs(), line.time) > MOMENTS_MS;
 }
 
 uint32_t CtChannelPreference(uint32_t channel)

@@ -154,9 +154,11 @@ void ItCliInvDropFromSets(ItCliItem& item)
 
 void ItCliInvSetBundle(ItCliInventory& inventory, ItemId item)
 {
-    inventory.bundle = item;
+    const ItemId former = std::exchange(inventory.bundle, item);
     for (uint32_t hand = 0; hand < HANDS; ++hand)
         ItCliInvRefreshHand(inventory, hand);
+    if (former != ItemId{} && item == ItemId{} && ItCliInvGetEquipped(inventory, 0) == ItemId{})
+        GamePost(ItemUnequipped{inventory.agent, former, 0});
 }
 
 // --- Questions ---

@@ -69,7 +69,6 @@ struct TerrainMesh
     Vec3 eye = {-50000, 50000, 0};
     int32_t halfColumn = INT32_MIN, halfRow = INT32_MIN;     // of the eye, in halves of blocks
     uint32_t urgency = 3, leastBudget = 3;
-    bool awaitsHigh = false;     // a block beside the eye isn't fine yet
     bool isSuspended = false;
     bool viewChanged = false;
     bool hasPaused = false;     // the last frame did no work

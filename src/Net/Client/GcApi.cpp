@@ -98,6 +98,7 @@ void GcShutdown()
 
 void GcClearAccount()
 {
+    GcRequestSendStores();
     GcRequestCancel(GC_KIND_REQUEST);
     GcProcessRequests();
     GcAuthLogout();

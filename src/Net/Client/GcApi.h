@@ -37,7 +37,7 @@ void GcRequestLoginText(const char16_t* text);
 bool GcStoreAccountSettings(uint32_t size, const void* data);
 void GcGetAccountSettings(Array<uint8_t>* settings);
 
-// Cancels everything, logs out and forgets the characters.
+// Sends what is to be stored, cancels all else, logs out and forgets the characters.
 void GcClearAccount();
 
 void GcGetAccountName(char16_t* buffer, size_t size);

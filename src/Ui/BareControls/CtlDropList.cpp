@@ -56,9 +56,12 @@ class Follower : public CtlInstance
 public:
     void Move(const FrMouseMoveMsg& in)
     {
-        if (in.held == 0)
+        if (m_mouse.HasMoved(Frame(), in) && in.held == 0)
             LightRow(Frame(), {in.x, in.y});
     }
+
+private:
+    CtlMouseTrail m_mouse;
 };
 constexpr FrRow<Follower> FOLLOWER_ROWS[] = {
     FrOn<FrMouseMoveMsg, &Follower::Move>,

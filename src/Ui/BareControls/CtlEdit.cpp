@@ -400,9 +400,13 @@ void CtlEditBox::Press(const FrPressMsg& in)
     if (in.button != OsMouseButton::LEFT)
         return;
     m_press = {in.x, in.y};
-    m_pressed.reset();
+    const std::optional<uint32_t> pressed = std::exchange(m_pressed, {});
     if (in.isDouble)
+    {
+        if (pressed)
+            m_text.MoveTo(*pressed, false);     // the press before has selected everything
         m_text.SelectWord();
+    }
     else
         m_text.MoveTo(FindPlace(m_press), IsHeld(in, KEY_SHIFT));
     ShowCaret();

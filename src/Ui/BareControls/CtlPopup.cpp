@@ -1,5 +1,12 @@
 #include "Ui/BareControls/CtlPopup.h"
 
+bool CtlMouseTrail::HasMoved(FrameId frame, const FrMouse& now)
+{
+    const Vec2 point = FrMapPoint(frame, {now.x, now.y}), before = std::exchange(m_last, point);
+    const float least = FrGetPixelSize() / 2;
+    return !(std::abs(point.x - before.x) < least && std::abs(point.y - before.y) < least);
+}
+
 void CtlPlacePopup(FrameId control, FrameId popup, const Rect& outer, const CtlPopupPlace& place, float mostHeight)
 {
     const float width = std::max(outer.x1 - outer.x0 - place.inset + place.extraWidth, 0.0f);

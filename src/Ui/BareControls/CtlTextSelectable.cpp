@@ -4,6 +4,7 @@
 #include "Ui/BareControls/CtlDef.h"
 #include "Ui/BareControls/CtlLabel.h"
 #include "Ui/BareControls/CtlPaint.h"
+#include "Ui/BareControls/CtlPopup.h"
 
 namespace
 {
@@ -16,6 +17,8 @@ public:
     {
         if (in.Text())
             SetCoded(in.Text());
+        if (FrTestStyle(Frame(), CTL_TEXT_SELECTABLE_BY_HOVER))
+            s_mouse = {};
     }
 
     // --- Looks ---
@@ -39,9 +42,10 @@ public:
         if (m_isSelectable)
             FrInvalidate(Frame());
     }
-    void Move()
+    void Move(const FrMouseMoveMsg& in)
     {
-        if (m_isSelectable && !m_isSelected && FrTestStyle(Frame(), CTL_TEXT_SELECTABLE_BY_HOVER))
+        const bool follows = FrTestStyle(Frame(), CTL_TEXT_SELECTABLE_BY_HOVER) && s_mouse.HasMoved(Frame(), in);
+        if (m_isSelectable && !m_isSelected && follows)
             FrNotifyParent(Frame(), CtlItemWanted{});
     }
     void Press(const FrPressMsg& in)
@@ -142,6 +146,8 @@ private:
     {
         return FrTestStyle(Frame(), CTL_TEXT_SELECTABLE_SINGLE_LINE) ? uint32_t{FR_TEXT_SINGLE_LINE} : 0;
     }
+
+    static inline CtlMouseTrail s_mouse;     // one for all: keys also scroll them under the mouse
 
     bool m_isSelected = false, m_isSelectable = true;
     int32_t m_number = NO_NUMBER;

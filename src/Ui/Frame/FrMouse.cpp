@@ -22,6 +22,7 @@ struct
     FrameId hovered{};
     FrameId popup{};                   // the innermost one that is open
     FrameId pressed[BUTTONS] = {};     // who got the press of each button
+    FrameId window{};                  // that the last press met, if any
 } s_mouse;
 
 void Remember(const EvtMouse& event)
@@ -151,10 +152,30 @@ void Update()
     FrNcMove(event, ZoneOfBorders(hit));
 }
 
+FrameId FindWindow(const FrFrame* frame)
+{
+    while (frame && !(frame->style & (FR_STYLE_WINDOW | FR_STYLE_POPUP | FR_STYLE_MODAL)))
+        frame = frame->parent;
+    return frame ? frame->id : FrameId{};
+}
+
+// Whoever clicks twice on what closes a window by the first click means nothing that lay behind it.
+void SpareWhatLayBehind(FrMouseHit& hit, EvtMouse& event)
+{
+    const FrameId window = FindWindow(hit.frame), before = std::exchange(s_mouse.window, window);
+    const FrFrame* former = FrFind(before);
+    if (before == FrameId{} || (former && FrIsSeen(*former)) || !(event.second & EVT_MOUSE_DOUBLE))
+        return;
+    event.second = 0;     // on another window it is a click like any other
+    if (window == FrameId{})
+        hit = {};
+}
+
 // While another button is down, presses go where that one went.
-void Down(const EvtMouse& event)
+void Down(EvtMouse event)
 {
     FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
+    SpareWhatLayBehind(hit, event);
     if (hit.frame)
         FrActivate(hit.frame->id);
     ClosePopups(hit.frame);
@@ -263,7 +284,11 @@ bool FrMouseCancelKey()
     if (FrDragIsOn())
         FrDragCancel();
     else if (popup)
+    {
+        const bool isShown = FrIsShown(popup->id);     // one that has nothing to offer is hidden
         FrDestroy(popup->id);
+        return isShown;
+    }
     else
         return false;
     return true;
@@ -298,6 +323,8 @@ void FrMouseOnDestroy(FrFrame& frame)
         s_mouse.popup = outer ? outer->id : FrameId{};
     }
     Forget(frame);
+    if (!frame.parent)
+        s_mouse = {};
 }
 
 // --- For other modules ---

@@ -18,6 +18,7 @@
 #include "Events/ShellEvents.h"
 #include "Graphics/Core/GrFont.h"
 #include "Messages/ServerResult.h"
+#include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
@@ -269,13 +270,20 @@ public:
     void Disconnect() { MsCliCancelConnect(); }
     void HearLogin(const FrAppMsg& in);
 
-    void Resume()
+    bool Resume()
     {
         FrDestroy(Child(WAY_BACK));
         if (MsCliResumeSaved())
-            return;
+            return true;
         LogOut();
         UiErrorCreateDialog(Frame(), GAME_ERROR, TEXT_GAME_HAS_ENDED);
+        return false;
+    }
+    // Whatever ended the connection may have ended that of the log-in, which shows it minutes later.
+    void ComeBack()
+    {
+        if (Resume())
+            GcAuthClose();     // EndLoading logs in anew
     }
     void StayOut()
     {
@@ -736,7 +744,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<GameLeft, &UiGame::Disconnect>,
     FrHear<GameConnectionClosed, &UiGame::LeaveGame>,
     FrHear<FrAppMsg, &UiGame::HearLogin>,
-    FrFrom<WAY_BACK, UiReconnectWanted, &UiGame::Resume>,
+    FrFrom<WAY_BACK, UiReconnectWanted, &UiGame::ComeBack>,
     FrFrom<WAY_BACK, UiReconnectDeclined, &UiGame::StayOut>,
     FrFrom<WAY_BACK_AT_LOGIN, UiReconnectWanted, &UiGame::ResumeAtLogin>,
     FrFrom<WAY_BACK_AT_LOGIN, UiReconnectDeclined, &UiGame::StayAtLogin>,

@@ -131,6 +131,7 @@ constexpr FrRow<Keys> ROWS[] = {
     FrFrom<OPTIONS, FrCloseNote, &Keys::HearClosed>,
     FrHear<OptionsWanted, &Keys::ShowOptions>,
     FrHear<GameConnecting, &Keys::CloseAll>,
+    FrHear<GameConnectionClosed, &Keys::CloseAll>,     // what they are about has ended
 };
 }
 

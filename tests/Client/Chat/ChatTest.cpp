@@ -268,6 +268,24 @@ TEST_F(Chat, WhoCanNotBeLoggedInAgainIsToldThatAWhisperIsLost)
     EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
 }
 
+// Whoever logs in next might be somebody else.
+TEST_F(Chat, AWhisperThatWaitsEndsWithTheAccount)
+{
+    server.Close();
+    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
+    Do(
+        []
+        {
+            GameSetSendProc([](uint32_t, const uint32_t*) {});
+            CommCliReset();
+            CommCliSendChat(u"\"Mira,Hello", {});
+            Forward(0);
+            GameSetSendProc(nullptr);
+            GcClearAccount();
+        });
+    EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
+}
+
 TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
 {
     std::string texts;

@@ -239,6 +239,17 @@ TEST_F(ItCliInv, BothHandsAreNeededForSome)
     EXPECT_FALSE(carrying[2].isShown);
 }
 
+TEST_F(ItCliInv, EmptyHandsAreEmptyAgainWhenABundleIsPutDown)
+{
+    constexpr uint32_t CARRIED = 6;
+    Create(THING, CARRIED);
+    Receive(In::Bundle{.agent = OWN, .item = THING});
+    Receive(In::Bundle{.agent = OWN});
+    const std::vector<ItemUnequipped> left = Events<ItemUnequipped>();
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(left[0].slot, 0u);
+}
+
 TEST_F(ItCliInv, WeaponSetsFollowTheItems)
 {
     CreateIn(SWORD_ITEM, BACKPACK, 0, SWORD);

@@ -218,12 +218,27 @@ TEST_F(GmChatWindowTest, WhatWasBegunForTheGuildIsForNobodyElseWhenOneLeavesIt)
     m_user.Key(KEY_0 + 2, {KEY_SHIFT});
     m_user.Type(u"@secret");
     GamePost(OwnGuildCleared{});
+    m_user.Wait(1);
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"@secret");
     m_user.Click(Message());
     m_user.Type(u"hello");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"!hello");
+}
+
+// The server tells of it anew in another language.
+TEST_F(GmChatWindowTest, WhoeverIsStillInTheGuildGoesOnWritingToIt)
+{
+    GamePost(OwnGuildSet{});
+    m_user.Click(Message());
+    m_user.Type(u"@");
+    GamePost(OwnGuildCleared{});
+    GamePost(OwnGuildSet{});
+    m_user.Wait(1);
+    m_user.Type(u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@hello");
 }
 
 TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
@@ -234,6 +249,14 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"");
     EXPECT_EQ(Typed(Message()), u"hi");
+    EXPECT_EQ(FrGetKeyFocus(), Name());
+
+    FrDestroy(m_opened);     // on the next map
+    Open(GmChatProc, 0, {}, {336, 212});
+    EXPECT_EQ(Typed(Message()), u"hi");
+    m_user.Click(Message());
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"");
     EXPECT_EQ(FrGetKeyFocus(), Name());
 
     FrSendMessage(m_opened, GmChatWhisperMsg{u"Somebodywithsuchalongname"});     // as only a server could make it
@@ -300,6 +323,29 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     PrSetFlag(PR_FLAG_HIDE_CHANNEL_9, 1);
     Settle();
     EXPECT_EQ(read(), "Mira is online.");
+}
+
+// A friend whispers during the loading screen.
+TEST_F(GmChatWindowTest, ShowsWhatCameBetweenTwoMaps)
+{
+    const auto read = [&]
+    {
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+        return Read(At(u"Log"));
+    };
+    constexpr uint32_t CLOSED = 0;
+    PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
+    TimeUseContextClocks(true);
+    for (const bool isFirst : {true, false})
+    {
+        CtChatLogAdd(CHAT_GAME, CodedText(TEXT_CANCEL));     // which the server tells on each map
+        CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_OK));
+        EXPECT_EQ(read(), isFirst ? "Cancel | OK" : "OK");
+        TimeAdvance(3000);
+        EXPECT_EQ(read(), "");
+    }
+    TimeUseContextClocks(false);
 }
 
 // Two servers tell of the same person.

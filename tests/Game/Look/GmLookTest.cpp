@@ -103,13 +103,17 @@ TEST_F(GmLookTest, AnItemIsDyed)
 
 TEST_F(GmLookTest, AStyleIsTriedOnAndPaid)
 {
-    constexpr uint32_t SMALL_CHANGE = 101, CHOSEN = 2, QUESTION = 9;
+    constexpr uint32_t SMALL_CHANGE = 101, CHOSEN = 2, QUESTION = 9, REFUSAL = 19;
     Open(GmHairStyleProc);
     EXPECT_FALSE(FrIsEnabled(At(u"Apply"))) << "nothing has changed";
     ChoosePortrait(u"HairStylePicker", CHOSEN);
     ASSERT_TRUE(FrIsEnabled(At(u"Apply")));
     Click(At(u"Apply"));
+    ASSERT_TRUE(FrIsValid(At(REFUSAL)));
+    FrNotifyParent(At(REFUSAL), UiAnswered{true});
+    Settle();
     EXPECT_EQ(m_server.CountSent<Out::AppearanceChange>(), 0u) << "there is no change left";
+    EXPECT_TRUE(FrIsValid(m_opened));
     FrDestroy(m_opened);
 
     m_server.Say(In::AccountFeature{.feature = SMALL_CHANGE, .count = 1});

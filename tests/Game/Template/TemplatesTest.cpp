@@ -57,6 +57,22 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
     EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
 }
 
+TEST_F(TemplatesTest, OneFromAHeroIsFoundInItsFoldersAndKeepsTheOwnAttributes)
+{
+    const AcctSkillTemplate hero{.primary = ProfessionId{1}};
+    ASSERT_EQ(AcctCliTemplateSaveSkill(u"Heroes\\Edric\\Bow", hero), AcctTemplateResult::DONE);
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Heroes\\Edric\\Bow");
+    Open(TplLoadProc, 0, TemplateLoadWanted{false, OWN}, {380, 400});
+    CtlListSelect(At(0u), FrSendMessage(At(0u), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = id}}).row);
+    GamePost(RosterChosen{OWN});
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(LOAD));
+    EXPECT_EQ(m_server.CountSent<Out::AttributeSetAll>(), 0u);
+    EXPECT_FALSE(FrIsValid(m_opened)) << "it was loaded";
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
 TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
 {
     for (const ProfessionId profession : {ProfessionId{1}, ProfessionId{2}})
@@ -69,6 +85,17 @@ TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
     }
     Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"nonsense", u"Bow"}, {380, 210});
     EXPECT_FALSE(FrIsEnabled(At(LOAD)) || FrIsEnabled(At(SAVE)));
+}
+
+// Else it would tell of the former bar without those of the former profession, behind the new one.
+TEST_F(TemplatesTest, ServersHaveNoSkillsToTakeOffWhenABuildIsLoaded)
+{
+    Array<char16_t> code;
+    AcctTemplateSkillToCode({.primary = ProfessionId{1}, .secondary = ProfessionId{2}, .skills = {SkillId{3}}}, code);
+    Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Bow"}, {380, 210});
+    Click(At(LOAD));
+    EXPECT_EQ(m_server.CountSent<Out::ProfessionSet>(), 1u);
+    EXPECT_EQ(m_server.CountSent<Out::SkillBarSetAll>(), 2u);
 }
 
 class MatchEquipmentTest : public TemplatesTest

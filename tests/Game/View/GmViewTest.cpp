@@ -1124,6 +1124,17 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
 }
 
 // The next town opens what is remembered as open.
+TEST_F(GmViewTest, WhoeverHasWatchedHasItsMapNowhereElse)
+{
+    m_server.Say(In::InstanceInfo{
+        .instance = {.player = PLAYER, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = true}});
+    PrSetWindowVisible(PR_WINDOW_MAP, false);
+    OpenView();
+    m_server.Say(In::PartyObserving{});
+    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::MAP)));
+    EXPECT_FALSE(PrIsWindowVisible(PR_WINDOW_MAP));
+}
+
 TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
 {
     m_server.Enter(InstanceKind::TOWN);

@@ -234,25 +234,45 @@ TEST_F(Api, SettingsAreStoredOnce)
     EXPECT_TRUE(Next<Out::AuthSettings>());
 }
 
-// The player changes his character and an option, and closes the game before the server has answered the first.
-TEST_F(Api, WhatWaitsToBeStoredIsSentAtTheEnd)
+// The player changes his character and an option, and leaves before the server has answered the first.
+class WhatWaitsToBeStored : public Api
 {
-    Login();
-    const uint8_t hero[] = {1, 2, 3}, settings[] = {4, 5};
-    Do(
-        [&]
-        {
-            GcRequestStoreCharacterData(u"Test Hero", BLOCK, hero);
-            GcRequestCharacterSelectQuery();
-            EXPECT_TRUE(GcStoreAccountSettings(sizeof settings, settings));
-        });
-    EXPECT_TRUE(Next<Out::AuthCharacterData>());
+protected:
+    WhatWaitsToBeStored()
+    {
+        Login();
+        Do(
+            []
+            {
+                GcRequestStoreCharacterData(u"Test Hero", BLOCK, HERO);
+                GcRequestCharacterSelectQuery();
+                EXPECT_TRUE(GcStoreAccountSettings(sizeof SETTINGS, SETTINGS));
+            });
+        EXPECT_TRUE(Next<Out::AuthCharacterData>());
+    }
+    void ExpectSettings()
+    {
+        EXPECT_TRUE(Next<Out::AuthSettings>());
+        const auto* part = Next<Out::AuthSettingsPart>();
+        ASSERT_TRUE(part);
+        EXPECT_TRUE(std::ranges::equal(part->data, SETTINGS));
+    }
+
+    static constexpr uint8_t HERO[] = {1, 2, 3}, SETTINGS[] = {4, 5};
+};
+
+TEST_F(WhatWaitsToBeStored, IsSentAtTheEnd)
+{
     Shutdown();
-    EXPECT_TRUE(Next<Out::AuthSettings>());
-    const auto* part = Next<Out::AuthSettingsPart>();
-    ASSERT_TRUE(part);
-    EXPECT_TRUE(std::ranges::equal(part->data, settings));
+    ExpectSettings();
     EXPECT_FALSE(server.Next());
+}
+
+TEST_F(WhatWaitsToBeStored, IsSentBeforeLoggingOut)
+{
+    Do(GcClearAccount);
+    ExpectSettings();
+    EXPECT_TRUE(Next<Out::AuthLogout>());
 }
 
 TEST_F(Api, TransfersLeadToTheGame)

@@ -73,7 +73,11 @@ constexpr Tab TABS_IN_ORDER[] = {
     {WHISPER, TEXT_TAB_WHISPER, TEXT_TAB_WHISPER, KEY_APOSTROPHE},
 };
 
-constexpr uint32_t LEFT_BOX = 0;       // a timer
+enum : uint32_t     // timers
+{
+    LEFT_BOX,
+    LEFT_GUILD
+};
 constinit const FrClass NO_PAGE{};     // tabs alone
 
 // While the chat isn't open, the world is seen and clicked through it.
@@ -135,9 +139,11 @@ public:
     }
     void WhisperTo(const GmChatNameClicked& in) { Whisper(in.name); }
     void LeaveBox() { FrTimerSet(Frame(), LEFT_BOX, 0); }     // perhaps only for the other one
-    void EndLeaving()
+    void EndLeaving(const FrTimerMsg& in)
     {
-        if (!FrHasKeyFocus(Child(MESSAGE)) && !FrHasKeyFocus(Child(NAME)))
+        if (in.timer == LEFT_GUILD)
+            SetGuild(false);
+        else if (!FrHasKeyFocus(Child(MESSAGE)) && !FrHasKeyFocus(Child(NAME)))
             Reveal(false);
     }
     void MessageKey(GmChatEditKey& in);
@@ -154,8 +160,16 @@ public:
 
     // --- What others bring ---
     void SetNames(const NamesOffered& in) { OfferNames(in.names); }
-    void JoinGuild() { SetGuild(true); }
-    void LeaveGuild() { SetGuild(false); }
+    void JoinGuild()
+    {
+        FrTimerKill(Frame(), LEFT_GUILD);
+        SetGuild(true);
+    }
+    void LeaveGuild()     // or only hears of it anew, as in another language
+    {
+        constexpr float SECONDS = 0.5f;
+        FrTimerSet(Frame(), LEFT_GUILD, SECONDS);
+    }
 
     // --- What was typed goes on after the next map ---
     template <uint32_t CHILD, CtDraftBox BOX>
@@ -256,7 +270,7 @@ void Chat::Create()
     GmChatMode mode = storedMode < uint32_t(GmChatMode::NONE) ? GmChatMode(storedMode) : GmChatMode::CLOSED;
     if (mode == GmChatMode::CLOSED && HasHint())
         mode = GmChatMode::QUICK;
-    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty();
+    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty() && GetText(MESSAGE).empty();
     const GmChatTab tab = FindUsable(lacksName ? ALL : GmChatTab(storedTab));
     if (storedTab != uint32_t(tab) && storedTab < uint32_t(COUNT))
         KeepMeant(GmChatTab(storedTab));

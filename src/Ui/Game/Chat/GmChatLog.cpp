@@ -194,6 +194,7 @@ class Log : public CtlInstance
 {
 public:
     void Create();
+    void End() { CtChatLogLeave(); }
     void SetActive(const GmChatLogActiveMsg& in);
 
     template <typename Event>
@@ -271,7 +272,7 @@ void Log::Create()
     m_equipment.SetCoded(Frame(), TEXT_EQUIPMENT, EQUIPMENT);
     uint32_t cursor = 0;
     for (CtChatLine line = CtChatLogNext(cursor); line.text; line = CtChatLogNext(cursor))
-        Add(line.channel, line.text, true);
+        Add(line.channel, line.text, line.wasSeen);
 }
 
 // What the player reads further up stays in its place.
@@ -357,6 +358,7 @@ void Log::FollowEnd(const CtlViewResized& in)
 
 constexpr FrRow<Log> ROWS[] = {
     FrOn<FrCreateMsg, &Log::Create>,
+    FrOn<FrDestroyMsg, &Log::End>,
     FrOn<GmChatLogActiveMsg, &Log::SetActive>,
     FrOn<FrTimerMsg, &Log::FadeLine>,
     FrOn<FrTextMsg, &Log::Decode>,

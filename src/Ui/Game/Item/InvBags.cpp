@@ -1,5 +1,6 @@
 #include "Ui/Game/Item/InvBags.h"
 
+#include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
@@ -83,6 +84,8 @@ void InvBags::Drop(uint32_t bag, ItemId item, bool splits)
     const uint32_t worn = ItCliItemGetEquipSlot(item);
     if (position != BAG_NONE && count == 0 && isOccupied)
         ItCliRequestBagMove(item, bag, ITEM_SLOT_ANY);
+    else if (position != BAG_NONE && (position == 0 || bag == 0))
+        CommCliShowText(CHAT_ERROR, TEXT_BAG_IS_NOT_EMPTY);     // the first one stays where it is
     else if (position != BAG_NONE)
         ItCliRequestBagIndex(position, bag);
     else if (ItCliItemGetData(item).type == ITEM_TYPE_BAG && !isOccupied)

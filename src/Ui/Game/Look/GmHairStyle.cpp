@@ -32,7 +32,8 @@ enum : uint32_t
     QUESTION,
     FIRST_LABEL,
     FIRST_PICKER = FIRST_LABEL + 4,
-    SIZE_LABEL = FIRST_PICKER + 4
+    SIZE_LABEL = FIRST_PICKER + 4,
+    REFUSAL
 };
 
 // The fields that are chosen by portraits, in the order of the pickers.
@@ -163,8 +164,9 @@ private:
     void CountAgain();
     void Update();
 
-    uint32_t m_look = 0;      // that is tried on
-    uint32_t m_first = 0;     // of each sex: with it, portraits show the choices
+    uint32_t m_look = 0;       // that is tried on
+    uint32_t m_before = 0;     // the other sex was tried on
+    uint32_t m_first = 0;      // of each sex: with it, portraits show the choices
 };
 
 void HairStyle::Create()
@@ -220,7 +222,10 @@ void HairStyle::Update()
 void HairStyle::ChangeSex(const CtlChecked& in)
 {
     const uint32_t own = CharCliAppearanceGetField(APPEARANCE_SEX, GmOwnLookGet());
-    m_look = GmLookWith(m_look, APPEARANCE_SEX, in.isChecked ? 1 - own : own);
+    if (in.isChecked)
+        m_before = m_look;
+    m_look =
+        in.isChecked ? GmLookWith(m_look, APPEARANCE_SEX, 1 - own) : m_before;     // its choices may have been fewer
     CountAgain();
     Update();
 }
@@ -231,7 +236,7 @@ void HairStyle::Ask()
     if (AcctCliFeatureGetAvailable(isFull ? FEATURE_FULL_STYLE_CHANGES : FEATURE_STYLE_CHANGES))
         UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE);
     else
-        UiTell(Frame(), QUESTION, TEXT_CHANGE_NOT_MADE);
+        UiTell(Frame(), REFUSAL, TEXT_CHANGE_NOT_MADE);
 }
 
 constexpr FrRow<HairStyle> ROWS[] = {

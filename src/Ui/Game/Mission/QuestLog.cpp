@@ -97,6 +97,7 @@ private:
     QuestId m_chosen{};
     QuestId m_givenUp{};     // when the player agrees; another one may be chosen by then
     QuestId m_asked{};       // about whose details
+    QuestId m_read{};        // whose texts are there
 };
 
 void QuestLog::Refresh()
@@ -141,6 +142,8 @@ void QuestLog::ShowTexts()
     if (const CodedText objectives = DescribeObjectives())
         add(TextJoin(TEXT_HERE_AND_NOW, TEXT_LINE_BREAK, objectives));
     CtlTextMlSetText(CtlViewGetContent(Child(TEXTS)), all ? all : CodedText(TEXT_EMPTY));
+    if (std::exchange(m_read, m_chosen) != m_chosen)
+        FrSendMessage(Child(TEXTS), CtlViewScrollYMsg{0});
 }
 
 constexpr FrRow<QuestLog> ROWS[] = {

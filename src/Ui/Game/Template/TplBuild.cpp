@@ -46,10 +46,13 @@ AcctEquipTemplate DescribeEquipment(AgentId agent)
 
 void Load(const AcctSkillTemplate& build, AgentId agent)
 {
+    // Skills that leave the bar with their profession would make servers tell of the rest: behind the new ones.
+    CharCliSkillBarEditAll(agent, {});
     if (build.secondary != PROFESSION_NONE && build.secondary != CharCliAgentGetSecondary(agent))
         CharCliAgentSetProfession(agent, build.secondary);
-    CharCliAttribSetAll(agent, std::span(build.attributes).first(build.attributeCount),
-                        std::span(build.ranks).first(build.attributeCount));
+    if (build.attributeCount)     // heroes have none, so what was saved from one leaves them as they are
+        CharCliAttribSetAll(agent, std::span(build.attributes).first(build.attributeCount),
+                            std::span(build.ranks).first(build.attributeCount));
     CharCliSkillBarEditAll(agent, build.skills);
 }
 

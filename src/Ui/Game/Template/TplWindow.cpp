@@ -71,18 +71,14 @@ constexpr ButtonRow BUTTONS[] = {
     {LOADS | SHOWS_CODE, LOAD, TEXT_LOAD},
 };
 
-// Each template with its folder, as its name is typed.
+// Each template with its folders, as its name is typed.
 template <typename Visit>
-void ForEachTemplate(AcctTemplateKind kind, const Visit& visit)
+void ForEachTemplate(AcctTemplateKind kind, const Visit& visit, const std::u16string& folder = {})
 {
-    const auto visitFolder = [&](const std::u16string& folder)
-    {
-        for (uint32_t id = 0; (id = AcctCliTemplateNext(kind, folder.c_str(), id)) != 0;)
-            visit(id, folder + AcctCliTemplateGetName(id));
-    };
-    visitFolder(u"");
-    for (uint32_t id = 0; (id = AcctCliTemplateNextFolder(kind, u"", id)) != 0;)
-        visitFolder(std::u16string(AcctCliTemplateGetFolderName(id)) + u'\\');
+    for (uint32_t id = 0; (id = AcctCliTemplateNext(kind, folder.c_str(), id)) != 0;)
+        visit(id, folder + AcctCliTemplateGetName(id));
+    for (uint32_t id = 0; (id = AcctCliTemplateNextFolder(kind, folder.c_str(), id)) != 0;)
+        ForEachTemplate(kind, visit, std::u16string(AcctCliTemplateGetFolderName(id)) + u'\\');
 }
 
 class TplWindow : public GmPlain
@@ -96,6 +92,7 @@ public:
         SetAgent(in.agent);
         Later();
     }
+    void Turn(const RosterChosen& in) { Follow({in.agent}); }     // as the window that it was opened from
 
     void Choose()
     {
@@ -293,6 +290,7 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrOn<FrCreateMsg, &TplWindow::Create>,
     FrOn<FrLayoutMsg, &TplWindow::Arrange>,
     FrOn<GmAgentMsg, &TplWindow::Follow>,
+    FrHear<RosterChosen, &TplWindow::Turn>,
     FrFrom<LIST, CtlListSelected, &TplWindow::Choose>,
     FrFrom<LIST, CtlListDoubleClicked, &TplWindow::ChooseTwice>,
     FrFrom<NAME, CtlChanged, &TplWindow::ShowBuild>,

@@ -19,7 +19,7 @@ public:
         FrCreate(Frame(), {.id = IMAGE,
                            .proc = &GmCtlItemImageProc,
                            .style = FR_STYLE_ARRANGED,
-                           .parameter = GmItemImageParam{GM_ITEM_NO_TIP | GM_ITEM_COUNT, 0, m_item, GmItemKind::ITEM}});
+                           .parameter = GmItemImageParam{ImageFlags(), 0, m_item, GmItemKind::ITEM}});
         FrCreate(Frame(), {.id = NAME, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
         FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
         for (const uint32_t child : {IMAGE, NAME, PRICE})     // whoever clicks on one means the row
@@ -32,6 +32,11 @@ public:
     {
         if (IdNumber(in.item) == m_item)
             Name();
+    }
+    void Mark(const ItemWeaponSetsChanged& in)
+    {
+        if (IdNumber(in.item) == m_item)
+            FrSendMessage(Child(IMAGE), GmItemImageFlagsMsg{ImageFlags()});
     }
     void SetPrice(const VnItemPriceMsg& in) { CtlTextSetText(Child(PRICE), in.price); }
 
@@ -75,6 +80,11 @@ private:
         NAME,
         PRICE
     };
+    // Weapons of a set are marked as in the bags: whoever sells one should know.
+    uint32_t ImageFlags() const
+    {
+        return GM_ITEM_NO_TIP | GM_ITEM_COUNT | (ItCliItemGetWeaponSets(ItemId{m_item}) ? +GM_ITEM_MARK : 0u);
+    }
     void Choose(bool isChosen)
     {
         m_isChosen = isChosen;
@@ -85,11 +95,17 @@ private:
     bool m_isChosen = false;
 };
 constexpr FrRow<VnItem> ROWS[] = {
-    FrOn<FrCreateMsg, &VnItem::Create>,      FrOn<FrBuildMsg, &VnItem::Build>,
-    FrOn<FrLayoutMsg, &VnItem::Arrange>,     FrOn<FrMeasureMsg, &VnItem::Arrange>,
-    FrOn<FrPressMsg, &VnItem::Press>,        FrOn<FrHoverMsg, &VnItem::Hover>,
-    FrOn<CtlSelectMsg, &VnItem::Select>,     FrOn<CtlDeselectMsg, &VnItem::Deselect>,
-    FrOn<VnItemPriceMsg, &VnItem::SetPrice>, FrHear<ItemChanged, &VnItem::Change>,
+    FrOn<FrCreateMsg, &VnItem::Create>,
+    FrOn<FrBuildMsg, &VnItem::Build>,
+    FrOn<FrLayoutMsg, &VnItem::Arrange>,
+    FrOn<FrMeasureMsg, &VnItem::Arrange>,
+    FrOn<FrPressMsg, &VnItem::Press>,
+    FrOn<FrHoverMsg, &VnItem::Hover>,
+    FrOn<CtlSelectMsg, &VnItem::Select>,
+    FrOn<CtlDeselectMsg, &VnItem::Deselect>,
+    FrOn<VnItemPriceMsg, &VnItem::SetPrice>,
+    FrHear<ItemChanged, &VnItem::Change>,
+    FrHear<ItemWeaponSetsChanged, &VnItem::Mark>,
 };
 }
 

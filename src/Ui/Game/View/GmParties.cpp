@@ -101,7 +101,9 @@ public:
     {
         CloseParty();
         OpenParty();
+        const bool isWanted = PrIsWindowVisible(PR_WINDOW_MAP);
         GmWindowOpen(GmWindow::MAP);
+        PrSetWindowVisible(PR_WINDOW_MAP, isWanted);     // on other maps
     }
     void Hide()
     {

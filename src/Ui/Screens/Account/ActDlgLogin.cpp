@@ -5,6 +5,7 @@
 #include "Base/rtl/Str.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
+#include "Events/ShellEvents.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Install/InInstall.h"
@@ -235,6 +236,7 @@ void DlgLogin::TestConnection()
     PathCreateDirectory(log, PATH_FOLDER_CHAIN);
     PathJoin(log, log, u"NetworkDiag.log", PATH_SIZE);
     g_mainServices.diagnoseNetwork(log);
+    GamePost(SoundsStopped{});
 }
 
 void DlgLogin::UpdateTerritory()

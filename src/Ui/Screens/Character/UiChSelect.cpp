@@ -5,6 +5,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Messages/AccountFeature.h"
+#include "Messages/FriendStatus.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstChapter.h"
@@ -68,9 +69,12 @@ constexpr FrChild BUTTONS[] = {
 struct Status
 {
     TextId text;
-    uint32_t value;     // as the log-in server knows it
+    FriendStatus value;
 };
-constexpr Status STATUSES[] = {{TEXT_ONLINE, 1}, {TEXT_BUSY, 3}, {TEXT_AWAY, 2}, {TEXT_OFFLINE, 0}};
+constexpr Status STATUSES[] = {{TEXT_ONLINE, FriendStatus::ONLINE},
+                               {TEXT_BUSY, FriendStatus::BUSY},
+                               {TEXT_AWAY, FriendStatus::AWAY},
+                               {TEXT_OFFLINE, FriendStatus::OFFLINE}};
 
 constexpr uint32_t FREE_SLOTS = 2;
 constexpr uint32_t STATUS_NEEDS_NAME = 107;
@@ -216,7 +220,7 @@ void UiChSelect::Create()
     FrCreateChildren(Frame(), BUTTONS);
     FrCreate(Frame(), {.id = STATUS, .proc = &UiCtlDropListProc, .name = u"StatusOverride"});
     for (const Status& status : STATUSES)
-        CtlDropListAddItem(Child(STATUS), status.text, status.value);
+        CtlDropListAddItem(Child(STATUS), status.text, uint32_t(status.value));
     CtlDropListChoose(Child(STATUS), 0);
     FrCreate(Frame(), {.id = CARDS, .proc = &UiChSelectorProc, .name = u"Selector"});
     FrSetDrawOrder(Child(CARDS), -1);
@@ -450,7 +454,7 @@ void UiChSelect::Enter()
         return;
     const std::span<const uint8_t> summary = UiChSummaryRecord(character);
     FrNotifyParent(Frame(), UiPlayWanted{{character.block, m_name, {summary.begin(), summary.end()}},
-                                         CtlDropListGetChosenValue(Child(STATUS), STATUSES[0].value)});
+                                         CtlDropListGetChosenValue(Child(STATUS), uint32_t(FriendStatus::ONLINE))});
 }
 
 void UiChSelect::OpenDialog(uint32_t child, const FrClass& proc)

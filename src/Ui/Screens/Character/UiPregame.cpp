@@ -39,7 +39,7 @@ enum Timer : uint32_t
     BACKGROUND
 };
 constexpr float POLL_SECONDS = 1;
-constexpr FileId LOOP{134812};     // the sound behind the screen
+constexpr FileId LOOP{134812};     // the music behind the screen
 
 void PlayBehind(FileId file, uint32_t category)
 {
@@ -132,6 +132,7 @@ public:
         FrameFigure();
     }
     void Wait(const FrTimerMsg& in);
+    void BeginSounds();
     void Enable(const FrEnableMsg&)
     {
         for (const FrameId child : FrGetChildren(Frame()))
@@ -239,7 +240,6 @@ private:
 
 void UiPregame::Create(const FrCreateMsg& in)
 {
-    constexpr FileId OPENING{96693};
     constexpr uint32_t FADE_MS = 500;
     SndStopAll(FADE_MS);
     FrSetInterfaceFrame(Frame(), false);
@@ -253,8 +253,7 @@ void UiPregame::Create(const FrCreateMsg& in)
     FrSetDrawOrder(Child(STATUS), 1);
     FrFormApply(Frame(), u"UiPregame");
     DnRequestFiles(std::array{LOOP}, DN_TRACKED | DN_HIGH);
-    PlayBehind(OPENING, SND_CATEGORY_EFFECT);
-    FrTimerSet(Frame(), BACKGROUND, 0);
+    BeginSounds();
 }
 
 UiScreen UiPregame::State() const
@@ -499,6 +498,13 @@ void UiPregame::Delete(const UiChDeleted& in)
 
 // --- Timers and frames ---
 
+void UiPregame::BeginSounds()
+{
+    constexpr FileId PLACE{96693};
+    PlayBehind(PLACE, SND_CATEGORY_EFFECT);
+    FrTimerSet(Frame(), BACKGROUND, 0);
+}
+
 void UiPregame::Wait(const FrTimerMsg& in)
 {
     if (in.timer == BACKGROUND)
@@ -575,6 +581,7 @@ constexpr FrRow<UiPregame> ROWS[] = {
     FrOn<UiPregameReturnMsg, &UiPregame::EndCreation>,
     FrHear<LeaveWanted, &UiPregame::Leave>,
     FrHear<TravelCancelled, &UiPregame::StayHere>,
+    FrHear<SoundsStopped, &UiPregame::BeginSounds>,
     // the creation
     FrOn<UiPregameCameraMsg, &UiPregame::SetCamera>,
     FrOn<UiPregameAppearanceMsg, &UiPregame::SetAppearance>,

@@ -84,6 +84,21 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
     EXPECT_EQ(Chosen(), KEEN_GASH);
 }
 
+TEST_F(GmSkListTest, GroupsAreCalledAsTheyAreForWhoeverIsShown)
+{
+    constexpr AgentId HERO{8};
+    m_server.Say(
+        In::ProfessionSet{.agent = HERO, .primary = ProfessionId{KNIGHT + 1}, .secondary = ProfessionId{KNIGHT}});
+    Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+    PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 4);
+    Add(KEEN_GASH);
+    for (const auto& [agent, title] : {std::pair{OWN, "First profession (1)"}, {HERO, "Second profession (1)"}})
+    {
+        FrSendMessage(m_opened, GmAgentMsg{agent});
+        EXPECT_TRUE(Groups().starts_with(title)) << Groups();
+    }
+}
+
 TEST_F(GmSkListTest, SkillsAreThereWhenTheyComeIntoView)
 {
     Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});

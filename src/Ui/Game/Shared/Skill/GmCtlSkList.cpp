@@ -263,7 +263,7 @@ private:
     std::vector<GmSkListItem> m_items;     // as they were added
     std::unordered_map<uint32_t, std::u16string> m_names;
     GmSkListItem m_chosen;
-    bool m_isPicked = false;                // by the player or the owner, not by the list itself
+    bool m_isPicked = false;     // by the player or the owner, not by the list itself
     GmSkListKind m_kind = GmSkListKind::NONE;
     uint32_t m_order = GM_SK_ORDERS;
     GmSkListView m_view = GmSkListView::COUNT;
@@ -334,13 +334,12 @@ void SkList::FillNow()
             items.push_back(sorted[end].item);
         FrameId group = CtlFrameListGetItem(list, key.group);
         if (!FrIsValid(group))
-            group = CtlFrameListAddItem(list, {.id = key.group,
-                                               .proc = &GmSkListGroupProc,
-                                               .style = FrTestStyle(Frame(), GM_SK_LIST_COMPACT),
-                                               .parameter = GmSkOrderGetTitle(m_order, items.front().skill, Agent())});
+            group = CtlFrameListAddItem(
+                list, {.id = key.group, .proc = &GmSkListGroupProc, .style = FrTestStyle(Frame(), GM_SK_LIST_COMPACT)});
         FrSetUserValue(group, key.place);
         const bool isOpen = GmSkGroupIsOpen({Agent(), m_kind, m_order, key.group});
-        FrSendMessage(group, GmSkListGroupMsg{{items, Agent(), m_view, isOpen, m_chosen}});
+        const CodedText title = GmSkOrderGetTitle(m_order, items.front().skill, Agent());
+        FrSendMessage(group, GmSkListGroupMsg{{title, items, Agent(), m_view, isOpen, m_chosen}});
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
 

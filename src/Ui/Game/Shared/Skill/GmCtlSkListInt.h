@@ -54,9 +54,10 @@ void GmSkOrderSort(uint32_t order, AgentId agent, std::span<GmSkSorted> items); 
 
 // --- A group: a header, and entries as long as it is open ---
 
-extern const FrClass GmSkListGroupProc;     // its parameter is its title; GM_SK_LIST_COMPACT as the list
+extern const FrClass GmSkListGroupProc;     // GM_SK_LIST_COMPACT as the list
 struct GmSkListGroupLook
 {
+    CodedText title;
     std::span<const GmSkListItem> items;
     AgentId agent{};
     GmSkListView view{};

@@ -225,11 +225,7 @@ uint32_t ChildOf(const GmSkListItem& item)
 class SkGroup : public CtlInstance
 {
 public:
-    void Create(const FrCreateMsg& in)
-    {
-        m_title = in.Text();
-        FrCreate(Frame(), {.id = HEADER, .proc = &UiCtlGroupHeaderProc, .style = FR_STYLE_ARRANGED});
-    }
+    void Create() { FrCreate(Frame(), {.id = HEADER, .proc = &UiCtlGroupHeaderProc, .style = FR_STYLE_ARRANGED}); }
     void Show(const GmSkListGroupMsg& in);
     void Choose(const GmSkListGroupChosenMsg& in) { SetChosen(in); }
     void GetTitle(GmSkListGroupTitleMsg& in) const
@@ -256,8 +252,7 @@ private:
         FrSendMessage(Child(ChildOf(m_chosen)), SkEntryChosenMsg{true});
     }
 
-    std::u16string m_title;     // coded
-    size_t m_count = 0;
+    std::u16string m_title;     // coded, with the number of skills
     AgentId m_agent{};
     GmSkListView m_view = GmSkListView::COUNT;
     GmSkListItem m_chosen;
@@ -265,9 +260,13 @@ private:
 
 void SkGroup::Show(const GmSkListGroupMsg& in)
 {
-    if (std::exchange(m_count, in.items.size()) != in.items.size())
-        FrSendMessage(Child(HEADER), UiCtlGroupHeaderNameMsg{{TEXT_PARTY_WITH_POINTS, Str1(CodedText(m_title.c_str())),
-                                                              Num1(static_cast<uint32_t>(m_count))}});
+    // The same group is called otherwise for somebody else.
+    const CodedText title = {TEXT_PARTY_WITH_POINTS, Str1(in.title), Num1(static_cast<uint32_t>(in.items.size()))};
+    if (m_title != static_cast<const char16_t*>(title))
+    {
+        m_title = title;
+        FrSendMessage(Child(HEADER), UiCtlGroupHeaderNameMsg{title});
+    }
     FrSendMessage(Child(HEADER), UiCtlGroupHeaderOpenMsg{in.isOpen});
     SetChosen({});
 

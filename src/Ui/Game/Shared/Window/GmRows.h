@@ -1,8 +1,8 @@
 // Fills a list (CtlList.h) with what there is now:
 //
 //     GmRows rows(Child(MEMBERS));
-//     for (const GuCliMember& member : GuCliMemberEnum())
-//         rows.Add(member.slot, {{TEXT_STRING, Lit1(member.name.c_str())}, RankText(member.rank)});
+//     for (uint32_t cursor = 0; const GuCliMember* member = GuCliMemberNext(cursor);)
+//         rows.Add(member->slot, {{TEXT_STRING, Lit1(member->name.c_str())}, RankText(member->rank)});
 //     FrEnable(Child(REMOVE), rows.Chosen().has_value());
 //
 // The list shows them at the end of the block. Only what differs is written, so the choice and the scroll position stay.
