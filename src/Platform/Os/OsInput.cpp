@@ -427,6 +427,12 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         return plain(OsInputKind::FOCUS_GAINED);
     case WM_KILLFOCUS:
         s_heldModifiers = 0;
+        // Another program may hear of the buttons' end. Some systems leave this one the capture all the same, or tell nothing.
+        if (s_mouse.held)
+        {
+            ReleaseCapture();
+            PostMessage(entry.window, WM_CAPTURECHANGED, 0, 0);
+        }
         ImeOnKillFocus(entry.window);
         return plain(OsInputKind::FOCUS_LOST);
     case WM_CLOSE:
