@@ -376,9 +376,13 @@ bool OsInputPostEntry(const OsInputEntry& entry)
 bool OsInputPumpMessage(bool* quit)
 {
     MSG message;
-    // An input method composes into the field as it is now.
-    if (!ImePeekMessage(&message) || (ImeEditsField(message) && s_queue->HoldsEdits()))
+    if (!ImePeekMessage(&message))
         return false;
+    // An input method composes into the field as it is now. What a held key repeats meanwhile is forgotten, or it would go
+    // on after its end, and hold up what comes behind.
+    if (ImeEditsField(message) && s_queue->HoldsEdits())
+        return message.message == WM_KEYDOWN && message.lParam & KEY_WAS_DOWN &&
+               PeekMessage(&message, 0, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE);
     bool suppress;
     *quit = !ImeGetMessage(&message, &suppress);
     if (suppress)
