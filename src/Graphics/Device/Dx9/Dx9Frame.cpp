@@ -271,7 +271,7 @@ bool operator==(const D3DGAMMARAMP& a, const D3DGAMMARAMP& b)
 
 DdiResult Dx9DeviceClear(Dx9Device& device, const DdiClear& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     const DdiResult opened = Dx9DeviceBeginScene(device);
     if (opened != DdiResult::OK)
@@ -298,7 +298,7 @@ DdiResult Dx9DeviceClear(Dx9Device& device, const DdiClear& packet)
 DdiResult Dx9DeviceSetClipPlanes(Dx9Device& device, const DdiClipPlanes& packet)
 {
     // Outside of a frame they may come before the first settings, which make the device and apply them.
-    if (!ED_CHECK(device.d3d || !packet.inFrame))
+    if (!ED_CHECK(device.IsMade() || !packet.inFrame))
         return DdiResult::NO_DEVICE;
     device.frame.clipPlanes.Clear();
     device.frame.clipPlanes.Append(std::span(packet.Planes(), packet.count));
@@ -344,7 +344,7 @@ DdiResult Dx9DeviceSetViewport(Dx9Device& device, const DdiViewport& packet)
     device.frame.y1 = packet.y1;
     if (!packet.inFrame)
         return DdiResult::OK;
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (!device.life.lost)
         Dx9DeviceApplyViewport(device);
@@ -370,7 +370,7 @@ DdiResult Dx9DeviceApplyViewport(Dx9Device& device)
 
 DdiResult Dx9DeviceCopyBackBuffer(Dx9Device& device, const DdiCopyBackBuffer& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;
@@ -402,7 +402,7 @@ DdiResult Dx9DeviceCopyBackBuffer(Dx9Device& device, const DdiCopyBackBuffer& pa
 
 DdiResult Dx9DeviceCapture(Dx9Device& device, const DdiCapture& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;
@@ -441,7 +441,7 @@ void Dx9DeviceHoldBackBuffer(Dx9Device& device)
 
 DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
     {

@@ -135,6 +135,8 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 // else that of the desktop. When it refuses all of them, the other bank is shown.
 void FillScreen(Dx9Device& device, GrBank otherwise)
 {
+    if (device.window.bank == GrBank::WINDOWED)
+        Dx9DeviceChooseScreen(device);
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
@@ -437,6 +439,25 @@ void Dx9DeviceReadDesktopMode(Dx9Device& device)
         device.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
     else
         Dx9Check(result);
+}
+
+// Screens of another card stay out of it: what is there was made for this one.
+void Dx9DeviceChooseScreen(Dx9Device& device)
+{
+    IDirect3D9* root = Dx9BindGetInterface();
+    RECT place = {};
+    if (!ED_CHECK(root) || root->GetAdapterCount() < 2 || IsIconic(device.window.handle) ||
+        !GetWindowRect(device.window.handle, &place))
+        return;
+    const HMONITOR screen = MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST);
+    Dx9Adapter other;
+    for (uint32_t i = 0; Dx9EnumCopyAdapter(i, other); ++i)
+        if (root->GetAdapterMonitor(other.ordinal) == screen && other.vendorId == device.adapter.vendorId &&
+            other.deviceId == device.adapter.deviceId)
+        {
+            device.adapter.ordinal = other.ordinal;
+            return Dx9DeviceReadDesktopMode(device);
+        }
 }
 
 void Dx9DeviceTakeNewScreen(Dx9Device& device)
