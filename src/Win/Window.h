@@ -355,6 +355,11 @@ constexpr DWORD MONITOR_DEFAULTTONEAREST = 2;
 HMONITOR MonitorFromRect(const RECT* rect, DWORD otherwise);     // the one that has most of it, else the nearest one
 BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
 
+inline BOOL EqualRect(const RECT* a, const RECT* b)
+{
+    return a->left == b->left && a->top == b->top && a->right == b->right && a->bottom == b->bottom;
+}
+
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;
 constexpr UINT SPI_SETSTICKYKEYS = 0x3B;

@@ -241,6 +241,8 @@ struct Dx9Window
     GrBank bank = GrBank::IMAGE;     // IMAGE: nothing is shown
     RECT client = {};                // on the screen
     RECT margins = {};               // from the client area to the window's edges
+    RECT wished = {};                // left, top, width and height that the screen had no room for
+    RECT fitted = {};                // the client area that became of it
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
     bool holdsCursor = false;

@@ -155,6 +155,18 @@ void FillScreen(Dx9Device& device, GrBank otherwise)
     SelectBank(device, otherwise);
 }
 
+// A screen that is switched off may leave a small one in its place: once there is room again, the window is as it was.
+void UndoFit(Dx9Device& device)
+{
+    const RECT &now = device.window.client, &wished = device.window.wished;
+    if (!EqualRect(&now, &device.window.fitted))
+        return;
+    Store(device, GR_SET_WINDOW_X, wished.left, false);
+    Store(device, GR_SET_WINDOW_Y, wished.top, false);
+    Store(device, GR_SET_WIDTH, wished.right, false);
+    Store(device, GR_SET_HEIGHT, wished.bottom, false);
+}
+
 void ToggleFullScreen(Dx9Device& device)
 {
     const GrBank old = device.window.bank;
@@ -327,6 +339,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         if (!g_dx9ApplyingSettings && device.window.bank == GrBank::WINDOWED)
         {
             Dx9DeviceReadDesktopMode(device);
+            UndoFit(device);
             Dx9DeviceApplySettings(device, DIRTY_DISPLAY);
         }
         return {};
@@ -492,9 +505,20 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
     }
     const uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
     const uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
-    window.client = window.bank == GrBank::FULL_SCREEN
-                        ? RECT{0, 0, static_cast<LONG>(width), static_cast<LONG>(height)}
-                        : FitOnScreen(place.left, place.top, width, height, window.margins);
+    if (window.bank == GrBank::FULL_SCREEN)
+        window.client = {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)};
+    else
+    {
+        const RECT wished = {place.left, place.top, static_cast<LONG>(width), static_cast<LONG>(height)};
+        const RECT client = FitOnScreen(place.left, place.top, width, height, window.margins);
+        const RECT given = {client.left, client.top, client.right - client.left, client.bottom - client.top};
+        window.client = client;
+        if (!EqualRect(&given, &wished))
+        {
+            window.wished = wished;
+            window.fitted = client;
+        }
+    }
     Store(device, GR_SET_WINDOW_X, window.client.left, false);
     Store(device, GR_SET_WINDOW_Y, window.client.top, false);
     Store(device, GR_SET_WIDTH, window.client.right - window.client.left, false);
