@@ -354,6 +354,12 @@ void RenewShaderState(Dx9Device& device)
 
 bool ApplySettings(Dx9Device& device, uint32_t dirty)
 {
+    if (device.window.isHeld)
+    {
+        constexpr uint32_t MOVES_WINDOW = DIRTY_MAKES_DEVICE | DDI_DIRTY_PLACE;
+        device.window.heldDirty |= dirty & MOVES_WINDOW;
+        dirty &= ~MOVES_WINDOW;
+    }
     // Only what follows these needs it, and most frames set nothing but their fog.
     if (device.window.bank == GrBank::WINDOWED && (dirty & (DIRTY_MAKES_DEVICE | DDI_DIRTY_PLACE)))
         Dx9DeviceReadDesktopMode(device);

@@ -1,4 +1,5 @@
 #include "Graphics/Device/Dx9/Dx9Int.h"
+#include "Platform/Evt/EvtOs.h"
 #include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsFpu.h"
 #include "Platform/Os/OsInput.h"
@@ -18,6 +19,8 @@ constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
 constexpr size_t TITLE_SIZE = 256;
 constexpr LPARAM KEY_ENTER_MENU = 13;     // Alt+Enter, as SC_KEYMENU names it
 constexpr int32_t LEAST_SIDE = 256;
+constexpr uintptr_t HELD_TIMER = 1;
+constexpr UINT HELD_STEP_MS = 15;
 constexpr UINT MAXIMIZE_NOW = WM_USER;     // by itself, when nobody else is at work on the window
 
 // What a display change touches.
@@ -319,6 +322,20 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         }
         if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
             PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
+        return {};
+    case WM_ENTERSIZEMOVE:
+        device.window.isHeld = true;
+        SetTimer(device.window.handle, HELD_TIMER, HELD_STEP_MS, nullptr);
+        return {};
+    case WM_TIMER:
+        if (first == HELD_TIMER)
+            EvtWhileHeld();
+        return {};
+    case WM_EXITSIZEMOVE:
+        KillTimer(device.window.handle, HELD_TIMER);
+        device.window.isHeld = false;
+        if (const uint32_t dirty = std::exchange(device.window.heldDirty, 0))
+            Dx9DeviceApplySettings(device, dirty);
         return {};
     case WM_GETMINMAXINFO:
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
