@@ -229,6 +229,15 @@ OsMouseButton ButtonOf(const OsInputEntry& entry)
     return entry.message >= WM_RBUTTONDOWN ? OsMouseButton::RIGHT : OsMouseButton::LEFT;
 }
 
+// Another program may hear of their end. Some systems leave this one the capture all the same, or tell nothing.
+void ForgetButtons(HWND window)
+{
+    if (!s_mouse.held)
+        return;
+    ReleaseCapture();
+    PostMessage(window, WM_CAPTURECHANGED, 0, 0);
+}
+
 bool TranslateButton(const OsInputEntry& entry, OsInputRecord* record)
 {
     const bool up = entry.message == WM_LBUTTONUP || entry.message == WM_RBUTTONUP || entry.message == WM_MBUTTONUP ||
@@ -423,6 +432,8 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case WM_ACTIVATE:
         return plain(OsInputKind::WINDOW_ACTIVATION, 0, 0, (entry.first & 0xFFFF) != 0);
     case WM_ACTIVATEAPP:
+        if (!entry.first)     // a full screen may go without losing the keys
+            ForgetButtons(entry.window);
         return plain(OsInputKind::APP_ACTIVATION, 0, 0, static_cast<uint32_t>(entry.first));
     case WM_TIMER:
         return plain(OsInputKind::TIMER);
@@ -431,12 +442,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         return plain(OsInputKind::FOCUS_GAINED);
     case WM_KILLFOCUS:
         s_heldModifiers = 0;
-        // Another program may hear of the buttons' end. Some systems leave this one the capture all the same, or tell nothing.
-        if (s_mouse.held)
-        {
-            ReleaseCapture();
-            PostMessage(entry.window, WM_CAPTURECHANGED, 0, 0);
-        }
+        ForgetButtons(entry.window);
         ImeOnKillFocus(entry.window);
         return plain(OsInputKind::FOCUS_LOST);
     case WM_CLOSE:
