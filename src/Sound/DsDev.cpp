@@ -63,7 +63,8 @@ struct State
 constinit State s_state;
 
 // The decode thread writes these too.
-constinit std::atomic<bool> s_hasFailed = false;
+constinit std::atomic<bool> s_hasCrashed = false;
+constinit std::atomic<bool> s_hasLostOutput = false;
 constinit std::atomic<uint32_t> s_hardwareBuffers = 0;
 
 IDirectSoundBuffer* Real(SndDeviceBuffer* buffer)
@@ -71,11 +72,11 @@ IDirectSoundBuffer* Real(SndDeviceBuffer* buffer)
     return reinterpret_cast<IDirectSoundBuffer*>(buffer);
 }
 
-// Without a driver there will be no more sound.
+// Without its output nothing that was made plays any more: a headset may be off, or the driver be a new one.
 HRESULT NoteFailure(HRESULT result)
 {
-    if (result == DSERR_NODRIVER)
-        s_hasFailed = true;
+    if (result == DSERR_NODRIVER || result == DSERR_BUFFERLOST)
+        s_hasLostOutput = true;
     return result;
 }
 
@@ -400,7 +401,13 @@ public:
             desc.dwFlags |= DSBCAPS_CTRLPAN;
 
         Com<IDirectSoundBuffer> buffer;
-        if (const HRESULT result = NoteFailure(CreateBuffer(desc, buffer)); FAILED(result))
+        HRESULT result = CreateBuffer(desc, buffer);
+        if (FAILED(result) && desc.guid3DAlgorithm == BEST_ALGORITHM)
+        {
+            desc.guid3DAlgorithm = {};     // some platforms only have their own
+            result = CreateBuffer(desc, buffer);
+        }
+        if (FAILED(NoteFailure(result)))
         {
             LogPrint(LOG_FAILURE, "DsDevice::CreateSound() failed %#x", result);
             return nullptr;
@@ -414,7 +421,7 @@ public:
                 return nullptr;
             }
             std::memcpy(lock.first, data, lock.firstBytes);
-            if (const HRESULT result = lock.Unlock(); FAILED(result))
+            if (result = lock.Unlock(); FAILED(result))
                 LogPrint(LOG_DETAIL, "DsDev::CreateSound() unlock failed %#x", result);
         }
         s_hardwareBuffers += isHardware;
@@ -466,8 +473,9 @@ public:
             FreeLibrary(library);
     }
 
-    bool HasFailed() override { return s_hasFailed; }
-    void ClearFailed() override { s_hasFailed = false; }
+    bool HasFailed() override { return s_hasCrashed || s_hasLostOutput; }
+    bool MustReinit() override { return s_hasLostOutput && !s_hasCrashed; }
+    void ClearFailed() override { s_hasCrashed = s_hasLostOutput = false; }
     uint32_t GetHwBufferCount() override { return s_hardwareBuffers; }
     const char* GetDeviceName() override { return s_state.deviceName; }
     const char* GetVendorName() override { return s_state.vendorName; }
@@ -488,6 +496,7 @@ public:
         {
             Real(buffer)->Restore();
             lock = Lock(*Real(buffer), offset, bytes);
+            NoteFailure(lock.result);
         }
         if (FAILED(lock.result))
             return {};
@@ -511,7 +520,7 @@ public:
             SetPan(buffer, params.pan);
         if (params.flags & SND_PITCH_SET)
             SetFrequency(buffer, static_cast<uint32_t>(static_cast<float>(format.nSamplesPerSec) * params.pitch));
-        if (!s_hasFailed && params.flags & SND_PLACED && s_state.objects.listener)
+        if (!HasFailed() && params.flags & SND_PLACED && s_state.objects.listener)
         {
             const float distance = params.flags & SND_OWN_RANGE ? params.range : s_state.distance;
             if (const auto place = Query<IDirectSound3DBuffer>(*Real(buffer), IID_IDirectSound3DBuffer))
@@ -597,7 +606,7 @@ public:
             LogPrint(LOG_FAILURE, "DirectSound initialization exception caught");
             if (++s_state.crashedCommits < 2)
                 return;
-            s_hasFailed = true;
+            s_hasCrashed = true;
             LogPrint(LOG_FAILURE, "DsDevice::UpdateListener(): Unhandled exception in CommitDeferredSettings().");
         }
     }

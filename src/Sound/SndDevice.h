@@ -120,8 +120,8 @@ public:
     }
     virtual void Shutdown() {}
     virtual SndDeviceBuffer* DsDup(SndDeviceBuffer*) { return nullptr; }     // plays the same data by itself
-    virtual bool HasFailed() { return false; }                               // for good: sound is turned off then
-    virtual bool MustReinit() { return false; }                              // its output was gone, and is back
+    virtual bool HasFailed() { return false; }                               // nothing plays any more
+    virtual bool MustReinit() { return false; }     // since its output is gone; or that is back
     virtual uint32_t GetHwBufferCount() { return 0; }
     virtual const char* GetDeviceName() { return "Unknown Device"; }
     virtual uint32_t GetEaxLevel() { return 0; }

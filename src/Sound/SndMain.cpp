@@ -122,6 +122,13 @@ bool HasFoundOutput()
     return isThere;
 }
 
+// Not at each frame, should it be lost again at once.
+bool MustReinit()
+{
+    constexpr TimeMs PAUSE = 2'000;
+    return (SndGetDevice()->MustReinit() && s_state.now - s_state.searched >= PAUSE) || HasFoundOutput();
+}
+
 void ComputeMixMode()
 {
     if (s_state.hardware3d)
@@ -351,14 +358,14 @@ void SndUpdate()
     StepLoadFactor();
     SndCategoryUpdateLimits();
     SndGetDevice()->Update();
-    if (SndGetDevice()->HasFailed())
+    if (SndGetDevice()->HasFailed() && !SndGetDevice()->MustReinit())
     {
         LogPrint(LOG_FAILURE, "A serious sound error occurred, turning off sound.");
         SndShutdown();
     }
-    else if (SndGetDevice()->MustReinit() || HasFoundOutput())
+    else if (MustReinit())
     {
-        LogPrint(LOG_DETAIL, "The sound device is back.");
+        LogPrint(LOG_DETAIL, "The sound device has gone or come.");
         SndReinit();
     }
 }

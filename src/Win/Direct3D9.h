@@ -6,6 +6,7 @@
 
 #include "Win/Types.h"
 #include "Win/Unknown.h"
+#include "Win/Window.h"
 
 #include <array>
 
@@ -812,6 +813,7 @@ struct IDirect3D9 : IUnknown
                                                D3DMULTISAMPLE_TYPE multisample, DWORD* qualityLevels) = 0;
     virtual HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
                                  D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) = 0;
+    virtual HMONITOR GetAdapterMonitor(UINT adapter) = 0;
 };
 
 // The root object, or null for another version than D3D_SDK_VERSION or where OpenGL lacks what it needs:

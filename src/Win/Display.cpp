@@ -1145,7 +1145,10 @@ int GetSystemMetrics(int index)
         return ScreenRect(SDL_GetDisplayBounds).h;
     case SM_CXCURSOR:
     case SM_CYCURSOR:
-        return 32;
+    {
+        static const int s_side = 32 * WinScreenDpi() / 96;
+        return s_side;
+    }
     case SM_SHUTTINGDOWN:
         return WinIsSessionOver();
     default:

@@ -1,6 +1,7 @@
 #include "Win/File.h"
 #include "Win/KernelInt.h"
 #include "Win/System.h"
+#include "Win/Uncover.h"
 #include "Win/WindowInt.h"
 
 #include <atomic>
@@ -112,6 +113,11 @@ void WinEndMessageBoxes()
     for (const std::atomic<pid_t>& process : TheBoxes().processes)
         if (const pid_t id = process; id != 0 && id != getpid())
             kill(id, SIGTERM);
+}
+
+// The host keeps a box above it.
+void WinUncoverScreen()
+{
 }
 
 BOOL WinIsUnattended()

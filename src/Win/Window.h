@@ -64,6 +64,8 @@ constexpr UINT WM_XBUTTONUP = 0x020C;
 constexpr UINT WM_XBUTTONDBLCLK = 0x020D;
 constexpr UINT WM_CAPTURECHANGED = 0x0215;
 constexpr UINT WM_DEVICECHANGE = 0x0219;
+constexpr UINT WM_ENTERSIZEMOVE = 0x0231;     // told by systems that keep the thread while a window is moved or sized
+constexpr UINT WM_EXITSIZEMOVE = 0x0232;
 constexpr UINT WM_IME_SETCONTEXT = 0x0281;
 constexpr UINT WM_IME_NOTIFY = 0x0282;
 constexpr UINT WM_MOUSELEAVE = 0x02A3;
@@ -354,6 +356,11 @@ struct MONITORINFO
 constexpr DWORD MONITOR_DEFAULTTONEAREST = 2;
 HMONITOR MonitorFromRect(const RECT* rect, DWORD otherwise);     // the one that has most of it, else the nearest one
 BOOL GetMonitorInfoW(HMONITOR monitor, MONITORINFO* info);
+
+inline BOOL EqualRect(const RECT* a, const RECT* b)
+{
+    return a->left == b->left && a->top == b->top && a->right == b->right && a->bottom == b->bottom;
+}
 
 constexpr UINT SPI_GETWORKAREA = 0x30;
 constexpr UINT SPI_GETSTICKYKEYS = 0x3A;

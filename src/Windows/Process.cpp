@@ -2,6 +2,7 @@
 
 #include "Win/Ghost.h"
 #include "Win/Kernel.h"
+#include "Win/Uncover.h"
 #include "Win/Window.h"
 
 // clang-format off
@@ -13,6 +14,16 @@
 BOOL WinIsUnattended()
 {
     return getenv("KY_UNATTENDED") != nullptr;
+}
+
+// The thread that shows the picture may be at work.
+void WinUncoverScreen()
+{
+    const HWND front = GetForegroundWindow();
+    DWORD process = 0;
+    GetWindowThreadProcessId(front, &process);
+    if (process == GetCurrentProcessId() && GetWindowLongPtrW(front, GWL_STYLE) & WS_POPUP)
+        ShowWindowAsync(front, SW_MINIMIZE);
 }
 
 // Here only the user himself and administrators can read the options of a program.

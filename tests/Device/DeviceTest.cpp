@@ -373,6 +373,58 @@ TEST_F(DeviceTest, DriverErrorsReachTheGame)
     EXPECT_TRUE(told);
 }
 
+TEST_F(DeviceTest, ABrokenDriverGetsANewDevice)
+{
+    constexpr int EACH_DEPTH = 2;
+    Start();
+    AddTexture(7, 32, 32, 1, 0x10000);
+    EXPECT_EQ(Frame(RED), RED);
+    const auto isToldOfError = []
+    {
+        bool isTold = false;
+        for (OsInputRecord record; OsInputGetRecord(&record);)
+            isTold |= record.kind == OsInputKind::DRIVER_ERROR;
+        return isTold;
+    };
+    for (const bool canMakeAnother : {true, false})
+    {
+        GfxFailNext(GfxCall::PRESENT, D3DERR_DRIVERINTERNALERROR);
+        Present();
+        GfxFailNext(GfxCall::TEST_COOPERATIVE_LEVEL, D3DERR_DRIVERINTERNALERROR, EACH_DEPTH);
+        GfxFailNext(GfxCall::RESET, D3DERR_DRIVERINTERNALERROR, EACH_DEPTH);
+        EXPECT_EQ(Clear(GREEN), DdiResult::OK);
+        EXPECT_EQ(Present(), DdiResult::OK);
+        RecordingDevice::s_calls.clear();
+        if (!canMakeAnother)
+            GfxFailNext(GfxCall::CREATE_DEVICE, D3DERR_DRIVERINTERNALERROR, 1000);
+        EXPECT_EQ(Frame(BLUE), canMakeAnother ? BLUE : ~0u);
+        EXPECT_EQ(SetTarget(7), DdiResult::OK);
+        EXPECT_EQ(SetTarget(GR_ID_NONE), DdiResult::OK);
+        EXPECT_GT(RecordingDevice::Count("CreateDevice"), 0u);
+        EXPECT_EQ(isToldOfError(), !canMakeAnother);
+    }
+    GfxFailNothing();
+    EXPECT_EQ(Frame(GREEN), GREEN);
+}
+
+TEST_F(DeviceTest, FillsTheScreenWhereItsWindowIs)
+{
+    const RECT place = {0, 0, 1, 1};
+    const HMONITOR here = MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), elsewhere = nullptr;
+    RecordingRoot::s_screens = {elsewhere, here};
+    Start();
+    EXPECT_EQ(Frame(RED), RED);
+    EXPECT_EQ(RecordingRoot::s_adapter, 0u);
+    for (const GrBank bank : {GrBank::FULL_SCREEN, GrBank::WINDOWED})
+    {
+        core.bank = static_cast<uint32_t>(bank);
+        EXPECT_EQ(Apply(DDI_DIRTY_DEVICE), DdiResult::OK);
+        EXPECT_EQ(Frame(BLUE), BLUE);
+        EXPECT_EQ(RecordingRoot::s_adapter, 1u);
+    }
+    EXPECT_EQ(core.resets, 2u);
+}
+
 // --- Targets
 
 TEST_F(DeviceTest, DrawsToTexturesOfAnySize)

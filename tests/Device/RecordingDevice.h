@@ -237,7 +237,9 @@ public:
     static inline std::function<void(D3DCAPS9&)> s_caps;
     static inline std::function<void(D3DADAPTER_IDENTIFIER9&)> s_identifier;
     static inline bool s_multisample = true;
-    static inline DWORD s_qualities = 0;     // offered where plain multisampling is refused
+    static inline DWORD s_qualities = 0;               // offered where plain multisampling is refused
+    static inline std::vector<HMONITOR> s_screens;     // with an adapter each, of the same kind
+    static inline UINT s_adapter = 0;                  // on which the last device was made
 
     // Stands in the place of the runtime until Leave.
     static void Enter() { WinReplaceFunction("Direct3DCreate9", reinterpret_cast<FARPROC>(Create)); }
@@ -248,6 +250,7 @@ public:
         s_identifier = nullptr;
         s_multisample = true;
         s_qualities = 0;
+        s_screens.clear();
     }
     static IDirect3D9* Create(UINT version)
     {
@@ -266,29 +269,33 @@ public:
         delete this;
         return 0;
     }
-    UINT GetAdapterCount() override { return m_root->GetAdapterCount(); }
+    UINT GetAdapterCount() override
+    {
+        return s_screens.empty() ? m_root->GetAdapterCount() : static_cast<UINT>(s_screens.size());
+    }
+    HMONITOR GetAdapterMonitor(UINT adapter) override { return s_screens.at(adapter); }
     HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* identifier) override
     {
-        const HRESULT result = m_root->GetAdapterIdentifier(adapter, flags, identifier);
+        const HRESULT result = m_root->GetAdapterIdentifier(Real(adapter), flags, identifier);
         if (s_identifier)
             s_identifier(*identifier);
         return result;
     }
     UINT GetAdapterModeCount(UINT adapter, D3DFORMAT format) override
     {
-        return m_root->GetAdapterModeCount(adapter, format);
+        return m_root->GetAdapterModeCount(Real(adapter), format);
     }
     HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) override
     {
-        return m_root->EnumAdapterModes(adapter, format, mode, out);
+        return m_root->EnumAdapterModes(Real(adapter), format, mode, out);
     }
     HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override
     {
-        return m_root->GetAdapterDisplayMode(adapter, mode);
+        return m_root->GetAdapterDisplayMode(Real(adapter), mode);
     }
     HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override
     {
-        const HRESULT result = m_root->GetDeviceCaps(adapter, type, caps);
+        const HRESULT result = m_root->GetDeviceCaps(Real(adapter), type, caps);
         if (s_caps)
             s_caps(*caps);
         return result;
@@ -296,18 +303,19 @@ public:
     HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
                               D3DRESOURCETYPE resource, D3DFORMAT format) override
     {
-        return m_root->CheckDeviceFormat(adapter, type, adapterFormat, usage, resource, format);
+        return m_root->CheckDeviceFormat(Real(adapter), type, adapterFormat, usage, resource, format);
     }
     HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, D3DFORMAT targetFormat,
                                    D3DFORMAT depthFormat) override
     {
-        return m_root->CheckDepthStencilMatch(adapter, type, adapterFormat, targetFormat, depthFormat);
+        return m_root->CheckDepthStencilMatch(Real(adapter), type, adapterFormat, targetFormat, depthFormat);
     }
     HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL windowed,
                                        D3DMULTISAMPLE_TYPE multisample, DWORD* qualityLevels) override
     {
         if (s_multisample)
-            return m_root->CheckDeviceMultiSampleType(adapter, type, format, windowed, multisample, qualityLevels);
+            return m_root->CheckDeviceMultiSampleType(Real(adapter), type, format, windowed, multisample,
+                                                      qualityLevels);
         if (multisample != D3DMULTISAMPLE_NONMASKABLE || !s_qualities)
             return D3DERR_NOTAVAILABLE;
         *qualityLevels = s_qualities;
@@ -318,7 +326,8 @@ public:
     {
         RecordingDevice::s_calls.emplace_back("CreateDevice");
         RecordingDevice::s_parameters = *parameters;
-        const HRESULT result = m_root->CreateDevice(adapter, type, focusWindow, behaviour, parameters, device);
+        s_adapter = adapter;
+        const HRESULT result = m_root->CreateDevice(Real(adapter), type, focusWindow, behaviour, parameters, device);
         if (result == D3D_OK)
             *device = new RecordingDevice(*device);
         return result;
@@ -326,6 +335,7 @@ public:
 
 private:
     ~RecordingRoot() = default;
+    static UINT Real(UINT adapter) { return adapter < s_screens.size() ? 0 : adapter; }
 
     IDirect3D9* m_root;
     ULONG m_references = 1;

@@ -255,11 +255,20 @@ TEST_F(DirectSoundDevice, RestoresLostBuffers)
     const SndLockedRange range = device.DsLock(sound.Get(), 0, 100);
     EXPECT_TRUE(range);
     device.DsUnlock(sound.Get(), range);
+    EXPECT_FALSE(device.HasFailed());
     SoundFailNext(SoundCall::LOCK, LOST, 2);
     EXPECT_FALSE(device.DsLock(sound.Get(), 0, 100));
+    EXPECT_TRUE(device.MustReinit());
 }
 
-TEST_F(DirectSoundDevice, FailsForGoodWithoutItsDriver)
+TEST_F(DirectSoundDevice, PlacesSoundsAsThePlatformCan)
+{
+    SndSetQuality(SND_BEST_QUALITY);
+    SoundFailNext(SoundCall::CREATE_BUFFER, -1);
+    EXPECT_TRUE(Create(SND_PLACED, 1, MONO));
+}
+
+TEST_F(DirectSoundDevice, StartsAnewWithoutItsOutputAndEndsWithACrash)
 {
     constexpr HRESULT NO_DRIVER = static_cast<HRESULT>(0x88780078);
     const SndBufferRef sound = Create(0, 1, MONO);
@@ -276,7 +285,7 @@ TEST_F(DirectSoundDevice, FailsForGoodWithoutItsDriver)
         EXPECT_FALSE(device.HasFailed()) << "any other failure passes";
         SoundFailNext(call, NO_DRIVER);
         act();
-        EXPECT_TRUE(device.HasFailed());
+        EXPECT_TRUE(device.HasFailed() && device.MustReinit());
         device.ClearFailed();
     }
 

@@ -88,15 +88,22 @@ TEST(SndMain, TurnsOffWhenTheDeviceFails)
     EXPECT_TRUE(SndIsOff());
 }
 
-TEST(SndMain, StartsAnewWhenTheDeviceIsBack)
+TEST(SndMain, StartsAnewWhenItsOutputIsGoneOrBack)
 {
-    DeviceRecorder device;
-    const SoundSystem system(MainSoundDevice::MUTE);
-    SndSetDevice(&device);
-    device.mustReinit = true;
-    SndUpdate();
-    EXPECT_FALSE(SndIsOff());
-    EXPECT_FALSE(SndIsDevice(device));
+    constexpr int FRAMES = 20, FRAME_MS = 200;
+    for (const bool isGone : {true, false})
+    {
+        DeviceRecorder device;
+        SoundSystem system(MainSoundDevice::MUTE);
+        SndSetDevice(&device);
+        device.mustReinit = true;
+        device.hasFailed = isGone;
+        SndUpdate();
+        EXPECT_TRUE(SndIsDevice(device)) << "not again at once";
+        for (int i = 0; i < FRAMES; ++i)
+            system.Step(FRAME_MS);
+        EXPECT_TRUE(SndIsDevice(g_sndMuteDevice));
+    }
 }
 
 // Recordings compare what the game drew: it must not depend on the sound that somebody has.

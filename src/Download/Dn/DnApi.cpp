@@ -64,6 +64,17 @@ struct State
 };
 State s_state;
 
+// As when somebody starts it from within an archive, of which the system unpacks nothing else. Then there is neither content
+// nor a server that has it.
+bool IsProgramAlone()
+{
+    char16_t archive[PATH_SIZE], settings[PATH_SIZE];
+    if (!MainGetArchivePath(archive))
+        return false;
+    PathSetExt(settings, archive, u"ini", PATH_SIZE);
+    return !PathIsFile(archive) && !PathIsFile(settings);
+}
+
 uint32_t Fetch(std::span<const FileId> files, uint32_t flags)
 {
     s_state.isBusy = true;
@@ -173,11 +184,16 @@ bool DnIsEnabled()
 // Where the start stops the archive is counted as opened all the same: DnShutdown closes it.
 bool DnCheckInstance()
 {
-    constexpr uint32_t RUNNING_TEXT = 11;
+    constexpr uint32_t RUNNING_TEXT = 11, ALONE_TEXT = 62;
     char title[64];
     OsStrToAnsi(title, AppGetProductName(), sizeof title);
     if (!OsPatchInstallImage())
         return DnArchiveOpen(false), false;
+    if (IsProgramAlone())
+    {
+        DnErrorShow(ConstTxtEmbGet(ALONE_TEXT));
+        return DnArchiveOpen(false), false;
+    }
     const OsInstance instance = OsSingleInstanceCheck(title);
     if (instance == OsInstance::ONLY)
         return DnArchiveOpen(true, s_state.isEnabled && !MainIsInstalledCopy());

@@ -257,17 +257,22 @@ void LiveStep(EvtContext& context, uint32_t elapsed, bool live)
     Dispatch(context, EvtType::CHECK, context.frame.check, live);
 }
 
-// False when the context ended.
-bool EvtContextStep(EvtContext& context, TimeMs now)
+// While somebody moves or sizes the window, the system keeps the thread until he lets go. The game goes on all the same, within
+// the step that asked for his input; what that one still has to do comes late.
+void StepWhileHeld()
 {
-    const int32_t sinceLast = TimeDiff(now, context.frame.lastStep);
-    const auto elapsed =
-        std::clamp<uint32_t>(static_cast<uint32_t>(std::max(sinceLast, 0)), 0, EVT_LONGEST_INTERVAL_MS);
+    EvtContext& context = *CurrentContext();
+    const TimeMs now = TimeGetRealMs();
+    const int32_t elapsed = TimeDiff(now, context.frame.lastStep);
+    if (context.isPlayback || !context.hasStarted || context.hasQuit || s_state->quits || elapsed <= 0)
+        return;
     context.frame.lastStep = now;
-    PropSetContext(context.prop);
-    if (context.isInteractive)
-        EvtPumpInput(&context.live);
+    EvtTakeInput();
+    LiveStep(context, static_cast<uint32_t>(elapsed), true);
+}
 
+void Advance(EvtContext& context, uint32_t elapsed)
+{
     const bool live = !context.isPlayback;
     if (s_state->quits)
         DispatchQuit(context, live);
@@ -281,6 +286,20 @@ bool EvtContextStep(EvtContext& context, TimeMs now)
             GoLive(context);
         LiveStep(context, elapsed, live);
     }
+}
+
+// False when the context ended.
+bool EvtContextStep(EvtContext& context, TimeMs now)
+{
+    const int32_t sinceLast = TimeDiff(now, context.frame.lastStep);
+    const auto elapsed =
+        std::clamp<uint32_t>(static_cast<uint32_t>(std::max(sinceLast, 0)), 0, EVT_LONGEST_INTERVAL_MS);
+    context.frame.lastStep = now;
+    PropSetContext(context.prop);
+    if (context.isInteractive)
+        EvtPumpInput(&context.live, StepWhileHeld);
+    if (!context.hasQuit)     // else while its window was held
+        Advance(context, elapsed);
     if (!context.hasQuit)
         return true;
     EvtContextEnd(context);

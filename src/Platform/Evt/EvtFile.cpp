@@ -7,6 +7,7 @@
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsPath.h"
+#include "Win/Uncover.h"
 
 #include <utility>
 
@@ -45,6 +46,7 @@ std::nullptr_t Tell(StrFormatW<Args...> format, Args... args)
 void EvtTellUser(const char16_t* text)
 {
     LogPrintW(LOG_FAILURE, u"%s", text);
+    WinUncoverScreen();
     MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
 }
 

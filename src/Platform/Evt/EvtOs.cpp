@@ -48,6 +48,7 @@ struct Told
 Posted s_posted;
 Told s_told;
 EvtQueue* s_queue = nullptr;     // of the interactive context
+void (*s_goOn)() = nullptr;      // while messages are pumped
 
 void Post(EvtType type, const void* payload = nullptr, uint32_t size = 0, const void* extra = nullptr,
           uint32_t extraSize = 0)
@@ -315,14 +316,27 @@ void EvtOsReset()
     s_queue = nullptr;
 }
 
-void EvtPumpInput(EvtQueue* liveQueue)
+void EvtTakeInput()
+{
+    for (OsInputRecord record; OsInputGetRecord(&record);)
+        Convert(record);
+}
+
+void EvtWhileHeld()
+{
+    if (s_goOn)
+        s_goOn();
+}
+
+void EvtPumpInput(EvtQueue* liveQueue, void (*goOn)())
 {
     s_queue = liveQueue;
     bool quit = false;
+    s_goOn = goOn;
     while (!quit && OsInputPumpMessage(&quit))
         ;
-    for (OsInputRecord record; OsInputGetRecord(&record);)
-        Convert(record);
+    s_goOn = nullptr;
+    EvtTakeInput();
     if (quit)
         Post(EvtType::QUIT);
 }

@@ -16,8 +16,13 @@ constexpr uint32_t EVT_MOUSE_TAKEN_AWAY = 2;     // of MOUSE_UP: another program
 // The scheduler calls these: when an interactive context begins, at the start of each of its steps, and for every
 // event that it dispatches; during a playback, for those that are replayed.
 void EvtOsReset();
-void EvtPumpInput(EvtQueue* liveQueue);
+void EvtPumpInput(EvtQueue* liveQueue, void (*goOn)() = nullptr);
 void EvtOsTrack(EvtType type, const void* payload);
+
+// The system may keep the thread for as long as somebody moves or sizes the window. Whoever shows it calls this again and again
+// then: the game goes on by the procedure given above, which takes what was pumped so far.
+void EvtWhileHeld();
+void EvtTakeInput();
 
 // While the button is held the cursor is hidden and moves arrive as MOUSE_LOOK_MOVE. Nothing happens in a playback.
 void EvtBeginMouseLook(OsMouseButton button);

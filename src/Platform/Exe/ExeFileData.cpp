@@ -8,6 +8,7 @@
 #include "Base/rtl/Mem.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Win/Kernel.h"
+#include "Win/Uncover.h"
 #include "Win/Window.h"
 
 #include <atomic>
@@ -33,6 +34,7 @@ void TellPlayer()
         return;
     const auto show = [](void*) -> unsigned
     {
+        WinUncoverScreen();
         MessageBoxW(0, u"The data archive can't be written. What changes from now on is lost when the program ends.",
                     u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
         return 0;

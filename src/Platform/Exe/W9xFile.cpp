@@ -8,6 +8,7 @@
 #include "Platform/Exe/W9xThread.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Win/File.h"
+#include "Win/Uncover.h"
 #include "Win/Window.h"
 
 #include <atomic>
@@ -58,6 +59,7 @@ namespace
 // The player is told, and the process ends: going on would lose what comes next. What was committed is safe.
 [[noreturn]] void EndOnFullDisk()
 {
+    WinUncoverScreen();
     MessageBoxW(0, u"Disk full!", u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
     RtlSetFatalExit();
     TerminateProcess(GetCurrentProcess(), 1);

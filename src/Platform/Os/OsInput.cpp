@@ -229,6 +229,15 @@ OsMouseButton ButtonOf(const OsInputEntry& entry)
     return entry.message >= WM_RBUTTONDOWN ? OsMouseButton::RIGHT : OsMouseButton::LEFT;
 }
 
+// Another program may hear of their end. Some systems leave this one the capture all the same, or tell nothing.
+void ForgetButtons(HWND window)
+{
+    if (!s_mouse.held)
+        return;
+    ReleaseCapture();
+    PostMessage(window, WM_CAPTURECHANGED, 0, 0);
+}
+
 bool TranslateButton(const OsInputEntry& entry, OsInputRecord* record)
 {
     const bool up = entry.message == WM_LBUTTONUP || entry.message == WM_RBUTTONUP || entry.message == WM_MBUTTONUP ||
@@ -376,9 +385,13 @@ bool OsInputPostEntry(const OsInputEntry& entry)
 bool OsInputPumpMessage(bool* quit)
 {
     MSG message;
-    // An input method composes into the field as it is now.
-    if (!ImePeekMessage(&message) || (ImeEditsField(message) && s_queue->HoldsEdits()))
+    if (!ImePeekMessage(&message))
         return false;
+    // An input method composes into the field as it is now. What a held key repeats meanwhile is forgotten, or it would go
+    // on after its end, and hold up what comes behind.
+    if (ImeEditsField(message) && s_queue->HoldsEdits())
+        return message.message == WM_KEYDOWN && message.lParam & KEY_WAS_DOWN &&
+               PeekMessage(&message, 0, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE);
     bool suppress;
     *quit = !ImeGetMessage(&message, &suppress);
     if (suppress)
@@ -419,6 +432,8 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case WM_ACTIVATE:
         return plain(OsInputKind::WINDOW_ACTIVATION, 0, 0, (entry.first & 0xFFFF) != 0);
     case WM_ACTIVATEAPP:
+        if (!entry.first)     // a full screen may go without losing the keys
+            ForgetButtons(entry.window);
         return plain(OsInputKind::APP_ACTIVATION, 0, 0, static_cast<uint32_t>(entry.first));
     case WM_TIMER:
         return plain(OsInputKind::TIMER);
@@ -427,6 +442,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
         return plain(OsInputKind::FOCUS_GAINED);
     case WM_KILLFOCUS:
         s_heldModifiers = 0;
+        ForgetButtons(entry.window);
         ImeOnKillFocus(entry.window);
         return plain(OsInputKind::FOCUS_LOST);
     case WM_CLOSE:

@@ -17,7 +17,7 @@ namespace
 constexpr char MUTEX[] = "DH-Mutex-OsPatch";
 constexpr DWORD MUTEX_STEP_MS = 100;
 constexpr DWORD RENAME_STEP_MS = 50;
-constexpr uint32_t PATIENCE_MS = 2000;     // with the old program, which may still be ending
+constexpr uint32_t PATIENCE_MS = 2000;     // with an old program that still ends, and who looks into a new one
 
 constexpr char16_t PROGRAM[] = u".exe";
 constexpr char16_t IMAGE[] = u".tmp";          // of a new program, or a number when that name is taken
@@ -99,10 +99,11 @@ Path WriteImage(const char16_t* target, std::span<const uint8_t> bytes)
     Path path = WithExtension(target, IMAGE);
     for (uint32_t number = 0;; ++number)
     {
-        if (OsPatchWriteFile(path.text, bytes, 0))
-            return path;
         // Another name only helps when this one is taken.
-        if (number == IMAGE_NUMBERS || GetFileAttributesW(path.text) == INVALID_FILE_ATTRIBUTES)
+        const bool isTaken = GetFileAttributesW(path.text) != INVALID_FILE_ATTRIBUTES;
+        if (OsPatchWriteFile(path.text, bytes, isTaken ? 0 : PATIENCE_MS))
+            return path;
+        if (number == IMAGE_NUMBERS || !isTaken)
             break;
         path = WithNumber(target, number);
     }

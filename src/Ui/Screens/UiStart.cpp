@@ -16,6 +16,7 @@
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/MainInst.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsWindow.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstTxtEmb.h"
@@ -49,6 +50,7 @@ constexpr FileId MODEL_EFFECTS{206255}, FORMS{96337};
 void OnDriverError(const EvtInfo&, const void*)
 {
     constexpr uint32_t DRIVER_ERROR_TEXT = 58, DRIVER_PAGE = 6;
+    OsWindowMinimize(GrDeviceGetWindow(nullptr));     // which may fill the screen
     AlertShow(ConstTxtEmbGet(DRIVER_ERROR_TEXT), DRIVER_PAGE);
     LogPrint(LOG_FAILURE, "Driver internal error encountered.");
     EvtPostQuit();

@@ -177,6 +177,13 @@ public:
         return D3D_OK;
     }
 
+    // It drives them all, and a full screen is that where the window stands.
+    HMONITOR GetAdapterMonitor(UINT) override
+    {
+        const RECT main = {};
+        return MonitorFromRect(&main, MONITOR_DEFAULTTONEAREST);
+    }
+
     HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS* parameters,
                          IDirect3DDevice9** device) override
     {

@@ -1,6 +1,7 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Evt/EvtOs.h"
@@ -10,6 +11,7 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
+#include "Win/Window.h"
 
 #include <gtest/gtest.h>
 
@@ -125,6 +127,49 @@ TEST_F(Evt, StepsComeInTheirOrderOnOneWorkerAndNoFasterThanAllowed)
     EXPECT_EQ(s_seen, expected);
     EXPECT_EQ(threads.size(), 1u);
     EXPECT_FALSE(threads.contains(std::this_thread::get_id()));
+}
+
+// Some systems keep the thread for as long as somebody moves the window.
+TEST_F(Evt, GoesOnWhileItsWindowIsHeld)
+{
+    static constexpr int HELD_FRAMES = 5;
+    static bool isHeld = false;
+    static HWND window = 0;
+    const WNDCLASSW windowClass = {.lpfnWndProc = [](HWND to, UINT message, WPARAM first, LPARAM second) -> LRESULT
+                                   {
+                                       isHeld = message == WM_USER;
+                                       for (int i = 0; isHeld && i < HELD_FRAMES; ++i)
+                                       {
+                                           ExeSleep(5);
+                                           EvtWhileHeld();
+                                       }
+                                       isHeld = false;
+                                       return DefWindowProcW(to, message, first, second);
+                                   },
+                                   .lpszClassName = u"Held"};
+    RegisterClassW(&windowClass);
+    int heldFrames = 0;
+    const TimeMs start = TimeGetRealMs();
+    uint32_t counted = 0;
+    s_onEvent = [&](const EvtInfo&, const void* payload)
+    {
+        counted += Number(payload);
+        heldFrames += isHeld;
+        if (isHeld || !heldFrames)
+            return;
+        EXPECT_LE(counted, TimeGetRealMs() - start);
+        DestroyWindow(window);
+        EvtPostQuit();
+    };
+    Run(
+        [&](const EvtInfo&, const void*)
+        {
+            EvtRegisterHandler(EvtType::FRAME, OnEvent, 0);
+            window = CreateWindowExW(0, u"Held", u"", WS_POPUP, 0, 0, 9, 9, 0, nullptr, nullptr, nullptr);
+            PostMessage(window, WM_USER, 0, 0);
+        });
+    EXPECT_EQ(heldFrames, HELD_FRAMES);
+    EvtWhileHeld();     // nobody asks for input
 }
 
 // It would rest for ten minutes, and the workers with it.

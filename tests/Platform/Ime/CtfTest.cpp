@@ -324,6 +324,19 @@ TEST_F(TextServices, KeysThatAMethodTakesAreNotTyped)
             << each.first;
 }
 
+// At few pictures a second as well.
+TEST_F(TextServices, AHeldKeyEndsOnceItIsLetGoOf)
+{
+    WinInject::Layout(reinterpret_cast<HKL>(PLAIN_JAPANESE));
+    Hear();
+    for (int i = 0; i < 30; ++i)
+        WinInject::Key(window, 0x11, true);
+    WinInject::Key(window, 0x11, false);
+    Hear();
+    EXPECT_TRUE(Last(OsInputKind::KEY_UP));
+    WinInject::Layout(nullptr);
+}
+
 // Text services serve plain layouts, older methods serve their own, and the text field keeps its input.
 TEST_F(TextServices, LayoutsChangeBetweenBothKinds)
 {

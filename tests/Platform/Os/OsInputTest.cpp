@@ -134,6 +134,15 @@ TEST_F(OsInput, CapturesTheMouseUntilTheLastButtonIsUp)
     records = Records();
     ASSERT_EQ(records.size(), 1u);
     EXPECT_EQ(records[0].kind, CAPTURE_LOST);
+
+    // Who goes to another program lets go of the button there.
+    WinInject::MouseButton(window, Button::RIGHT, true);
+    Records();
+    PostMessage(window, WM_KILLFOCUS, 0, 0);
+    ASSERT_EQ(Records().size(), 1u);
+    records = Records();
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].kind, CAPTURE_LOST);
 }
 
 TEST_F(OsInput, ATouchpadTurnsTheWheelByWholeNotches)

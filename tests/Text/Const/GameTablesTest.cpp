@@ -96,7 +96,7 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstComposite slots", 8, [](uint32_t i) { ConstCompositeGetRects({}, 0, 0, i); }},
         {"ConstFont", 120, [](uint32_t i) { EXPECT_GT(ConstFontGet(i).size2, 0u); }},
         {"ConstTxtStyle", 15, [](uint32_t i) { EXPECT_TRUE(ConstTxtStyleGet(i).name); }},
-        {"ConstTxtEmb", 62, [](uint32_t i) { EXPECT_TRUE(ConstTxtEmbGet(i)); }},
+        {"ConstTxtEmb", EMBEDDED_TEXTS, [](uint32_t i) { EXPECT_TRUE(ConstTxtEmbGet(i)); }},
         {"ConstText", 18, [](uint32_t i) { EXPECT_EQ(ConstTextGetLanguageFiles(i).size(), 99u); }},
         {"ConstTime weekdays", 7, [](uint32_t i) { ConstTimeGetWeekdayText(i, true); }},
         {"ConstTime months", 13, [](uint32_t i) { ConstTimeGetMonthText(i ? i : 1, true); }},

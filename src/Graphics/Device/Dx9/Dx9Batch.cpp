@@ -568,7 +568,7 @@ private:
 
 DdiResult Dx9DrawBatch(Dx9Device& device, const DdiDrawBatch& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (!device.life.inScene)
         if (const DdiResult opened = Dx9DeviceBeginScene(device); opened != DdiResult::OK)

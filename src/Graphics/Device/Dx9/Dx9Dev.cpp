@@ -70,6 +70,7 @@ bool CreateD3D(Dx9Device& device, DWORD behaviour, D3DPRESENT_PARAMETERS paramet
         device.d3d = nullptr;
         return false;
     }
+    device.life.ordinal = device.adapter.ordinal;
     device.life.softwareVertices = (behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING) != 0;
     ReportAdapter(device);
     AddReportSection(device.adapter);
@@ -92,6 +93,7 @@ bool CreateAnyD3D(Dx9Device& device, const D3DPRESENT_PARAMETERS& parameters)
 bool CreateOrResetD3D(Dx9Device& device, D3DPRESENT_PARAMETERS parameters)
 {
     const bool smallDepth = !parameters.Windowed ? false : (device.adapter.compat & DX9_WINDOW_DEPTH_16) != 0;
+    bool isBroken = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16})
     {
         if (depth == D3DFMT_D24S8 && smallDepth)
@@ -100,7 +102,7 @@ bool CreateOrResetD3D(Dx9Device& device, D3DPRESENT_PARAMETERS parameters)
         bool done;
         if (device.d3d)
         {
-            device.d3d->TestCooperativeLevel();
+            isBroken = device.d3d->TestCooperativeLevel() == D3DERR_DRIVERINTERNALERROR;
             D3DPRESENT_PARAMETERS copy = parameters;
             done = SUCCEEDED(device.d3d->Reset(&copy));
         }
@@ -115,6 +117,7 @@ bool CreateOrResetD3D(Dx9Device& device, D3DPRESENT_PARAMETERS parameters)
         }
     }
     device.life.lost = true;
+    device.life.isBroken = isBroken;
     return false;
 }
 
@@ -249,14 +252,26 @@ void ReapplyFrame(Dx9Device& device, uint32_t dirty)
         Dx9DeviceApplyViewport(device);
 }
 
+// A device is made anew when its driver has failed, and for a full screen that isn't that of its adapter.
 bool CreateOrReset(Dx9Device& device)
 {
-    ReleaseResources(device, false);
+    const bool reset = device.d3d, wasBroken = std::exchange(device.life.isBroken, false);
+    const bool isRenewed = reset && (wasBroken || device.life.ordinal != device.adapter.ordinal);
+    ReleaseResources(device, isRenewed);
+    if (isRenewed)
+    {
+        if (device.hud)
+            device.hud->graphs.clear();
+        Dx9ReleaseInterface(device.d3d);
+    }
     const D3DPRESENT_PARAMETERS parameters = ChooseParameters(device);
-    const bool reset = device.d3d;
     ImeSetSystemUi(!parameters.Windowed);
     if (!CreateOrResetD3D(device, parameters))
+    {
+        if (wasBroken)
+            OsInputWndProc(device.window.handle, OS_INPUT_DRIVER_ERROR, 0, 0);
         return false;
+    }
 
     if (!parameters.Windowed)
         Dx9Check(device.d3d->SetDialogBoxMode((parameters.Flags & D3DPRESENTFLAG_LOCKABLE_BACKBUFFER) != 0));
@@ -266,7 +281,7 @@ bool CreateOrReset(Dx9Device& device)
     device.life.sampleQuality = parameters.MultiSampleQuality;
     SetLastingStates(device, parameters.BackBufferFormat);
     Dx8ProbeCreate(device);
-    if (!reset)
+    if (!reset || isRenewed)
         Dx9BufferPrepare(device);
     RestoreResources(device);
     RebindTarget(device);
@@ -303,6 +318,8 @@ void TakeCoreBank(Dx9Device& device)
     auto bank = static_cast<GrBank>(chosen);
     if (bank == GrBank::WINDOWED && (device.adapter.compat & DX9_FULL_SCREEN_ONLY))
         bank = GrBank::FULL_SCREEN;
+    if (bank == GrBank::FULL_SCREEN && device.window.bank == GrBank::WINDOWED)
+        Dx9DeviceChooseScreen(device);
     Dx9DeviceSetBank(device, bank);
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(bank), false);
 }
@@ -337,6 +354,12 @@ void RenewShaderState(Dx9Device& device)
 
 bool ApplySettings(Dx9Device& device, uint32_t dirty)
 {
+    if (device.window.isHeld)
+    {
+        constexpr uint32_t MOVES_WINDOW = DIRTY_MAKES_DEVICE | DDI_DIRTY_PLACE;
+        device.window.heldDirty |= dirty & MOVES_WINDOW;
+        dirty &= ~MOVES_WINDOW;
+    }
     // Only what follows these needs it, and most frames set nothing but their fog.
     if (device.window.bank == GrBank::WINDOWED && (dirty & (DIRTY_MAKES_DEVICE | DDI_DIRTY_PLACE)))
         Dx9DeviceReadDesktopMode(device);
@@ -529,7 +552,7 @@ void Dx9DeviceEndScene(Dx9Device& device)
 
 DdiResult Dx9DeviceReset(Dx9Device& device)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     Dx9DeviceEndScene(device);
     const HWND window = device.window.handle;
@@ -545,7 +568,7 @@ DdiResult Dx9DeviceReset(Dx9Device& device)
 
 DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (!device.window.handle)
         return DdiResult::OK;
@@ -565,9 +588,10 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
         Dx9ReleaseInterface(device.frame.depth);
     Dx9PerfHudDraw(device);
 
-    if (!packet.wasReset)     // else the frame was drawn by halves
+    if (!packet.wasReset && device.d3d)     // else the frame was drawn by halves
     {
-        if (device.d3d->Present(nullptr, nullptr, 0, nullptr) == D3DERR_DEVICELOST)
+        // Whatever a driver says that was changed or has failed: the next scene tries to bring the device back.
+        if (FAILED(device.d3d->Present(nullptr, nullptr, 0, nullptr)))
             device.life.lost = true;
         LimitFrameRate(device.life);
     }

@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr uint32_t CURSOR_SIDE = 32;
+constexpr uint32_t PLAIN_CURSOR_SIDE = 32;       // which images are drawn for
 constexpr uint32_t LEAST_CURSOR_ALPHA = 128;     // what is clearer doesn't show
 constexpr uint32_t MOST_CURSOR_SIDE = 1024;
 constexpr float GAMMA_ONE = 65536;
@@ -28,48 +28,54 @@ DdiSize TargetSize(const Dx9Device& device)
 
 struct CursorImage
 {
+    uint32_t side;
     Array<uint32_t> colors;
     DWORD hotX, hotY;
 };
 
-// An image of a cursor's size, whatever the texture's is. Large ones shrink, with their hot spot; small ones stand in
-// the upper left corner.
+// An image of the size that the system gives to cursors, which is more on dense screens, whatever the texture's is. Small ones
+// stand in the upper left corner of a plain one.
 CursorImage ReadCursor(const Dx9Frame& frame)
 {
     const uint32_t texture = frame.cursorTexture;
-    CursorImage cursor = {{}, static_cast<DWORD>(frame.cursorX), static_cast<DWORD>(frame.cursorY)};
-    cursor.colors.Resize(CURSOR_SIDE * CURSOR_SIDE, 0);
+    const uint32_t side = std::max(static_cast<uint32_t>(GetSystemMetrics(SM_CXCURSOR)), PLAIN_CURSOR_SIDE);
+    CursorImage cursor = {side, {}, static_cast<DWORD>(frame.cursorX), static_cast<DWORD>(frame.cursorY)};
+    cursor.colors.Resize(size_t(side) * side, 0);
     const DdiSize size = g_dx9Core.textureGetInfo(texture).size;
     if (!ED_CHECK(size.width && size.height && size.width <= MOST_CURSOR_SIDE && size.height <= MOST_CURSOR_SIDE))
         return cursor;
+    const ImgSize whole = {std::max(size.width, PLAIN_CURSOR_SIDE), std::max(size.height, PLAIN_CURSOR_SIDE)};
     Array<uint32_t> image;
-    image.Resize(size_t(size.width) * size.height, 0);
-    g_dx9Core.textureBlt(texture, image.Data(), {IMG_ARGB_8888, size.width * 4, 0});
-    if (size.width > CURSOR_SIDE || size.height > CURSOR_SIDE)
+    image.Resize(size_t(whole.width) * whole.height, 0);
+    g_dx9Core.textureBlt(texture, image.Data(), {IMG_ARGB_8888, whole.width * 4, 0});
+    if (whole.width == side && whole.height == side)
     {
-        ImgScaleArgb(cursor.colors.Data(), {CURSOR_SIDE, CURSOR_SIDE}, image.Data(), {size.width, size.height}, 0.5f);
-        cursor.hotX = cursor.hotX * CURSOR_SIDE / size.width;
-        cursor.hotY = cursor.hotY * CURSOR_SIDE / size.height;
+        cursor.colors = std::move(image);
         return cursor;
     }
-    for (uint32_t y = 0; y < size.height; ++y)
-        std::copy_n(image.Data() + y * size.width, size.width, cursor.colors.Data() + y * CURSOR_SIDE);
+    ImgScaleArgb(cursor.colors.Data(), {side, side}, image.Data(), whole, 0.5f);
+    cursor.hotX = cursor.hotX * side / whole.width;
+    cursor.hotY = cursor.hotY * side / whole.height;
     return cursor;
 }
 
 HCURSOR MakeCursor(const Dx9Frame& frame)
 {
     CursorImage image = ReadCursor(frame);
-    Array<uint32_t>& colors = image.colors;
-    uint8_t mask[CURSOR_SIDE * CURSOR_SIDE / 8] = {};     // a bit a pixel, the highest first; set: clear
-    for (uint32_t i = 0; i < CURSOR_SIDE * CURSOR_SIDE; ++i)
-        if (colors[i] >> 24 < LEAST_CURSOR_ALPHA)
-        {
-            colors[i] = 0;
-            mask[i / 8] = static_cast<uint8_t>(mask[i / 8] | 0x80 >> i % 8);
-        }
-    ICONINFO info = {FALSE, image.hotX, image.hotY, CreateBitmap(CURSOR_SIDE, CURSOR_SIDE, 1, 1, mask),
-                     CreateBitmap(CURSOR_SIDE, CURSOR_SIDE, 1, 32, colors.Data())};
+    const uint32_t side = image.side, maskPitch = (side + 15) / 16 * 2;
+    Array<uint8_t> mask;     // a bit a pixel, the highest first; set: clear
+    mask.Resize(size_t(maskPitch) * side, 0);
+    for (uint32_t y = 0; y < side; ++y)
+        for (uint32_t x = 0; x < side; ++x)
+            if (uint32_t& color = image.colors[size_t(y) * side + x]; color >> 24 < LEAST_CURSOR_ALPHA)
+            {
+                uint8_t& bits = mask[y * maskPitch + x / 8];
+                color = 0;
+                bits = static_cast<uint8_t>(bits | 0x80 >> x % 8);
+            }
+    const auto pixels = static_cast<int>(side);
+    ICONINFO info = {FALSE, image.hotX, image.hotY, CreateBitmap(pixels, pixels, 1, 1, mask.Data()),
+                     CreateBitmap(pixels, pixels, 1, 32, image.colors.Data())};
     HCURSOR cursor = CreateIconIndirect(&info);
     DeleteObject(info.hbmMask);
     DeleteObject(info.hbmColor);
@@ -265,7 +271,7 @@ bool operator==(const D3DGAMMARAMP& a, const D3DGAMMARAMP& b)
 
 DdiResult Dx9DeviceClear(Dx9Device& device, const DdiClear& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     const DdiResult opened = Dx9DeviceBeginScene(device);
     if (opened != DdiResult::OK)
@@ -292,7 +298,7 @@ DdiResult Dx9DeviceClear(Dx9Device& device, const DdiClear& packet)
 DdiResult Dx9DeviceSetClipPlanes(Dx9Device& device, const DdiClipPlanes& packet)
 {
     // Outside of a frame they may come before the first settings, which make the device and apply them.
-    if (!ED_CHECK(device.d3d || !packet.inFrame))
+    if (!ED_CHECK(device.IsMade() || !packet.inFrame))
         return DdiResult::NO_DEVICE;
     device.frame.clipPlanes.Clear();
     device.frame.clipPlanes.Append(std::span(packet.Planes(), packet.count));
@@ -338,7 +344,7 @@ DdiResult Dx9DeviceSetViewport(Dx9Device& device, const DdiViewport& packet)
     device.frame.y1 = packet.y1;
     if (!packet.inFrame)
         return DdiResult::OK;
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (!device.life.lost)
         Dx9DeviceApplyViewport(device);
@@ -364,7 +370,7 @@ DdiResult Dx9DeviceApplyViewport(Dx9Device& device)
 
 DdiResult Dx9DeviceCopyBackBuffer(Dx9Device& device, const DdiCopyBackBuffer& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;
@@ -396,7 +402,7 @@ DdiResult Dx9DeviceCopyBackBuffer(Dx9Device& device, const DdiCopyBackBuffer& pa
 
 DdiResult Dx9DeviceCapture(Dx9Device& device, const DdiCapture& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;
@@ -435,7 +441,7 @@ void Dx9DeviceHoldBackBuffer(Dx9Device& device)
 
 DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
     {

@@ -172,7 +172,7 @@ void Dx9FvfReleaseDeclarations(Dx9Device& device);
 // --- The device's life (Dx9Dev) ---
 
 //     state       what holds                                                      which function leaves it
-//     none        d3d is null: the window has had no size yet                     Dx9DeviceApplySettings
+//     none        d3d is null, not lost: the window has had no size yet           Dx9DeviceApplySettings
 //     ready       d3d works; textures and buffers are made as draws want them     Dx9DeviceBeginScene
 //     in scene    inScene: draws reach the device                                 Dx9DeviceEndScene
 //     lost        lost: the device takes nothing, or could not be made; what      the same two, which bring it back
@@ -181,7 +181,9 @@ void Dx9FvfReleaseDeclarations(Dx9Device& device);
 // A present finds out that a device is lost, and so does a reset that fails.
 struct Dx9Life
 {
+    uint32_t ordinal = 0;     // of the adapter on which d3d was made
     bool lost = false;
+    bool isBroken = false;        // lost, and only a new device can help
     bool isOutdated = false;      // settings that make the device wait until its window isn't minimised any more
     bool driverError = false;     // the game is told with the next present, and ends
     bool inScene = false;
@@ -239,14 +241,19 @@ struct Dx9Window
     GrBank bank = GrBank::IMAGE;     // IMAGE: nothing is shown
     RECT client = {};                // on the screen
     RECT margins = {};               // from the client area to the window's edges
+    RECT wished = {};                // left, top, width and height that the screen had no room for
+    RECT fitted = {};                // the client area that became of it
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
     bool holdsCursor = false;
+    bool isHeld = false;            // by its frame: somebody moves or sizes it
+    uint32_t heldDirty = 0;         // DdiDirty that waits for his end
     STICKYKEYS stickyKeys = {};     // as they were while the game was inactive
 };
 
 bool Dx9DeviceCreateWindow(Dx9Device& device);
 void Dx9DeviceReadDesktopMode(Dx9Device& device);
+void Dx9DeviceChooseScreen(Dx9Device& device);      // for a full screen: that where the window is
 void Dx9DeviceTakeNewScreen(Dx9Device& device);     // that refuses the full screen's size: another one, or the window
 void Dx9DevicePlaceWindow(Dx9Device& device);
 void Dx9DeviceSetWindowStyle(Dx9Device& device);
@@ -456,7 +463,7 @@ struct Dx9Device
 {
     uint32_t id = 0;
     const Dx9Version* version = g_dx9Version;
-    IDirect3DDevice9* d3d = nullptr;     // null until the first settings packet
+    IDirect3DDevice9* d3d = nullptr;     // null until the first settings packet, and while it can't be made
     Dx9Adapter adapter;
     Dx9Life life;
     Dx9Window window;
@@ -468,4 +475,6 @@ struct Dx9Device
     Dx9Batch batch;
     Dx8Probe probe;
     std::unique_ptr<Dx9PerfHud> hud;     // null until it was shown once
+
+    bool IsMade() const { return d3d || life.lost; }     // though nothing of a lost one may be left
 };

@@ -207,7 +207,7 @@ void Dx9PerfHudKey(Dx9PerfHud& hud, char16_t character)
 
 DdiResult Dx9PerfHudShow(Dx9Device& device, const DdiOverlayMode& packet)
 {
-    if (!ED_CHECK(device.d3d))
+    if (!ED_CHECK(device.IsMade()))
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;

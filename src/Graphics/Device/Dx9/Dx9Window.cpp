@@ -1,4 +1,5 @@
 #include "Graphics/Device/Dx9/Dx9Int.h"
+#include "Platform/Evt/EvtOs.h"
 #include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsFpu.h"
 #include "Platform/Os/OsInput.h"
@@ -18,6 +19,8 @@ constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
 constexpr size_t TITLE_SIZE = 256;
 constexpr LPARAM KEY_ENTER_MENU = 13;     // Alt+Enter, as SC_KEYMENU names it
 constexpr int32_t LEAST_SIDE = 256;
+constexpr uintptr_t HELD_TIMER = 1;
+constexpr UINT HELD_STEP_MS = 15;
 constexpr UINT MAXIMIZE_NOW = WM_USER;     // by itself, when nobody else is at work on the window
 
 // What a display change touches.
@@ -135,6 +138,8 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 // else that of the desktop. When it refuses all of them, the other bank is shown.
 void FillScreen(Dx9Device& device, GrBank otherwise)
 {
+    if (device.window.bank == GrBank::WINDOWED)
+        Dx9DeviceChooseScreen(device);
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
@@ -151,6 +156,18 @@ void FillScreen(Dx9Device& device, GrBank otherwise)
     }
     SetFullScreenMode(device, chosen);
     SelectBank(device, otherwise);
+}
+
+// A screen that is switched off may leave a small one in its place: once there is room again, the window is as it was.
+void UndoFit(Dx9Device& device)
+{
+    const RECT &now = device.window.client, &wished = device.window.wished;
+    if (!EqualRect(&now, &device.window.fitted))
+        return;
+    Store(device, GR_SET_WINDOW_X, wished.left, false);
+    Store(device, GR_SET_WINDOW_Y, wished.top, false);
+    Store(device, GR_SET_WIDTH, wished.right, false);
+    Store(device, GR_SET_HEIGHT, wished.bottom, false);
 }
 
 void ToggleFullScreen(Dx9Device& device)
@@ -306,6 +323,20 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
             PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return {};
+    case WM_ENTERSIZEMOVE:
+        device.window.isHeld = true;
+        SetTimer(device.window.handle, HELD_TIMER, HELD_STEP_MS, nullptr);
+        return {};
+    case WM_TIMER:
+        if (first == HELD_TIMER)
+            EvtWhileHeld();
+        return {};
+    case WM_EXITSIZEMOVE:
+        KillTimer(device.window.handle, HELD_TIMER);
+        device.window.isHeld = false;
+        if (const uint32_t dirty = std::exchange(device.window.heldDirty, 0))
+            Dx9DeviceApplySettings(device, dirty);
+        return {};
     case WM_GETMINMAXINFO:
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
     case WM_CLOSE:
@@ -325,6 +356,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         if (!g_dx9ApplyingSettings && device.window.bank == GrBank::WINDOWED)
         {
             Dx9DeviceReadDesktopMode(device);
+            UndoFit(device);
             Dx9DeviceApplySettings(device, DIRTY_DISPLAY);
         }
         return {};
@@ -439,6 +471,25 @@ void Dx9DeviceReadDesktopMode(Dx9Device& device)
         Dx9Check(result);
 }
 
+// Screens of another card stay out of it: what is there was made for this one.
+void Dx9DeviceChooseScreen(Dx9Device& device)
+{
+    IDirect3D9* root = Dx9BindGetInterface();
+    RECT place = {};
+    if (!ED_CHECK(root) || root->GetAdapterCount() < 2 || IsIconic(device.window.handle) ||
+        !GetWindowRect(device.window.handle, &place))
+        return;
+    const HMONITOR screen = MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST);
+    Dx9Adapter other;
+    for (uint32_t i = 0; Dx9EnumCopyAdapter(i, other); ++i)
+        if (root->GetAdapterMonitor(other.ordinal) == screen && other.vendorId == device.adapter.vendorId &&
+            other.deviceId == device.adapter.deviceId)
+        {
+            device.adapter.ordinal = other.ordinal;
+            return Dx9DeviceReadDesktopMode(device);
+        }
+}
+
 void Dx9DeviceTakeNewScreen(Dx9Device& device)
 {
     Dx9DeviceReadDesktopMode(device);
@@ -471,9 +522,20 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
     }
     const uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
     const uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
-    window.client = window.bank == GrBank::FULL_SCREEN
-                        ? RECT{0, 0, static_cast<LONG>(width), static_cast<LONG>(height)}
-                        : FitOnScreen(place.left, place.top, width, height, window.margins);
+    if (window.bank == GrBank::FULL_SCREEN)
+        window.client = {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)};
+    else
+    {
+        const RECT wished = {place.left, place.top, static_cast<LONG>(width), static_cast<LONG>(height)};
+        const RECT client = FitOnScreen(place.left, place.top, width, height, window.margins);
+        const RECT given = {client.left, client.top, client.right - client.left, client.bottom - client.top};
+        window.client = client;
+        if (!EqualRect(&given, &wished))
+        {
+            window.wished = wished;
+            window.fitted = client;
+        }
+    }
     Store(device, GR_SET_WINDOW_X, window.client.left, false);
     Store(device, GR_SET_WINDOW_Y, window.client.top, false);
     Store(device, GR_SET_WIDTH, window.client.right - window.client.left, false);
