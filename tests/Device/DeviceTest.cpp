@@ -409,20 +409,46 @@ TEST_F(DeviceTest, ABrokenDriverGetsANewDevice)
 
 TEST_F(DeviceTest, FillsTheScreenWhereItsWindowIs)
 {
+    constexpr LPARAM ALT_ENTER = 13;
+    constexpr int EACH_WAY = 6, EACH_DEPTH = 2;     // attempts to make a device, and to reset one
     const RECT place = {0, 0, 1, 1};
     const HMONITOR here = MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), elsewhere = nullptr;
+    const auto width = static_cast<uint32_t>(GetSystemMetrics(SM_CXSCREEN));
     RecordingRoot::s_screens = {elsewhere, here};
+    RecordingRoot::s_firstMode = {640, 480, 60, D3DFMT_X8R8G8B8};
+    core.banks[0] = {{GR_SET_WIDTH, 640}, {GR_SET_HEIGHT, 480}, {GR_SET_REFRESH_RATE, 60}, {GR_SET_GAMMA, 65536}};
     Start();
     EXPECT_EQ(Frame(RED), RED);
     EXPECT_EQ(RecordingRoot::s_adapter, 0u);
-    for (const GrBank bank : {GrBank::FULL_SCREEN, GrBank::WINDOWED})
-    {
-        core.bank = static_cast<uint32_t>(bank);
-        EXPECT_EQ(Apply(DDI_DIRTY_DEVICE), DdiResult::OK);
-        EXPECT_EQ(Frame(BLUE), BLUE);
-        EXPECT_EQ(RecordingRoot::s_adapter, 1u);
-    }
-    EXPECT_EQ(core.resets, 2u);
+
+    // It refuses the rate of the first one.
+    GfxFailNext(GfxCall::CREATE_DEVICE, D3DERR_INVALIDCALL, EACH_WAY);
+    SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(Frame(BLUE), BLUE);
+    EXPECT_EQ(RecordingRoot::s_adapter, 1u);
+    EXPECT_EQ(s_picture.width, width);
+    EXPECT_EQ(core.resets, 1u) << "what was drawn before is gone";
+
+    SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(Frame(GREEN), GREEN);
+    RecordingRoot::s_screens = {here, elsewhere};
+    SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(Frame(RED), RED);
+    EXPECT_EQ(RecordingRoot::s_adapter, 0u);
+    EXPECT_EQ(s_picture.width, 640u);
+    SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+
+    // A window whose screen is switched off goes on by the first one.
+    RecordingRoot::s_screens = {elsewhere, here};
+    for (int i = 0; i < 2; ++i)
+        SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(RecordingRoot::s_adapter, 1u);
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, EACH_DEPTH);
+    Clear(RED);
+    EXPECT_EQ(Frame(BLUE), BLUE);
+    EXPECT_EQ(RecordingRoot::s_adapter, 0u);
 }
 
 // --- Targets

@@ -239,6 +239,7 @@ public:
     static inline bool s_multisample = true;
     static inline DWORD s_qualities = 0;               // offered where plain multisampling is refused
     static inline std::vector<HMONITOR> s_screens;     // with an adapter each, of the same kind
+    static inline D3DDISPLAYMODE s_firstMode = {};     // of the first of them, where it isn't that of the others
     static inline UINT s_adapter = 0;                  // on which the last device was made
 
     // Stands in the place of the runtime until Leave.
@@ -251,6 +252,7 @@ public:
         s_multisample = true;
         s_qualities = 0;
         s_screens.clear();
+        s_firstMode = {};
     }
     static IDirect3D9* Create(UINT version)
     {
@@ -291,7 +293,10 @@ public:
     }
     HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override
     {
-        return m_root->GetAdapterDisplayMode(Real(adapter), mode);
+        const HRESULT result = m_root->GetAdapterDisplayMode(Real(adapter), mode);
+        if (adapter == 0 && s_firstMode.Width)
+            *mode = s_firstMode;
+        return result;
     }
     HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override
     {

@@ -70,7 +70,7 @@ DdiResult Dx9DdiReleaseResource(Dx9Device& device, const DdiReleaseResource& pac
 
 DdiResult PrepareMaterial(Dx9Device& device, const DdiPrepareMaterial& packet)
 {
-    if (!device.d3d)
+    if (!device.IsMade())
         return DdiResult::NO_DEVICE;
     if (device.life.lost)
         return DdiResult::BUSY;

@@ -23,6 +23,7 @@ constexpr uint32_t DIRTY_GAMMA = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_G
 constexpr uint32_t DIRTY_VIEWPORT = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_VIEWPORT;
 constexpr uint32_t DIRTY_STAGE_OPTION = DDI_DIRTY_MATERIAL_MODE | DDI_DIRTY_STAGE_OPTION;
 
+constexpr uint32_t MAIN_ADAPTER = 0;     // its screen is always there
 constexpr uint32_t CONSTANTS_PER_BONE = 3;
 constexpr uint32_t LAST_SYSTEM_WITH_LOCKABLE = 5;     // major version
 
@@ -255,8 +256,8 @@ void ReapplyFrame(Dx9Device& device, uint32_t dirty)
 // A device is made anew when its driver has failed, and for a full screen that isn't that of its adapter.
 bool CreateOrReset(Dx9Device& device)
 {
-    const bool reset = device.d3d, wasBroken = std::exchange(device.life.isBroken, false);
-    const bool isRenewed = reset && (wasBroken || device.life.ordinal != device.adapter.ordinal);
+    const bool wasMade = device.IsMade(), wasBroken = std::exchange(device.life.isBroken, false);
+    const bool isRenewed = device.d3d && (wasBroken || device.life.ordinal != device.adapter.ordinal);
     ReleaseResources(device, isRenewed);
     if (isRenewed)
     {
@@ -266,8 +267,11 @@ bool CreateOrReset(Dx9Device& device)
     }
     const D3DPRESENT_PARAMETERS parameters = ChooseParameters(device);
     ImeSetSystemUi(!parameters.Windowed);
+    const bool isNew = !device.d3d;
     if (!CreateOrResetD3D(device, parameters))
     {
+        if (parameters.Windowed)     // the screen that it filled before may be gone
+            device.adapter.ordinal = MAIN_ADAPTER;
         if (wasBroken)
             OsInputWndProc(device.window.handle, OS_INPUT_DRIVER_ERROR, 0, 0);
         return false;
@@ -281,13 +285,13 @@ bool CreateOrReset(Dx9Device& device)
     device.life.sampleQuality = parameters.MultiSampleQuality;
     SetLastingStates(device, parameters.BackBufferFormat);
     Dx8ProbeCreate(device);
-    if (!reset || isRenewed)
+    if (isNew)
         Dx9BufferPrepare(device);
     RestoreResources(device);
     RebindTarget(device);
     Dx9DeviceApplyGamma(device);
     Dx9DeviceReportCaps(device);
-    if (reset)
+    if (wasMade)
     {
         OsInputWndProc(device.window.handle, OS_INPUT_DEVICE_RESET, 0, 0);
         g_dx9Core.deviceNotifyReset(device.id);

@@ -138,14 +138,21 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 // else that of the desktop. When it refuses all of them, the other bank is shown.
 void FillScreen(Dx9Device& device, GrBank otherwise)
 {
+    const D3DDISPLAYMODE former = device.window.desktop;
     if (device.window.bank == GrBank::WINDOWED)
         Dx9DeviceChooseScreen(device);
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
-    const D3DDISPLAYMODE chosen = {Dx9GetSetting(device, GR_SET_WIDTH, desktop.Width),
-                                   Dx9GetSetting(device, GR_SET_HEIGHT, desktop.Height),
-                                   Dx9GetSetting(device, GR_SET_REFRESH_RATE), desktop.Format};
+    D3DDISPLAYMODE chosen = {Dx9GetSetting(device, GR_SET_WIDTH, desktop.Width),
+                             Dx9GetSetting(device, GR_SET_HEIGHT, desktop.Height),
+                             Dx9GetSetting(device, GR_SET_REFRESH_RATE), desktop.Format};
+    // All of the former screen was nobody's choice for this one.
+    if (chosen.Width == former.Width && chosen.Height == former.Height)
+    {
+        chosen.Width = desktop.Width;
+        chosen.Height = desktop.Height;
+    }
     D3DDISPLAYMODE atAnyRate = chosen, asDesktop = desktop;
     atAnyRate.RefreshRate = asDesktop.RefreshRate = 0;
     for (const D3DDISPLAYMODE& mode : {chosen, atAnyRate, asDesktop})

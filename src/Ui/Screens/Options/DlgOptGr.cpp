@@ -146,6 +146,7 @@ private:
         const auto mode = static_cast<size_t>(CtlDropListGetChosen(Child(MODE)));
         return m_modes[mode < m_modes.size() ? mode : 0];
     }
+    void AddMode(const DlgScreenMode& mode);
     void ShowRefreshRates() const;
     void ShowSamples() const;
     Outcome SetDevice() const;
@@ -174,18 +175,8 @@ void Page::Create()
     FrSendMessage(Child(QUALITY), CtlSliderRangeMsg{{0, UI_QUALITIES - 1}});
     FrFormApply(Frame(), u"Options-Graphics");
 
-    m_modes = DlgListScreenModes(UiDeviceListModes(GrDeviceGetApi(nullptr)));
-    for (const DlgScreenMode& each : m_modes)
-    {
-        if (each.bank == GrBank::WINDOWED)
-        {
-            CtlDropListAddItem(Child(MODE), TEXT_WINDOW);
-            continue;
-        }
-        char16_t size[32];
-        StrPrintfW(size, std::size(size), u"%u x %u", each.width, each.height);
-        CtlDropListAddItem(Child(MODE), {TEXT_SCREEN_MODE, Lit1(size)});
-    }
+    for (const DlgScreenMode& each : DlgListScreenModes(UiDeviceListModes(GrDeviceGetApi(nullptr))))
+        AddMode(each);
     const uint32_t capabilities = GrDeviceGetSetting(nullptr, GR_SET_CAPS);
     for (uint32_t i = 0; i < std::size(SAMPLE_CHOICES); ++i)
         if (const auto& [capability, text] = SAMPLE_CHOICES[i]; (capabilities & capability) == capability)
@@ -193,6 +184,16 @@ void Page::Create()
     for (const auto& [step, text] : SCALES)
         CtlDropListAddItem(Child(SCALE), text, static_cast<uint32_t>(step));
     Show();
+}
+
+void Page::AddMode(const DlgScreenMode& mode)
+{
+    m_modes.push_back(mode);
+    if (mode.bank == GrBank::WINDOWED)
+        return CtlDropListAddItem(Child(MODE), TEXT_WINDOW);
+    char16_t size[32];
+    StrPrintfW(size, std::size(size), u"%u x %u", mode.width, mode.height);
+    CtlDropListAddItem(Child(MODE), {TEXT_SCREEN_MODE, Lit1(size)});
 }
 
 // What the device really does.
@@ -203,6 +204,9 @@ void Page::Show()
                    height = GrDeviceGetSetting(nullptr, GR_SET_HEIGHT);
     const auto isShown = [=](const DlgScreenMode& mode)
     { return mode.bank == bank && (bank == GrBank::WINDOWED || (mode.width == width && mode.height == height)); };
+    if (bank == GrBank::FULL_SCREEN &&
+        std::ranges::none_of(m_modes, isShown))     // on another screen than the main one
+        AddMode({bank, width, height, {GrDeviceGetSetting(nullptr, GR_SET_REFRESH_RATE)}});
     const auto mode = std::ranges::find_if(m_modes, isShown);
     CtlDropListChoose(Child(MODE), mode == m_modes.end() ? 0 : static_cast<int32_t>(mode - m_modes.begin()));
     ShowRefreshRates();
