@@ -35,6 +35,7 @@ constexpr UINT WM_INPUTLANGCHANGE = 0x0051;
 constexpr UINT WM_DISPLAYCHANGE = 0x007E;
 constexpr UINT WM_NCDESTROY = 0x0082;
 constexpr UINT WM_NCHITTEST = 0x0084;
+constexpr UINT WM_NCLBUTTONDOWN = 0x00A1;
 constexpr UINT WM_KEYDOWN = 0x0100;
 constexpr UINT WM_KEYUP = 0x0101;
 constexpr UINT WM_CHAR = 0x0102;
@@ -62,6 +63,8 @@ constexpr UINT WM_MOUSEWHEEL = 0x020A;
 constexpr UINT WM_XBUTTONDOWN = 0x020B;
 constexpr UINT WM_XBUTTONUP = 0x020C;
 constexpr UINT WM_XBUTTONDBLCLK = 0x020D;
+constexpr UINT WM_ENTERMENULOOP = 0x0211;
+constexpr UINT WM_EXITMENULOOP = 0x0212;
 constexpr UINT WM_CAPTURECHANGED = 0x0215;
 constexpr UINT WM_DEVICECHANGE = 0x0219;
 constexpr UINT WM_ENTERSIZEMOVE = 0x0231;     // told by systems that keep the thread while a window is moved or sized
@@ -84,6 +87,7 @@ constexpr WPARAM SC_KEYMENU = 0xF100;
 constexpr WPARAM SC_RESTORE = 0xF120;
 
 constexpr LRESULT HTCLIENT = 1;
+constexpr LRESULT HTCAPTION = 2;
 
 struct MSG
 {

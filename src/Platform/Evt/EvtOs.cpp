@@ -8,6 +8,7 @@
 #include <bitset>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 namespace
 {
@@ -324,8 +325,12 @@ void EvtTakeInput()
 
 void EvtWhileHeld()
 {
-    if (s_goOn)
-        s_goOn();
+    // A window that opens within such a step may call this, too.
+    if (const auto goOn = std::exchange(s_goOn, nullptr))
+    {
+        goOn();
+        s_goOn = goOn;
+    }
 }
 
 void EvtPumpInput(EvtQueue* liveQueue, void (*goOn)())

@@ -155,6 +155,11 @@ TEST_F(Evt, GoesOnWhileItsWindowIsHeld)
     {
         counted += Number(payload);
         heldFrames += isHeld;
+        if (isHeld)
+        {
+            ExeSleep(2);
+            EvtWhileHeld();     // as a message window does that such a frame opens
+        }
         if (isHeld || !heldFrames)
             return;
         EXPECT_LE(counted, TimeGetRealMs() - start);

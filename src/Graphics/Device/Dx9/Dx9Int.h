@@ -246,7 +246,7 @@ struct Dx9Window
     D3DDISPLAYMODE desktop = {};
     bool isMinimized = false;     // until a message tells its next size: it may be moved before
     bool holdsCursor = false;
-    bool isHeld = false;            // by its frame: somebody moves or sizes it
+    bool isHeld = false;            // by its frame: somebody moves or sizes it, or its menu is open
     uint32_t heldDirty = 0;         // DdiDirty that waits for his end
     STICKYKEYS stickyKeys = {};     // as they were while the game was inactive
 };

@@ -286,6 +286,41 @@ bool IsPlacedByUser(const Dx9Device& device)
     return !g_dx9ApplyingSettings && !device.life.isOutdated && device.window.bank != GrBank::FULL_SCREEN;
 }
 
+// The system keeps the thread from here on, for as long as somebody moves or sizes the window, or looks at its menu.
+void BeginHold(Dx9Device& device)
+{
+    device.window.isHeld = true;
+    SetTimer(device.window.handle, HELD_TIMER, HELD_STEP_MS, nullptr);
+}
+
+// Who sizes the window sees the picture stretched until he lets go: else all would be made anew at each step.
+bool IsForEndOfHold(const Dx9Window& window, UINT message, WPARAM first)
+{
+    return window.isHeld && !window.isMinimized && message == WM_SIZE && first == SIZE_RESTORED;
+}
+
+void EndHold(Dx9Device& device)
+{
+    const HWND window = device.window.handle;
+    KillTimer(window, HELD_TIMER);
+    device.window.isHeld = false;
+    RECT client = {};
+    GetClientRect(window, &client);
+    const bool isSized = static_cast<uint32_t>(client.right) != Dx9GetSetting(device, GR_SET_WIDTH) ||
+                         static_cast<uint32_t>(client.bottom) != Dx9GetSetting(device, GR_SET_HEIGHT);
+    if (isSized && IsPlacedByUser(device) && !IsIconic(window) && !IsZoomed(window))
+        SendMessage(window, WM_SIZE, SIZE_RESTORED, MakeLParam(client.right, client.bottom));
+    if (const uint32_t dirty = std::exchange(device.window.heldDirty, 0))
+        Dx9DeviceApplySettings(device, dirty);
+}
+
+// The system would wait for half a second whether the mouse moves, and let nobody do anything meanwhile.
+void PressTitle(HWND window, POINT place)
+{
+    ScreenToClient(window, &place);
+    PostMessage(window, WM_MOUSEMOVE, 0, MakeLParam(place.x, place.y));
+}
+
 Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)
 {
     switch (command & 0xFFF0)
@@ -330,19 +365,21 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         if (first == SIZE_MAXIMIZED && IsPlacedByUser(device))     // by other means than its button
             PostMessage(device.window.handle, MAXIMIZE_NOW, 0, 0);
         return {};
+    case WM_NCLBUTTONDOWN:
+        if (first == HTCAPTION)
+            PressTitle(device.window.handle, {x, y});
+        return {};
     case WM_ENTERSIZEMOVE:
-        device.window.isHeld = true;
-        SetTimer(device.window.handle, HELD_TIMER, HELD_STEP_MS, nullptr);
+    case WM_ENTERMENULOOP:
+        BeginHold(device);
         return {};
     case WM_TIMER:
         if (first == HELD_TIMER)
             EvtWhileHeld();
         return {};
     case WM_EXITSIZEMOVE:
-        KillTimer(device.window.handle, HELD_TIMER);
-        device.window.isHeld = false;
-        if (const uint32_t dirty = std::exchange(device.window.heldDirty, 0))
-            Dx9DeviceApplySettings(device, dirty);
+    case WM_EXITMENULOOP:
+        EndHold(device);
         return {};
     case WM_GETMINMAXINFO:
         return LimitSize(device, *reinterpret_cast<MINMAXINFO*>(second));
@@ -402,7 +439,7 @@ LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
         return DefWindowProcW(window, message, first, second);
     }
     auto* device = reinterpret_cast<Dx9Device*>(GetWindowLongPtr(window, GWLP_USERDATA));
-    if (!device)
+    if (!device || IsForEndOfHold(device->window, message, first))
         return DefWindowProcW(window, message, first, second);
 
     g_dx9Version = device->version;
