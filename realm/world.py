@@ -490,6 +490,12 @@ class World:
         """Of which somebody is a member."""
         return next((guild for guild in self.guilds if name in guild.members), None)
 
+    def find_guild_called(self, name):
+        """By the name in full, or by the short one, which stands over its people and which several may have."""
+        name = name.lower()
+        return next((guild for guild in self.guilds if guild.name.lower() == name),
+                    next((guild for guild in self.guilds if guild.tag.lower() == name), None))
+
     def find_members(self, guild):
         """Of a guild, those who are in the game."""
         return [player for player in self.players if guild and player.name in guild.members]

@@ -975,6 +975,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.show_guild()
         self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
 
+    async def test_whoever_invites_a_guild_in_vain_reads_why(self):
+        hero, friend, ALLIANCE = self.hero, self.friend, GuildInvitationKind.ALLIANCE
+        third = Client(self.realm, self.place, "Third")
+        for person, name in ((hero, "First"), (friend, "Second"), (third, "Last")):
+            await person.found_guild(0, name, name[:4])
+
+        async def read_refusal(person, name):
+            with self.assertRaises(Refused):
+                await person.invite_into_guild(1, name, ALLIANCE)
+            return [read(text) for text, in person.take("ChatPiece")]
+
+        self.assertEqual(await read_refusal(hero, "Seconds"), ['There is no guild called "Seconds".'])
+        await hero.invite_into_guild(1, "seco", ALLIANCE)            # as it stands over its people
+        self.assertEqual(await read_refusal(hero, "Second"), ["Second is invited."])
+        await friend.accept_guild_invitation(1, hero.guild.guid, ALLIANCE)
+        self.assertEqual(await read_refusal(third, "First"), ["First is in an alliance already."])
+        self.assertEqual(await read_refusal(friend, "Last"), ["Only the guild that leads your alliance can invite Last."])
+        third.guild.members = {"Somebody Else": GuildRank.LEADER}
+        self.assertEqual(await read_refusal(hero, "Last"), ["The leader of Last is not online."])
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
