@@ -398,6 +398,7 @@ bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& w
     walk.isByKeys = true;
     walk.factor = PACES[directionCode];
     NextLeg(record, from, 0.01f);
+    AvCharRunOff(record.agent);
     return WalkChanged();
 }
 
@@ -424,6 +425,7 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     walk.isByKeys = false;
     walk.factor = 1;
     NextLeg(record, from, 0);
+    AvCharRunOff(record.agent);
     return WalkChanged();
 }
 
