@@ -1,7 +1,7 @@
 #include "Client/Guild/GuCliInt.h"
 #include "Messages/GuildFlags.h"
 
-#include "Client/Chat/CommCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
@@ -75,6 +75,14 @@ void ClearOwnGuild()
     state.news.clear();
     state.members = {};
     GuClearAllies();
+}
+
+// The server of each map tells it anew.
+void ShowMessage(bool isFirst)
+{
+    const CodedText line = {TEXT_CHAT_MARKUP, Lit1(s_guild->messageAuthor.c_str()), Lit2(s_guild->message.c_str())};
+    if (!isFirst || !CtChatLogHas(line))
+        CommCliShowText(CHAT_GAME, line);
 }
 
 struct Receiver
@@ -167,10 +175,11 @@ struct Receiver
     }
     static void On(const In::GuildMessage& in)
     {
+        const bool isFirst = s_guild->message.empty();
         s_guild->message = in.text;
         s_guild->messageAuthor = in.author;
         if (!s_guild->message.empty())
-            CommCliShowText(CHAT_GAME, {TEXT_CHAT_MARKUP, Lit1(in.author.units), Lit2(in.text.units)});
+            ShowMessage(isFirst);
         GamePost(GuildMessageChanged{GuCliGetMotd(), GuCliGetMotdAuthor()});
     }
     static void On(const In::GuildLinked&)
