@@ -241,8 +241,7 @@ class Guilds(Person):
     async def take_back_guild_invitation(self, transaction, category, name):
         guild = self.check_rank(OFFICER, transaction)
         if category == GuildInvitationKind.ALLIANCE:
-            return self.end_asking(guild, next((other for other in guild.asked if other.name.lower() == name.lower()), None),
-                                   transaction)
+            return self.end_asking(guild, self.realm.world.find_guild_called(name), transaction)
         if not guild.invited.pop(name, None):
             self.fail(transaction, GuildResult.GONE, f'{name} is not invited')
         if guest := self.realm.world.find_player(name):

@@ -151,8 +151,8 @@ TEST_F(CharTest, WhoeverRunsOffTakesSteps)
 // The server hasn't said yet what that breaks off.
 TEST_F(CharTest, ThePlayerRunsOffAtOnce)
 {
-    for (void (*const begin)() : {+[] { AvCharMeleeAttack(AGENT, {}, false); },
-                                  +[] { AvCharActivateSkill(AGENT, {}, SkillId{907}); }})
+    for (void (*const begin)() :
+         {+[] { AvCharMeleeAttack(AGENT, {}, false); }, +[] { AvCharActivateSkill(AGENT, {}, SkillId{907}); }})
     {
         CharView& view = Add();
         begin();
