@@ -445,6 +445,14 @@ void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
         GamePost(OwnStopped{});
 }
 
+void CharAgentStay(CharAgentRecord& record)
+{
+    AgPredictStop(record.agent);
+    EndWay(record);
+    NoteMove(record);
+    GamePost(OwnStopped{});
+}
+
 void CharAgentTurn(CharAgentRecord& record, float rate)
 {
     if (!IsOwn(record))
