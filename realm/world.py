@@ -111,7 +111,7 @@ def count_tournaments():
 
 
 class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number', 'victories')
+    NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 

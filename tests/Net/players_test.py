@@ -3167,7 +3167,7 @@ class Kept(unittest.TestCase):
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
-                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally])),
+                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally], victories={1000: 3})),
         ]
         inventory.wear_or_carry(worn)
         inventory.wear_or_carry(Item(KINDS["pouch"]))
