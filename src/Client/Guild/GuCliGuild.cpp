@@ -77,11 +77,12 @@ void ClearOwnGuild()
     GuClearAllies();
 }
 
-// The server of each map tells it anew.
+// The server of each map tells it anew, and when the language changes.
 void ShowMessage(bool isFirst)
 {
     const CodedText line = {TEXT_CHAT_MARKUP, Lit1(s_guild->messageAuthor.c_str()), Lit2(s_guild->message.c_str())};
-    if (!isFirst || !CtChatLogHas(line))
+    const bool isToldHere = std::exchange(s_guild->toldHere, s_guild->ownGuid) == s_guild->ownGuid;
+    if (!isFirst || !(isToldHere || CtChatLogHas(line)))
         CommCliShowText(CHAT_GAME, line);
 }
 
@@ -227,6 +228,7 @@ void GuCliReset()
 
 void GuCliMapLeave()
 {
+    s_guild->toldHere = {};
     GuCliClearOwnGuildId();
     s_guild->guilds.clear();
     for (GuCliAlly& ally : s_guild->allies)

@@ -55,6 +55,7 @@ struct GuCliContext
     uint32_t ownRank = 0;
     MapId hall = MISSION_NONE;
     std::u16string message, messageAuthor;
+    GuCliGuid toldHere{};     // whose message the chat has shown on this map
     std::u16string playerName;
     bool isLinked = false;
     uint32_t travelValue = 0;

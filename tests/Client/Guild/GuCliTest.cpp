@@ -91,11 +91,17 @@ TEST_F(GuCli, TheMessageIsShownOnceForAllMaps)
     };
     EXPECT_EQ(hear(u"Welcome"), "ChatLine GuildMessageChanged");
     CtChatLogAdd(CHAT_GAME, {TEXT_CHAT_MARKUP, Lit1(u"Mira"), Lit2(u"Welcome")});
+    GuCliMapLeave();
     Receive(In::GuildReset{});
+    DescribeAll();
     Events();
     EXPECT_EQ(hear(u"Welcome"), "GuildMessageChanged");
     for (const char16_t* news : {u"To arms", u"Welcome"})
         EXPECT_EQ(hear(news), "ChatLine GuildMessageChanged");
+    Receive(In::GuildReset{});
+    DescribeAll();
+    Events();
+    EXPECT_EQ(hear(u"Willkommen"), "GuildMessageChanged") << "the language has changed";
     CtChatExit();
 }
 
