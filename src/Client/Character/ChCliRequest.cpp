@@ -49,10 +49,11 @@ bool IsInReach(const CharAgentRecord& own, AgentId other)
     return straight <= WITHIN_SHOT && g_agGround.getDistance(from, to, straight + 1) <= straight + 1;
 }
 
-void OwnStopsToUse(AgentId target)
+// To the fallen it is led, whomever the server finds.
+void OwnStopsToUse(const ConstSkill& skill, AgentId target)
 {
     CharAgentRecord& own = *s_client->own;
-    if (own.walk.isByKeys && IsInReach(own, target))
+    if (own.walk.isByKeys && SkillTarget{skill.targetKind} != SkillTarget::DEAD_PARTY_MEMBER && IsInReach(own, target))
         CharAgentStay(own);
     else
         CharAgentStop(own);
@@ -106,7 +107,7 @@ void CharCliPlayerUseSkill(AgentId agent, uint32_t slot, AgentId target, bool ca
         return;
     const bool isAttack = skill.type == SKILL_TYPE_ATTACK;
     if (!ConstSkillIsSpecialType(skill.type) && !(skill.flags & SKILL_KEEPS_ACTION))
-        isAttack ? OwnStopsToFight(target) : OwnStopsToUse(target);
+        isAttack ? OwnStopsToFight(target) : OwnStopsToUse(skill, target);
 
     SkillPendingAdd(agent, used);
     if (isAttack)
