@@ -69,6 +69,7 @@ void ClearOwnGuild()
     state.ownGuid = {};
     state.ownRank = 0;
     state.hall = MISSION_NONE;
+    state.hasMessage = false;
     state.message.clear();
     state.messageAuthor.clear();
     state.ownAlly.reset();
@@ -176,7 +177,7 @@ struct Receiver
     }
     static void On(const In::GuildMessage& in)
     {
-        const bool isFirst = s_guild->message.empty();
+        const bool isFirst = !std::exchange(s_guild->hasMessage, true);
         s_guild->message = in.text;
         s_guild->messageAuthor = in.author;
         if (!s_guild->message.empty())

@@ -102,6 +102,8 @@ TEST_F(GuCli, TheMessageIsShownOnceForAllMaps)
     DescribeAll();
     Events();
     EXPECT_EQ(hear(u"Willkommen"), "GuildMessageChanged") << "the language has changed";
+    EXPECT_EQ(hear(u""), "GuildMessageChanged");
+    EXPECT_EQ(hear(u"Welcome"), "ChatLine GuildMessageChanged");
     CtChatExit();
 }
 
