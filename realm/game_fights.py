@@ -59,6 +59,8 @@ class Combat(Person):
             self.life.strikes_back = False
             self.place.tick()
             self.life.live()                # until the next step, whoever runs would run on
+            if self.agent.use and self.agent.use.has_begun:         # it waits for that
+                self.end_key_walk()
         else:
             self.end_key_walk()
 
@@ -70,6 +72,8 @@ class Combat(Person):
             self.try_skill(self.life, skill, copy, target)
             if self.agent.use and find_skill(skill).stops:
                 self.leave_deed()
+                if self.agent.use.next:         # it waits for one that began on the way
+                    self.end_key_walk()
         except Refused:
             self.send('SkillPendingRemove', self.agent.id, skill, copy)
             if find_skill(skill).stops:

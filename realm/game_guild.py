@@ -12,6 +12,7 @@ LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS = 63                   # characters of a piece of news
 HAS_LEFT, NAME_IS_TAKEN = 45337, 45410        # entries of data/texts, as these:
 IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
+NO_SUCH_GUILD, HAS_ALLIES, LEADER_IS_AWAY, LEADS_NO_ALLIES = range(45941, 45945)
 RANKS = dict(zip(range(LOWEST, LEADER + 1), (45991, 45340, 45990, 45339, 45338)))       # who has which one now
 
 
@@ -240,8 +241,7 @@ class Guilds(Person):
     async def take_back_guild_invitation(self, transaction, category, name):
         guild = self.check_rank(OFFICER, transaction)
         if category == GuildInvitationKind.ALLIANCE:
-            return self.end_asking(guild, next((other for other in guild.asked if other.name.lower() == name.lower()), None),
-                                   transaction)
+            return self.end_asking(guild, self.realm.world.find_guild_called(name), transaction)
         if not guild.invited.pop(name, None):
             self.fail(transaction, GuildResult.GONE, f'{name} is not invited')
         if guest := self.realm.world.find_player(name):
@@ -289,9 +289,14 @@ class Guilds(Person):
 
     def ask_guild(self, transaction, name):
         guild = self.check_rank(LEADER, transaction)
-        guest = next((guest for guest in self.realm.world.guilds if guest.name.lower() == name.lower()), None)
+        guest = self.realm.world.find_guild_called(name)
         leader = guest and self.find_leader(guest)
-        if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
+        hindrance = (NO_SUCH_GUILD if not guest else LEADS_NO_ALLIES if guild.allies[0] is not guild
+                     else HAS_ALLIES if len(guest.allies) > 1 else IS_INVITED if guest in guild.asked
+                     else LEADER_IS_AWAY if not leader else None)
+        if hindrance:
+            self.tell_why_not(hindrance, guest.name if guest else name)
+        if hindrance or guest is guild:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         self.check_is_welcome(leader)
         guild.asked.append(guest)

@@ -111,7 +111,7 @@ def count_tournaments():
 
 
 class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number', 'victories')
+    NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 
@@ -489,6 +489,12 @@ class World:
     def find_guild(self, name):
         """Of which somebody is a member."""
         return next((guild for guild in self.guilds if name in guild.members), None)
+
+    def find_guild_called(self, name):
+        """By the name in full, or by the short one, which stands over its people and which several may have."""
+        name = name.lower()
+        return next((guild for guild in self.guilds if guild.name.lower() == name),
+                    next((guild for guild in self.guilds if guild.tag.lower() == name), None))
 
     def find_members(self, guild):
         """Of a guild, those who are in the game."""

@@ -447,6 +447,11 @@ void AvCharStopAction(AgentId agent)
     AvCharAct(agent, ActStop{});
 }
 
+void AvCharRunOff(AgentId agent)
+{
+    WithChar(agent, &CharView::RunOff);
+}
+
 void AvCharMeleeAttack(AgentId agent, AgentId target, bool isVariant)
 {
     AvCharAct(agent, ActMelee{{}, target, isVariant, TakeSecondWeapon(agent)});

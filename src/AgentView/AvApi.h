@@ -221,6 +221,7 @@ inline constexpr auto& AvCharSkillBlowIsFelt = AvCharQueueSync18;
 void AvCharQueueSync22(AgentId agent);
 inline constexpr auto& AvCharSkillLands = AvCharQueueSync22;
 void AvCharStopAction(AgentId agent);
+void AvCharRunOff(AgentId agent);     // at once, before the server says what that breaks off
 void AvCharMeleeAttack(AgentId agent, AgentId target, bool isVariant);
 void AvCharAttackSkill(AgentId agent, AgentId target, SkillId skill);
 void AvCharActivateSkill(AgentId agent, AgentId target, SkillId skill);

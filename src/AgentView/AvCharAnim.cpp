@@ -170,6 +170,15 @@ bool CharView::GivesWayToSteps() const
     return hasLanded || (animFlags & ANIM_CASTS && UsesOnTheWay());
 }
 
+void CharView::RunOff()
+{
+    if (animKind < ANIM_ATTACK_HOLD || animKind > ANIM_ACTIVATE_SHORT)
+        return;
+    CancelOneTrigger<AtHeldAttack>();
+    CancelOneTrigger<AtHeldSkill>();
+    PlayBaseKind();
+}
+
 void CharView::Move()
 {
     const AnimKind moves = MovementKind();

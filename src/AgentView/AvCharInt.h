@@ -182,6 +182,7 @@ public:
     AnimKind IdleKind() const;
     AnimKind ChooseBaseKind() const;
     bool UsesOnTheWay() const;     // a skill that takes no movement from whoever walks
+    void RunOff();                 // what it did gives way to steps
     void PlayBaseKind() { PlayKind(ChooseBaseKind()); }
     void ScheduleIdleVariation();
 

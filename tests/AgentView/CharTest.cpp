@@ -148,6 +148,24 @@ TEST_F(CharTest, WhoeverRunsOffTakesSteps)
     }
 }
 
+// The server hasn't said yet what that breaks off.
+TEST_F(CharTest, ThePlayerRunsOffAtOnce)
+{
+    for (void (*const begin)() :
+         {+[] { AvCharMeleeAttack(AGENT, {}, false); }, +[] { AvCharActivateSkill(AGENT, {}, SkillId{907}); }})
+    {
+        CharView& view = Add();
+        begin();
+        Play(0.1f);
+        EXPECT_FALSE(view.animFlags & ANIM_MOVES);
+        Receive(In::AgentSpeed{.agent = AGENT, .speed = 288});
+        Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+        AvCharRunOff(AGENT);
+        Play(0.2f);
+        EXPECT_TRUE(view.animFlags & ANIM_MOVES);
+    }
+}
+
 TEST_F(CharTest, TwoStepsOfALongFrameAreHeardAsOne)
 {
     for (const char* foot : {"left", "right"})

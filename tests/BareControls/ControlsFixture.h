@@ -59,6 +59,7 @@ protected:
     ControlsTest()
     {
         FrCreateRoot();
+        FrSetTextSize(0);     // that of another test
         FrSetScreenSize({SIDE, SIDE});
         SetTexts(LANGUAGE_ENGLISH, {u"Bridge", u"Valley", u"Castle", u"Bay", u"", u"", u"", u"", u"%str1%"});
         SetTexts(LANGUAGE_GERMAN, {});

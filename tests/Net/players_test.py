@@ -458,6 +458,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertEqual(hero.agent.is_walking, not by_keys)
                 self.assertTrue(hero.take("AgentMove"))         # which the client follows from then on
 
+    async def test_what_waits_for_a_skill_on_the_way_ends_the_walk(self):
+        hero, place, lance = self.hero, self.place, self.find_lance()
+        wolf = place.add(Agent(place, AgentType.CHARACTER, place.define(420100), (400.0, 0.0), "Wolf", FOE, most_health=1000))
+        ARCING_FOCUS = 315
+        hero.ticket.character.bar[:2] = (ARCING_FOCUS, 0), (lance, 0)
+        hero.agent.inventory = None         # so no weapon is a wrong one
+        for deed in lambda: hero.attack(wolf.id, 0), lambda: hero.use_skill(lance, 0, wolf.id, 0):
+            place.slide(hero.agent, hero.agent.spot, (-900.0, 0.0))
+            await hero.use_skill(ARCING_FOCUS, 0, 0, 0)
+            self.assertTrue(hero.agent.use.has_begun and hero.agent.is_walking)
+            await deed()
+            await asyncio.sleep(0.01)
+            place.tick()
+            self.assertFalse(hero.agent.is_walking)
+            hero.stop_acting()
+            hero.agent.resting.clear()
+
     async def test_who_travels_together_stays_together(self):
         elsewhere = Place(Map(2, 410000))
         self.addCleanup(lambda: elsewhere.task.cancel())
@@ -974,6 +991,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
         friend.show_guild()
         self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
+    async def test_whoever_invites_a_guild_in_vain_reads_why(self):
+        hero, friend, ALLIANCE = self.hero, self.friend, GuildInvitationKind.ALLIANCE
+        third = Client(self.realm, self.place, "Third")
+        for person, name in ((hero, "First"), (friend, "Second"), (third, "Last")):
+            await person.found_guild(0, name, name[:4])
+
+        async def read_refusal(person, name):
+            with self.assertRaises(Refused):
+                await person.invite_into_guild(1, name, ALLIANCE)
+            return [read(text) for text, in person.take("ChatPiece")]
+
+        self.assertEqual(await read_refusal(hero, "Seconds"), ['There is no guild called "Seconds".'])
+        await hero.invite_into_guild(1, "seco", ALLIANCE)            # as it stands over its people
+        await hero.take_back_guild_invitation(1, ALLIANCE, "seco")
+        await hero.invite_into_guild(1, "Second", ALLIANCE)
+        self.assertEqual(await read_refusal(hero, "Second"), ["Second is invited."])
+        await friend.accept_guild_invitation(1, hero.guild.guid, ALLIANCE)
+        self.assertEqual(await read_refusal(third, "First"), ["First is in an alliance already."])
+        self.assertEqual(await read_refusal(friend, "Last"), ["Only the guild that leads your alliance can invite Last."])
+        third.guild.members = {"Somebody Else": GuildRank.LEADER}
+        self.assertEqual(await read_refusal(hero, "Last"), ["The leader of Last is not online."])
 
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
@@ -3128,7 +3167,7 @@ class Kept(unittest.TestCase):
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
-                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally])),
+                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally], victories={1000: 3})),
         ]
         inventory.wear_or_carry(worn)
         inventory.wear_or_carry(Item(KINDS["pouch"]))

@@ -527,6 +527,9 @@ TEST_F(KeyTest, SomeKeysClearTheBoxOrLeaveIt)
         Capture(test.second);
         EXPECT_EQ(Captured(), test.shown) << &test - CASES;
     }
+    Press(KEY_ESCAPE);
+    EXPECT_EQ(Captured(), u"");
+    EXPECT_FALSE(FrHasKeyFocus(At(CAPTURE))) << "the next Escape closes the options";
 }
 
 // --- The interface ---

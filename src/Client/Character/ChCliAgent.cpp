@@ -398,6 +398,7 @@ bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& w
     walk.isByKeys = true;
     walk.factor = PACES[directionCode];
     NextLeg(record, from, 0.01f);
+    AvCharRunOff(record.agent);
     return WalkChanged();
 }
 
@@ -424,6 +425,7 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     walk.isByKeys = false;
     walk.factor = 1;
     NextLeg(record, from, 0);
+    AvCharRunOff(record.agent);
     return WalkChanged();
 }
 
@@ -441,6 +443,14 @@ void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
     CharAgentHalt(record, other, distance);
     if (IsOwn(record))
         GamePost(OwnStopped{});
+}
+
+void CharAgentStay(CharAgentRecord& record)
+{
+    AgPredictStop(record.agent);
+    EndWay(record);
+    NoteMove(record);
+    GamePost(OwnStopped{});
 }
 
 void CharAgentTurn(CharAgentRecord& record, float rate)

@@ -300,6 +300,8 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point);
 void CharAgentHalt(CharAgentRecord& record, AgentId other = {}, float distance = 0);
 void CharAgentStop(CharAgentRecord& record, AgentId other = {},
                    float distance = 0);     // the player does something else
+// The same where the server stops it, too: what is still told of the way until then leads nobody on.
+void CharAgentStay(CharAgentRecord& record);
 void CharAgentTurn(CharAgentRecord& record, float rate);
 void CharAgentSetFacing(CharAgentRecord& record, const Vec2& facing);
 void CharAgentEnableTurn(CharAgentRecord& record, bool on);

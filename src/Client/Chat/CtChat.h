@@ -16,6 +16,7 @@ void CtChatEditExit();
 // --- The last lines ---
 
 void CtChatLogAdd(uint32_t channel, CodedText text);
+bool CtChatLogHas(CodedText text);
 struct CtChatLine
 {
     uint32_t channel = CHAT_CHANNELS;

@@ -240,12 +240,13 @@ void CtChatLogAdd(uint32_t channel, CodedText text)
 {
     if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)
         return;
-    // Some news come again on each map, such as the guild's message.
-    const bool isKnown =
-        channel == CHAT_GAME && std::ranges::any_of(s_log->lines, [&](const Line& line)
-                                                    { return line.wasSeen && line.text.compare(text) == 0; });
-    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs(), isKnown};
+    s_log->lines[s_log->next] = {channel, std::u16string(text), TimeGetMs()};
     s_log->next = (s_log->next + 1) % LINES_KEPT;
+}
+
+bool CtChatLogHas(CodedText text)
+{
+    return s_log && std::ranges::any_of(s_log->lines, [&](const Line& line) { return line.text.compare(text) == 0; });
 }
 
 CtChatLine CtChatLogNext(uint32_t& cursor)

@@ -1,7 +1,7 @@
 #include "Client/Guild/GuCliInt.h"
 #include "Messages/GuildFlags.h"
 
-#include "Client/Chat/CommCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
@@ -69,12 +69,22 @@ void ClearOwnGuild()
     state.ownGuid = {};
     state.ownRank = 0;
     state.hall = MISSION_NONE;
+    state.hasMessage = false;
     state.message.clear();
     state.messageAuthor.clear();
     state.ownAlly.reset();
     state.news.clear();
     state.members = {};
     GuClearAllies();
+}
+
+// The server of each map tells it anew, and when the language changes.
+void ShowMessage(bool isFirst)
+{
+    const CodedText line = {TEXT_CHAT_MARKUP, Lit1(s_guild->messageAuthor.c_str()), Lit2(s_guild->message.c_str())};
+    const bool isToldHere = std::exchange(s_guild->toldHere, s_guild->ownGuid) == s_guild->ownGuid;
+    if (!isFirst || !(isToldHere || CtChatLogHas(line)))
+        CommCliShowText(CHAT_GAME, line);
 }
 
 struct Receiver
@@ -167,10 +177,11 @@ struct Receiver
     }
     static void On(const In::GuildMessage& in)
     {
+        const bool isFirst = !std::exchange(s_guild->hasMessage, true);
         s_guild->message = in.text;
         s_guild->messageAuthor = in.author;
         if (!s_guild->message.empty())
-            CommCliShowText(CHAT_GAME, {TEXT_CHAT_MARKUP, Lit1(in.author.units), Lit2(in.text.units)});
+            ShowMessage(isFirst);
         GamePost(GuildMessageChanged{GuCliGetMotd(), GuCliGetMotdAuthor()});
     }
     static void On(const In::GuildLinked&)
@@ -218,6 +229,7 @@ void GuCliReset()
 
 void GuCliMapLeave()
 {
+    s_guild->toldHere = {};
     GuCliClearOwnGuildId();
     s_guild->guilds.clear();
     for (GuCliAlly& ally : s_guild->allies)

@@ -55,6 +55,8 @@ struct GuCliContext
     uint32_t ownRank = 0;
     MapId hall = MISSION_NONE;
     std::u16string message, messageAuthor;
+    bool hasMessage = false;     // or was told that there is none
+    GuCliGuid toldHere{};        // whose message the chat has shown on this map
     std::u16string playerName;
     bool isLinked = false;
     uint32_t travelValue = 0;

@@ -516,6 +516,26 @@ private:
 };
 }
 
+TEST_P(LateRealm, LetsTheQuickUseSkills)
+{
+    for (const TimeMs step : {100, 150, 250, 600})
+    {
+        Run({1, 0});
+        Play(step);
+        CharCliPlayerUseSkill(HERO, 0, FOE, false);
+        EXPECT_LE(Play(3000), 0) << "who uses one after a step of " << step << " ms";
+    }
+    for (int i = 0; i < 5; ++i)
+    {
+        Run({std::cos(0.5f * i), std::sin(0.5f * i)});
+        Play(90);
+    }
+    CharCliPlayerUseSkill(HERO, 0, FOE, false);
+    EXPECT_LE(Play(3000), 0) << "who uses one in a curve";
+    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
+    EXPECT_LE(Vec2LengthSquared(off), 1);
+}
+
 TEST_P(LateRealm, ThrowsNobodyBack)
 {
     Run({1, 0});

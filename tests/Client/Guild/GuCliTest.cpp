@@ -1,7 +1,9 @@
 #include "Client/Guild/GuCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/ClientRun.h"
 #include "Events/GuildEvents.h"
 #include "Messages/GuildMsg.h"
+#include "Text/TextNames.h"
 
 namespace
 {
@@ -77,6 +79,32 @@ TEST_F(GuCli, ANumberMayBecomeAnotherGuilds)
     Receive(In::GuildReset{});
     EXPECT_EQ(GuCliGuildGetName({}), nullptr);
     EXPECT_EQ(GuCliGetTravelValue(), 0u);
+}
+
+TEST_F(GuCli, TheMessageIsShownOnceForAllMaps)
+{
+    CtChatInit();
+    const auto hear = [&](const char16_t* text)
+    {
+        Receive(In::GuildMessage{.text = text, .author = u"Mira"});
+        return Events();
+    };
+    EXPECT_EQ(hear(u"Welcome"), "ChatLine GuildMessageChanged");
+    CtChatLogAdd(CHAT_GAME, {TEXT_CHAT_MARKUP, Lit1(u"Mira"), Lit2(u"Welcome")});
+    GuCliMapLeave();
+    Receive(In::GuildReset{});
+    DescribeAll();
+    Events();
+    EXPECT_EQ(hear(u"Welcome"), "GuildMessageChanged");
+    for (const char16_t* news : {u"To arms", u"Welcome"})
+        EXPECT_EQ(hear(news), "ChatLine GuildMessageChanged");
+    Receive(In::GuildReset{});
+    DescribeAll();
+    Events();
+    EXPECT_EQ(hear(u"Willkommen"), "GuildMessageChanged") << "the language has changed";
+    EXPECT_EQ(hear(u""), "GuildMessageChanged");
+    EXPECT_EQ(hear(u"Welcome"), "ChatLine GuildMessageChanged");
+    CtChatExit();
 }
 
 TEST_F(GuCli, MembersChangeAtOnce)

@@ -337,11 +337,10 @@ TEST_F(GmChatWindowTest, ShowsWhatCameBetweenTwoMaps)
     constexpr uint32_t CLOSED = 0;
     PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
     TimeUseContextClocks(true);
-    for (const bool isFirst : {true, false})
+    for (uint32_t journey = 0; journey < 2; ++journey)
     {
-        CtChatLogAdd(CHAT_GAME, CodedText(TEXT_CANCEL));     // which the server tells on each map
         CtChatLogAdd(CHAT_WHISPER, CodedText(TEXT_OK));
-        EXPECT_EQ(read(), isFirst ? "Cancel | OK" : "OK");
+        EXPECT_EQ(read(), "OK");
         TimeAdvance(3000);
         EXPECT_EQ(read(), "");
     }

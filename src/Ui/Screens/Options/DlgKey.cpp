@@ -155,6 +155,12 @@ public:
         m_captured = in.key;
         ShowCaptured();
     }
+    void Leave()     // Escape closes the options next
+    {
+        ClearCaptured();
+        ShowCaptured();
+        FrSetKeyFocus({});
+    }
 
     void Assign()
     {
@@ -318,6 +324,7 @@ constexpr FrRow<Page> ROWS[] = {
     FrFrom<ACTIONS, CtlFrameListSelected, &Page::ChooseAction>,
     FrFrom<KEYS, CtlListSelected, &Page::ChooseKey>,
     FrFrom<CAPTURE, DlgKeyCaptured, &Page::TakeKey>,
+    FrFrom<CAPTURE, CtlEditEscaped, &Page::Leave>,
     FrFrom<ASSIGN, CtlClicked, &Page::Assign>,
     FrFrom<REMOVE, CtlClicked, &Page::Remove>,
     FrFrom<RESTORE, CtlClicked, &Page::Restore>,
