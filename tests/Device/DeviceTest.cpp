@@ -407,6 +407,29 @@ TEST_F(DeviceTest, ABrokenDriverGetsANewDevice)
     EXPECT_EQ(Frame(GREEN), GREEN);
 }
 
+// The main screen becomes another one while there is a window, as in a dock. Only a size that was chosen stays.
+TEST_F(DeviceTest, FillsAScreenThatCameMeanwhile)
+{
+    constexpr LPARAM ALT_ENTER = 13;
+    const auto fill = [&](UINT width, UINT height)
+    {
+        RecordingRoot::s_firstMode = {width, height, 60, D3DFMT_X8R8G8B8};
+        SendMessage(Window(), WM_DISPLAYCHANGE, 32, MakeLParam(static_cast<int>(width), static_cast<int>(height)));
+        SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+        EXPECT_EQ(Frame(RED), RED);
+        SendMessage(Window(), WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+        return s_picture.width;
+    };
+    RecordingRoot::s_firstMode = {800, 600, 60, D3DFMT_X8R8G8B8};
+    core.banks[0] = {{GR_SET_WIDTH, 800}, {GR_SET_HEIGHT, 600}, {GR_SET_GAMMA, 65536}};
+    Start();
+    EXPECT_EQ(fill(1024, 768), 1024u);
+    EXPECT_EQ(fill(800, 600), 800u);
+    core.banks[0][GR_SET_WIDTH] = 640;
+    core.banks[0][GR_SET_HEIGHT] = 480;
+    EXPECT_EQ(fill(1024, 768), 640u);
+}
+
 TEST_F(DeviceTest, FillsTheScreenWhereItsWindowIs)
 {
     constexpr LPARAM ALT_ENTER = 13;

@@ -5,14 +5,41 @@
 #include "Support/OnDisplay.h"
 #include "Win/WindowInt.h"
 
+#include <SDL2/SDL.h>
+#include <dlfcn.h>
+
+#include <array>
 #include <chrono>
 #include <functional>
 #include <thread>
+#include <vector>
 
 namespace
 {
 constexpr uint32_t COLORS[] = {0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00};
 constexpr LPARAM ALT_ENTER = 13;
+
+// In place of the display's own, which has only one.
+std::vector<SDL_Rect> s_screens;
+}
+
+extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect* area)
+{
+    static const auto real =
+        reinterpret_cast<decltype(&SDL_GetDisplayBounds)>(dlsym(RTLD_NEXT, "SDL_GetDisplayBounds"));
+    if (s_screens.empty())
+        return real(display, area);
+    *area = s_screens.at(static_cast<size_t>(display));
+    return 0;
+}
+
+extern "C" int SDL_GetRectDisplayIndex(const SDL_Rect* area)
+{
+    const SDL_Point middle = {area->x + area->w / 2, area->y + area->h / 2};
+    for (size_t i = 0; i < s_screens.size(); ++i)
+        if (SDL_PointInRect(&middle, &s_screens[i]))
+            return static_cast<int>(i);
+    return 0;
 }
 
 TEST(DeviceWindow, SurvivesWhateverItsUserDoes)
@@ -87,6 +114,25 @@ TEST_F(DISABLED_DeviceScene, OpensAfterAnotherThreadAskedWhatTheAdapterCanDo)
     EXPECT_EQ(graphics.textureLod, 0u);
     Start();
     EXPECT_TRUE(WinHostWindow(Window())) << "it is on the display";
+}
+
+// One adapter drives them all here.
+TEST_F(DISABLED_DeviceScene, FillsEachScreenInItsSize)
+{
+    s_screens = {{0, 0, 700, 600}, {700, 0, 324, 768}};
+    core.banks[0] = {{GR_SET_WIDTH, 700}, {GR_SET_HEIGHT, 600}, {GR_SET_GAMMA, 65536}};
+    Start();
+    const HWND window = Window();
+    for (const auto& [x, width, height] : {std::array{720, 324, 768}, std::array{20, 700, 600}})
+    {
+        MoveWindow(window, x, 70, 250, 300, TRUE);
+        SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+        Frame(COLORS[0]);
+        EXPECT_EQ(s_picture.width, static_cast<uint32_t>(width));
+        EXPECT_EQ(s_picture.height, static_cast<uint32_t>(height));
+        SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    }
+    s_screens.clear();
 }
 
 TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)

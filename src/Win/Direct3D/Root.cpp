@@ -87,7 +87,7 @@ public:
             return fault;
         if (adapter != 0 || !mode)
             return D3DERR_INVALIDCALL;
-        const SIZE screen = WinHasDisplay() ? Screen() : m_screen;
+        const SIZE screen = WinHasDisplay() ? ScreenOfWindow() : m_screen;
         *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), m_refreshRate, D3DFMT_X8R8G8B8};
         return D3D_OK;
     }
@@ -202,6 +202,7 @@ public:
             return D3DERR_NOTAVAILABLE;
         HRESULT result = D3D_OK;
         *device = GfxDevice::Create(std::move(context), focusWindow, *parameters, result);
+        m_window = focusWindow;
         return result;
     }
 
@@ -216,6 +217,17 @@ private:
             WinVideoStop();
         return screen;
     }
+    // That which a full screen would fill.
+    SIZE ScreenOfWindow() const
+    {
+        RECT place = {};
+        if (!GetWindowRect(m_window, &place))
+            return Screen();
+        MONITORINFO screen = {};
+        screen.cbSize = sizeof screen;
+        GetMonitorInfoW(MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), &screen);
+        return {screen.rcMonitor.right - screen.rcMonitor.left, screen.rcMonitor.bottom - screen.rcMonitor.top};
+    }
     static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
     static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
 
@@ -224,6 +236,7 @@ private:
     const bool m_isVersion8;
     const GlLimits m_limits;
     std::unique_ptr<GlContext> m_context;     // for the first device
+    HWND m_window = 0;                        // of the last device
     const SIZE m_screen;                      // when it was last seen without a window
     const UINT m_refreshRate;                 // the same for all modes
     std::vector<SIZE> m_modes;

@@ -244,7 +244,8 @@ struct Dx9Window
     RECT wished = {};                // left, top, width and height that the screen had no room for
     RECT fitted = {};                // the client area that became of it
     D3DDISPLAYMODE desktop = {};
-    bool isMinimized = false;     // until a message tells its next size: it may be moved before
+    D3DDISPLAYMODE filled = {};     // the desktop of the last full screen, or else of the start
+    bool isMinimized = false;       // until a message tells its next size: it may be moved before
     bool holdsCursor = false;
     bool isHeld = false;            // by its frame: somebody moves or sizes it, or its menu is open
     uint32_t heldDirty = 0;         // DdiDirty that waits for his end

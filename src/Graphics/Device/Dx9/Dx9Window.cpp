@@ -138,9 +138,12 @@ void SetFullScreenMode(const Dx9Device& device, const D3DDISPLAYMODE& mode)
 // else that of the desktop. When it refuses all of them, the other bank is shown.
 void FillScreen(Dx9Device& device, GrBank otherwise)
 {
-    const D3DDISPLAYMODE former = device.window.desktop;
+    const D3DDISPLAYMODE former = device.window.filled;
     if (device.window.bank == GrBank::WINDOWED)
+    {
+        Dx9DeviceReadDesktopMode(device);
         Dx9DeviceChooseScreen(device);
+    }
     const D3DDISPLAYMODE desktop = device.window.desktop;
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(GrBank::FULL_SCREEN),
                                false);     // to read its settings
@@ -436,6 +439,7 @@ LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
         SetWindowLongPtr(window, GWLP_USERDATA, reinterpret_cast<intptr_t>(device));
         device->window.handle = window;
         Dx9DeviceReadDesktopMode(*device);
+        device->window.filled = device->window.desktop;
         return DefWindowProcW(window, message, first, second);
     }
     auto* device = reinterpret_cast<Dx9Device*>(GetWindowLongPtr(window, GWLP_USERDATA));
@@ -567,7 +571,10 @@ void Dx9DevicePlaceWindow(Dx9Device& device)
     const uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
     const uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
     if (window.bank == GrBank::FULL_SCREEN)
+    {
         window.client = {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)};
+        window.filled = window.desktop;
+    }
     else
     {
         const RECT wished = {place.left, place.top, static_cast<LONG>(width), static_cast<LONG>(height)};
