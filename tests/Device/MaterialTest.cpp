@@ -77,6 +77,14 @@ protected:
         }
     }
 
+    void CoverWithTexture()
+    {
+        core.vertices[1] = {{}, GR_FVF_POSITION | GR_FVF_TEXCOORD0};
+        for (const auto& [x, y] : {std::pair{-1.0f, 1.0f}, {1.0f, 1.0f}, {-1.0f, -1.0f}, {1.0f, -1.0f}})
+            core.vertices[1].data.insert(core.vertices[1].data.end(), {x, y, 0, 0, 0});
+        core.materials[MATERIAL].transforms = {0};
+    }
+
     // What a material shows that covers the screen.
     Color Shown(std::span<const uint8_t> material)
     {
@@ -253,13 +261,34 @@ TEST_F(MaterialTest, TechniquesNeedTheirShaderVersions)
 TEST_F(MaterialTest, TakesTransformsAndConstantsOfTheModel)
 {
     Start();
-    core.vertices[1] = {{}, GR_FVF_POSITION | GR_FVF_TEXCOORD0};
-    for (const auto& [x, y] : {std::pair{-1.0f, 1.0f}, {1.0f, 1.0f}, {-1.0f, -1.0f}, {1.0f, -1.0f}})
-        core.vertices[1].data.insert(core.vertices[1].data.end(), {x, y, 0, 0, 0});
-    core.materials[MATERIAL].transforms = {0};
+    CoverWithTexture();
     core.constantNames.emplace_back("TestTint");
     core.constants.push_back({0.25f, 0, 0.125f, 0});
     const Color shown = Shown(MOVED_AND_TINTED);
     EXPECT_NEAR(shown[0], 64 / 255.0 + 0.25, 0.005);
     EXPECT_NEAR(shown[2], 192 / 255.0 + 0.125, 0.005);
+}
+
+// A processor that draws says that it can, and takes minutes.
+TEST_F(MaterialTest, StoredShadersFilterNoBetterThanTheAdapterShall)
+{
+    for (const DWORD steps : {16, 1})
+    {
+        RecordingRoot::s_caps = [=](D3DCAPS9& caps)
+        {
+            caps.TextureFilterCaps |= D3DPTFILTERCAPS_MINFANISOTROPIC;
+            caps.MaxAnisotropy = steps;
+        };
+        core.banks[core.bank][GR_SET_MATERIAL_MODE] = 1;
+        core.materials[MATERIAL].flags = 0;
+        Start();
+        CoverWithTexture();
+        DWORD used = 0;
+        RecordingDevice::s_onDraw = [&] { used = RecordingDevice::s_samplerStates[0][D3DSAMP_MINFILTER]; };
+        Shown(MOVED_AND_TINTED);
+        RecordingDevice::s_onDraw = nullptr;
+        EXPECT_EQ(used == D3DTEXF_ANISOTROPIC, steps > 1);
+        EXPECT_EQ(Send(DdiDestroyDevice()), DdiResult::OK);
+        created = false;
+    }
 }

@@ -141,9 +141,12 @@ private:
                 states.Take(sampler.states);
             if (best)
             {
-                states.Set(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
                 states.Set(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
-                states.Set(D3DSAMP_MAXANISOTROPY, ANISOTROPY);
+                if (device.adapter.caps & DDI_CAP_ANISOTROPIC)
+                {
+                    states.Set(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
+                    states.Set(D3DSAMP_MAXANISOTROPY, ANISOTROPY);
+                }
             }
             states.AppendTo(pass.blocks.words);
         }
