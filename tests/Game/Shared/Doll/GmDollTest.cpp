@@ -1,8 +1,11 @@
 #include "Ui/Game/Shared/Doll/GmDoll.h"
 
-#include "../../../../tools/Support/Server.h"
-#include "GameControls/WindowFixture.h"
+#include "../../../../tools/Support/Pockets.h"
+#include "Client/Character/ChCli.h"
+#include "Engine/Agent/Agent.h"
+#include "GameControls/GameFixture.h"
 #include "Graphics/Core/GrDev.h"
+#include "Ui/Game/Shared/Doll/GmAgentDoll.h"
 #include "Ui/Game/Shared/Doll/GmDollCamera.h"
 #include "Ui/Game/Shared/Doll/GmPosseRoster.h"
 
@@ -73,6 +76,55 @@ TEST_F(GmDollTest, WhatLiesBehindFadesFromTheFirstPictureOn)
     for (const DdiRecorder::Packet& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
         alphas.push_back(packet.Draw().color >> 24);
     EXPECT_EQ(alphas, std::vector{127u});
+}
+
+// --- What it wears ---
+
+namespace
+{
+class Dresser : public CtlInstance
+{
+public:
+    void Dress(const GmDollItemMsg& in) { s_worn[in.slot] = in.item; }
+
+    static inline std::array<ItemId, EQUIPMENT_SLOTS> s_worn;
+};
+constexpr FrRow<Dresser> DRESSER_ROWS[] = {FrOn<GmDollItemMsg, &Dresser::Dress>};
+constinit const FrClass DRESSER = {.rows = DRESSER_ROWS};
+
+class GmAgentDollTest : public GameWindowTest
+{
+protected:
+    ~GmAgentDollTest() override { AgRemoveAllAgents(true); }
+};
+}
+
+TEST_F(GmAgentDollTest, HoldsWhatIsCarriedAlreadyInPlaceOfTheWeapon)
+{
+    constexpr uint32_t DOLL = 1;
+    AgSetMapBounds({0, 0, 1000, 1000});
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
+    m_server.Say(In::AgentSpawn{.agent = OWN,
+                                .spawnValue = IdNumber(CharCliPlayerDefinition(PLAYER)),
+                                .type = 1,
+                                .place = PathPos{100, 100, 0},
+                                .facing = {1, 0},
+                                .speedFactor = 1});
+    Pockets pockets(m_server);
+    const ItemId blade = pockets.Make({.type = ITEM_TYPE_BLADE}), sack = pockets.Make({.type = ITEM_TYPE_BUNDLE});
+    pockets.Put(blade, Pockets::EQUIPMENT, 0);
+    Open(GmAgentDollProc, 0, {}, {100, 100});
+    FrHandlerPush(At(DOLL), &DRESSER);
+
+    FrSendMessage(m_opened, GmAgentMsg{OWN});
+    EXPECT_EQ(Dresser::s_worn[0], blade);
+    FrSendMessage(m_opened, GmAgentMsg{});
+
+    m_server.Say(In::Bundle{.agent = Pockets::OWNER, .item = sack});
+    m_server.Say(In::EquipmentSet{.agent = OWN, .slot = 0, .item = sack});
+    FrSendMessage(m_opened, GmAgentMsg{OWN});
+    EXPECT_EQ(Dresser::s_worn[0], sack);
 }
 
 // --- The roster ---

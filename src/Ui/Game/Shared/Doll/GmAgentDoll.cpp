@@ -194,6 +194,9 @@ void AgentDoll::Refresh()
     for (uint32_t slot = 0; slot < slots; ++slot)
         if (const ItCliEquipped worn = ItCliAgentGetEquippedItem(Owner(), slot); worn.isShown)
             Tell(GmDollItemMsg{worn.item, slot});
+    // A bundle is carried in place of the weapons.
+    if (const ItemId bundle = CharCliAgentGetBundle(Agent()); bundle != ItemId{} && Owner() != AgentId{})
+        Tell(GmDollItemMsg{bundle, 0});
     if (FrTestStyle(Frame(), GM_AGENT_DOLL_NAME_TIP))
     {
         UiTipSetText(doll, CharCliAgentGetName(Agent()));
