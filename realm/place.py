@@ -1,7 +1,7 @@
 """One map as the servers have it: its clock, who and what is there, and whom it tells of it.
 
 Connections look on: a player is an agent like any other, and creatures live on while nobody looks. All times are those of
-the place's clock, which every client follows. An id of an agent is never used again, since clients remember some.
+the place's clock, which every client follows. An id of an agent comes again only long after, since clients remember some.
 """
 
 import asyncio
@@ -74,6 +74,16 @@ GESTURES = {
 SIGNS = [(REMOVED['ailment'], CharStateFlags.AFFLICTED), (REMOVED['curse'], CharStateFlags.CURSED),
          (REMOVED['blessing'], CharStateFlags.BLESSED)]
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = AgentTag.ANIMAL, AgentTag.PEACEFUL, tag('foes'), 0x1234
+
+
+def count_round(find_taken):
+    """Numbers of 16 bits, as many messages have them: again and again, without those that are taken, or were so when the half
+    before theirs began. What clients still say of whoever had one is over by then."""
+    before = ()
+    for half in itertools.cycle((range(1, 1 << 15), range(1 << 15, 1 << 16))):
+        taken = frozenset(find_taken())
+        yield from (number for number in half if number not in before and number not in find_taken())
+        before = taken
 
 
 def count_health(level):
@@ -329,7 +339,7 @@ class Place(Fights):
     def __init__(self, map, paths=None, sight=None):
         self.map, self.paths, self.sight, self.started = map, paths, sight, time.monotonic()
         self.clock = START
-        self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
+        self.ids, self.numbers, self.shots = self.count_ids(), count_round(self.find_numbers), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -420,6 +430,21 @@ class Place(Fights):
     def people(self):
         """Those who play."""
         return [agent.connection for agent in self.agents.values() if agent.connection]
+
+    def find_numbers(self):
+        """Of those who play, and of those who watch them."""
+        return {person.number for person in (*self.people, *self.viewers)}
+
+    def count_ids(self):
+        """Clients keep how somebody was who has gone, for whoever has the id next: once one comes again, they forget it."""
+        most = 0
+        for id in count_round(lambda: self.agents):
+            if id <= most:
+                for viewer in self.viewers:
+                    viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('AgentGone', id),
+                                          ('AgentDataRemove', id)])
+            most = max(most, id)
+            yield id
 
     def define(self, model, level=1, profession=0, flags=0):
         """A kind of creature. Answers the value that its agents spawn with."""

@@ -2239,6 +2239,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
     def bring_wolf(self, at=(90.0, 0.0)):
         return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
 
+    async def test_a_map_never_runs_out_of_ids(self):
+        """They come again, but not while somebody is there or has just gone, and then whoever saw the former one die forgets it."""
+        place = self.place
+        before, wolf, viewers = next(place.ids), self.bring_wolf(), place.viewers
+        place.viewers = []
+        self.assertIn(before, itertools.islice(place.ids, 1 << 16))
+        place.remove(wolf)
+        self.assertNotEqual(next(place.ids), wolf.id, "it has just gone")
+        self.assertIn(before, itertools.islice(place.ids, 1 << 16))
+        place.viewers = viewers
+        self.hero.told.clear()
+        self.assertEqual(self.bring_wolf().id, wolf.id)
+        told = [message for message in self.hero.told if wolf.id in message[1:3]]
+        self.assertEqual(told[:2], [("AgentStateFlags", wolf.id, 0), ("AgentEvent", AgentEventKind.FULL_HEALTH, wolf.id, 0)])
+        self.assertIn("AgentSpawn", [name for name, *_ in told[2:]])
+
+    async def test_players_are_told_apart_however_many_came_before(self):
+        numbers = set(itertools.islice(self.place.numbers, 1 << 17))
+        self.assertEqual((min(numbers), max(numbers)), (3, 65535), "the first two are taken")
+
     async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
         hero, wolf = self.hero, self.bring_wolf()
         for number in 1, 6:
