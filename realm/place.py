@@ -342,6 +342,7 @@ class Place(Fights):
         self.ids, self.numbers, self.shots = self.count_ids(), count_round(self.find_numbers), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
+        self.kinds = {}                 # the index of each definition, by what it says
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
@@ -447,13 +448,15 @@ class Place(Fights):
             yield id
 
     def define(self, model, level=1, profession=0, flags=0):
-        """A kind of creature. Answers the value that its agents spawn with."""
-        index = len(self.definitions)
-        full_size = 100 << 24
-        self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
-        for viewer in self.viewers:
-            viewer.send(*self.definitions[-1])
-        return NPC | index
+        """A kind of creature, once for all who are alike. Answers the value that its agents spawn with."""
+        look = model, level, profession, flags
+        if look not in self.kinds:
+            index = self.kinds[look] = len(self.definitions)
+            full_size = 100 << 24
+            self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
+            for viewer in self.viewers:
+                viewer.send(*self.definitions[-1])
+        return NPC | self.kinds[look]
 
     def describe_kind(self, agent):
         """Model, profession and level of a creature."""

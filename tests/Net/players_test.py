@@ -2259,6 +2259,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         numbers = set(itertools.islice(self.place.numbers, 1 << 17))
         self.assertEqual((min(numbers), max(numbers)), (3, 65535), "the first two are taken")
 
+    async def test_who_is_alike_is_described_once(self):
+        """Else whoever comes to a map hears of all heroes who have ever been there."""
+        self.hero.add(1)
+        described = len(self.place.definitions)
+        self.hero.choose_heroes(1)
+        self.friend.add(1)
+        self.assertEqual(len(self.place.definitions), described)
+        self.assertEqual(self.place.describe_kind(self.friend.heroes[0].agent), self.place.describe_kind(self.hero.heroes[0].agent))
+
     async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
         hero, wolf = self.hero, self.bring_wolf()
         for number in 1, 6:
