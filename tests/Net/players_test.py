@@ -2268,6 +2268,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(len(self.place.definitions), described)
         self.assertEqual(self.place.describe_kind(self.friend.heroes[0].agent), self.place.describe_kind(self.hero.heroes[0].agent))
 
+    async def test_parties_are_told_apart_however_many_came_before(self):
+        """Also from those who are on their way to another map."""
+        world, hero = self.realm.world, self.hero
+        away = next(world.party_numbers)
+        world.tickets[b""] = Ticket(Account(), Character("Away"), self.place.map, away)
+        numbers = set(itertools.islice(world.party_numbers, 1 << 17))
+        self.assertEqual(numbers & {away, hero.party.id, self.friend.party.id}, set())
+        third = Client(self.realm, self.place, "Third")
+        hero.invite(third)
+        (party,), = third.take("PartyInvitationReceived")
+        await third.accept_invitation(party & 0xFFFF)       # as clients know it
+        self.assertIs(third.party, hero.party)
+
     async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
         hero, wolf = self.hero, self.bring_wolf()
         for number in 1, 6:
