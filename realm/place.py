@@ -94,7 +94,7 @@ class Agent:
     REST = 0.03                         # the part of the energy that comes back each second
 
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
-        self.place, self.id = place, next(place.ids)
+        self.place, self.id = place, place.take_id()
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
         self.usual_speed, self.speed, self.radius = speed, speed, radius
         self.factor, self.manner = 1.0, FORWARD     # of the speed now; where it looks while it walks
@@ -339,7 +339,8 @@ class Place(Fights):
     def __init__(self, map, paths=None, sight=None):
         self.map, self.paths, self.sight, self.started = map, paths, sight, time.monotonic()
         self.clock = START
-        self.ids, self.numbers, self.shots = self.count_ids(), count_round(self.find_numbers), itertools.count(1)
+        self.ids, self.most_id, self.shots = count_round(lambda: self.agents), 0, itertools.count(1)
+        self.numbers = count_round(self.find_numbers)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.kinds = {}                 # the index of each definition, by what it says
@@ -436,16 +437,14 @@ class Place(Fights):
         """Of those who play, and of those who watch them."""
         return {person.number for person in (*self.people, *self.viewers)}
 
-    def count_ids(self):
+    def take_id(self):
         """Clients keep how somebody was who has gone, for whoever has the id next: once one comes again, they forget it."""
-        most = 0
-        for id in count_round(lambda: self.agents):
-            if id <= most:
-                for viewer in self.viewers:
-                    viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('AgentGone', id),
-                                          ('AgentDataRemove', id)])
-            most = max(most, id)
-            yield id
+        id, most = next(self.ids), self.most_id
+        self.most_id = max(id, most)
+        for viewer in self.viewers if id <= most else ():
+            viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('AgentGone', id),
+                                  ('AgentDataRemove', id)])
+        return id
 
     def define(self, model, level=1, profession=0, flags=0):
         """A kind of creature, once for all who are alike. Answers the value that its agents spawn with."""

@@ -2241,14 +2241,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_a_map_never_runs_out_of_ids(self):
         """They come again, but not while somebody is there or has just gone, and then whoever saw the former one die forgets it."""
-        place = self.place
-        before, wolf, viewers = next(place.ids), self.bring_wolf(), place.viewers
-        place.viewers = []
+        place, before, wolf = self.place, next(self.place.ids), self.bring_wolf()
         self.assertIn(before, itertools.islice(place.ids, 1 << 16))
         place.remove(wolf)
         self.assertNotEqual(next(place.ids), wolf.id, "it has just gone")
         self.assertIn(before, itertools.islice(place.ids, 1 << 16))
-        place.viewers = viewers
         self.hero.told.clear()
         self.assertEqual(self.bring_wolf().id, wolf.id)
         told = [message for message in self.hero.told if wolf.id in message[1:3]]
