@@ -1911,6 +1911,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.until(lambda: mira.trade.offers_of(mira)[0].is_accepted)
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
+        await self.until(lambda: (mira.inventory.items, mira.inventory.gold) == ([], 100))      # for the next one
 
     async def test_the_party_hears_calls(self):
         hero, friend = self.hero, self.friend
