@@ -15,6 +15,7 @@ from life import Player
 from match import TEAMS, Fighter
 from motion import distance
 from place import OWN_SIDE
+from words import ItCliContainerKind
 from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
@@ -114,6 +115,12 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
             await self.submit_offer(min(value, self.inventory.gold))
         await asyncio.sleep(READS)
         await self.accept_trade()
+
+    async def on_TradeEnded(self):
+        """Whoever comes next finds as much gold and room as the first."""
+        for item in [item for item in self.inventory.items if item.container.kind == ItCliContainerKind.BAG]:
+            self.inventory.destroy(item)
+        self.inventory.gold = self.character.gold
 
     def on_TradePartnerRetracted(self):
         return self.retract_offer()

@@ -13,6 +13,7 @@ from words import EnvironmentMode
 
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
+CELLS = {cell: cell for cell in itertools.product(range(SIDE), repeat=2)}     # one object each, which keep.py writes once
 STEP = 0.5                  # seconds between two looks around
 FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
@@ -49,7 +50,7 @@ class Maps(Person):
                 if mission not in seen:
                     seen[mission] = set()
                     self.send('MapReached', mission, 1)     # a notice
-        self.seen = seen.setdefault(self.place.map.id, set())
+        self.seen = seen[self.place.map.id] = {CELLS[cell] for cell in seen.get(self.place.map.id, ())}
         packed = pack_map(self.seen)
         self.send('ExploredMapStart', SIDE, SIDE, len(packed))
         words = [word for word, in struct.iter_unpack('<I', packed + bytes(-len(packed) % 4))]
@@ -96,7 +97,7 @@ class Maps(Person):
         """The client takes the cells around it, too."""
         if not (0 <= column < SIDE and 0 <= row < SIDE):
             return
-        around = {(i, j) for i in range(max(column - 1, 0), min(column + 2, SIDE))
+        around = {CELLS[i, j] for i in range(max(column - 1, 0), min(column + 2, SIDE))
                   for j in range(max(row - 1, 0), min(row + 2, SIDE))}
         if not around <= self.seen:
             self.seen |= around

@@ -1,7 +1,6 @@
 """Parties: who plays together. Each player is in one, if only alone; the first of them leads it."""
 
 import asyncio
-import itertools
 import math
 
 import coded
@@ -22,10 +21,8 @@ STAYS_OUT = 45931                   # also with a name
 
 
 class Party:
-    numbers = itertools.count(1)
-
     def __init__(self, leader):
-        self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
+        self.id, self.players, self.ready, self.henchmen = next(leader.realm.world.party_numbers), [leader], set(), []
         self.place = leader.place
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon

@@ -401,12 +401,8 @@ TEMPERS = {'peaceful': (PEACEFUL, False), 'shy': (ANIMAL, False), 'bad': (FOE, T
 
 def populate(place):
     """Brings in all that the realm's file says of the map."""
-    kinds = {}
-
     def kind(entry, flags=0):
-        look = entry['model'], entry.get('level', 1), 0, flags
-        kinds[look] = kinds[look] if look in kinds else place.define(*look)
-        return kinds[look]
+        return place.define(entry['model'], entry.get('level', 1), flags=flags)
 
     for entry in place.map.creature:
         side, is_hostile = TEMPERS[entry.get('temper', 'peaceful')]

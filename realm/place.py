@@ -1,7 +1,7 @@
 """One map as the servers have it: its clock, who and what is there, and whom it tells of it.
 
 Connections look on: a player is an agent like any other, and creatures live on while nobody looks. All times are those of
-the place's clock, which every client follows. An id of an agent is never used again, since clients remember some.
+the place's clock, which every client follows. An id of an agent comes again only long after, since clients remember some.
 """
 
 import asyncio
@@ -76,6 +76,16 @@ SIGNS = [(REMOVED['ailment'], CharStateFlags.AFFLICTED), (REMOVED['curse'], Char
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = AgentTag.ANIMAL, AgentTag.PEACEFUL, tag('foes'), 0x1234
 
 
+def count_round(find_taken):
+    """Numbers of 16 bits, as many messages have them: again and again, without those that are taken, or were so when the half
+    before theirs began. What clients still say of whoever had one is over by then."""
+    before = ()
+    for half in itertools.cycle((range(1, 1 << 15), range(1 << 15, 1 << 16))):
+        taken = frozenset(find_taken())
+        yield from (number for number in half if number not in before and number not in find_taken())
+        before = taken
+
+
 def count_health(level):
     return HEALTH + MORE_HEALTH * (level - 1)
 
@@ -84,7 +94,7 @@ class Agent:
     REST = 0.03                         # the part of the energy that comes back each second
 
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
-        self.place, self.id = place, next(place.ids)
+        self.place, self.id = place, place.take_id()
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
         self.usual_speed, self.speed, self.radius = speed, speed, radius
         self.factor, self.manner = 1.0, FORWARD     # of the speed now; where it looks while it walks
@@ -329,9 +339,11 @@ class Place(Fights):
     def __init__(self, map, paths=None, sight=None):
         self.map, self.paths, self.sight, self.started = map, paths, sight, time.monotonic()
         self.clock = START
-        self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
+        self.ids, self.most_id, self.shots = count_round(lambda: self.agents), 0, itertools.count(1)
+        self.numbers = count_round(self.find_numbers)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
+        self.kinds = {}                 # the index of each definition, by what it says
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
@@ -421,14 +433,29 @@ class Place(Fights):
         """Those who play."""
         return [agent.connection for agent in self.agents.values() if agent.connection]
 
+    def find_numbers(self):
+        """Of those who play, and of those who watch them."""
+        return {person.number for person in (*self.people, *self.viewers)}
+
+    def take_id(self):
+        """Clients keep how somebody was who has gone, for whoever has the id next: once one comes again, they forget it."""
+        id, most = next(self.ids), self.most_id
+        self.most_id = max(id, most)
+        for viewer in self.viewers if id <= most else ():
+            viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('AgentGone', id),
+                                  ('AgentDataRemove', id)])
+        return id
+
     def define(self, model, level=1, profession=0, flags=0):
-        """A kind of creature. Answers the value that its agents spawn with."""
-        index = len(self.definitions)
-        full_size = 100 << 24
-        self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
-        for viewer in self.viewers:
-            viewer.send(*self.definitions[-1])
-        return NPC | index
+        """A kind of creature, once for all who are alike. Answers the value that its agents spawn with."""
+        look = model, level, profession, flags
+        if look not in self.kinds:
+            index = self.kinds[look] = len(self.definitions)
+            full_size = 100 << 24
+            self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
+            for viewer in self.viewers:
+                viewer.send(*self.definitions[-1])
+        return NPC | self.kinds[look]
 
     def describe_kind(self, agent):
         """Model, profession and level of a creature."""

@@ -12,6 +12,7 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
+from place import count_round
 from shared import read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
 
@@ -300,6 +301,7 @@ class World:
         self.guilds = self.make_guilds(self.described_guilds)
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
+        self.party_numbers = count_round(self.find_party_numbers)
 
     @staticmethod
     def make_guilds(described):
@@ -318,6 +320,11 @@ class World:
                     ticket.map = self.maps[character.map]
                     return self.tickets.pop(shown)
         return None
+
+    def find_party_numbers(self):
+        """Of all parties, and those by which travellers find theirs."""
+        tickets = *self.tickets.values(), *(player.ticket for player in self.players)
+        return {ticket.party for ticket in tickets} | {player.party.id for player in self.players if player.party}
 
     def find_away(self, party, own):
         """The tickets of others who may come back to a party: they watch a match, or were cut off not long ago."""

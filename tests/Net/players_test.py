@@ -1911,6 +1911,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.until(lambda: mira.trade.offers_of(mira)[0].is_accepted)
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
+        await self.until(lambda: (mira.inventory.items, mira.inventory.gold) == ([], 100))      # for the next one
 
     async def test_the_party_hears_calls(self):
         hero, friend = self.hero, self.friend
@@ -2238,6 +2239,45 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     def bring_wolf(self, at=(90.0, 0.0)):
         return self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), at, "Wolf", FOE, most_health=100))
+
+    async def test_a_map_never_runs_out_of_ids(self):
+        """They come again, but not while somebody is there or has just gone, and then whoever saw the former one die forgets it."""
+        place, before, wolf = self.place, next(self.place.ids), self.bring_wolf()
+        self.assertIn(before, itertools.islice(place.ids, 1 << 16))
+        place.remove(wolf)
+        self.assertNotEqual(next(place.ids), wolf.id, "it has just gone")
+        self.assertIn(before, itertools.islice(place.ids, 1 << 16))
+        self.hero.told.clear()
+        self.assertEqual(self.bring_wolf().id, wolf.id)
+        told = [message for message in self.hero.told if wolf.id in message[1:3]]
+        self.assertEqual(told[:2], [("AgentStateFlags", wolf.id, 0), ("AgentEvent", AgentEventKind.FULL_HEALTH, wolf.id, 0)])
+        self.assertIn("AgentSpawn", [name for name, *_ in told[2:]])
+
+    async def test_players_are_told_apart_however_many_came_before(self):
+        numbers = set(itertools.islice(self.place.numbers, 1 << 17))
+        self.assertEqual((min(numbers), max(numbers)), (3, 65535), "the first two are taken")
+
+    async def test_who_is_alike_is_described_once(self):
+        """Else whoever comes to a map hears of all heroes who have ever been there."""
+        self.hero.add(1)
+        described = len(self.place.definitions)
+        self.hero.choose_heroes(1)
+        self.friend.add(1)
+        self.assertEqual(len(self.place.definitions), described)
+        self.assertEqual(self.place.describe_kind(self.friend.heroes[0].agent), self.place.describe_kind(self.hero.heroes[0].agent))
+
+    async def test_parties_are_told_apart_however_many_came_before(self):
+        """Also from those who are on their way to another map."""
+        world, hero = self.realm.world, self.hero
+        away = next(world.party_numbers)
+        world.tickets[b""] = Ticket(Account(), Character("Away"), self.place.map, away)
+        numbers = set(itertools.islice(world.party_numbers, 1 << 17))
+        self.assertEqual(numbers & {away, hero.party.id, self.friend.party.id}, set())
+        third = Client(self.realm, self.place, "Third")
+        hero.invite(third)
+        (party,), = third.take("PartyInvitationReceived")
+        await third.accept_invitation(party & 0xFFFF)       # as clients know it
+        self.assertIs(third.party, hero.party)
 
     async def test_heroes_who_guard_somebody_help_them_and_each_other(self):
         hero, wolf = self.hero, self.bring_wolf()
