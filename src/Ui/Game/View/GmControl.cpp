@@ -668,6 +668,10 @@ void GmControl::Press(const FrPressMsg& in)
             GmCamSetRequest(GmCamRequest::TURNING, true);
             FrMouseBeginRelative(in.button);
         }
+        // Whoever presses both at once hits either first.
+        const bool isSecond = in.button == OsMouseButton::RIGHT && in.held & FR_MOUSE_LEFT;
+        if (isSecond && !m_clicksWalk && m_clicked == AgentId{} && !m_isObserving)
+            GmWalkMouseWalkBegin();
     }
     else if (in.held == FR_MOUSE_LEFT)
         ClickWorld(in);
