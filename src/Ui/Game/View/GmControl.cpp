@@ -792,7 +792,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
             action = GmCoreAction::GO_TO;
         if (action != GmCoreAction::NONE)
         {
-            if (action == GmCoreAction::ATTACK && IsRepeated())
+            if (action == GmCoreAction::ATTACK && m_clicksAct && IsRepeated())
                 GamePost(HintWanted{HINT_OF_CLIENT, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, HINT_PLAIN});
             if (flags & CHOSEN_BY_CLICK)
                 GmCamNoteActionMove();
