@@ -128,6 +128,18 @@ TEST_F(FrMouseTest, AFrameKeepsTheMouseFromPressToRelease)
     EXPECT_EQ(TakeTrace(), "");
 }
 
+TEST_F(FrMouseTest, AButtonThatIsAKeyKeepsNoFrame)
+{
+    Create('a', {0, 0, 100, 100});
+    Create('b', {100, 0, 200, 100});
+    Move(10, 20);
+    Down(OsMouseButton::EXTRA_1);
+    Move(110, 20);
+    Down();
+    Up();
+    EXPECT_EQ(TakeTrace(), "a+ amove@10,20 a- b+ bmove@10,20 bpress1@10,20 brelease@10,20");
+}
+
 TEST_F(FrMouseTest, NothingIsClickedWhenTheMouseIsTakenAway)
 {
     Create('a', {0, 0, 100, 100});

@@ -80,6 +80,13 @@ bool ReadFlags(PrGroup group, ByteReader& in)
                      });
 }
 
+// A byte has no room for the last actions. None of them is taken for a key, as no key stands for another one.
+uint32_t ActionFromByte(uint8_t index, uint8_t value)
+{
+    constexpr uint32_t ACTIONS_ABOVE = 6, FIRST_ABOVE = 256;
+    return value < ACTIONS_ABOVE && value != index ? FIRST_ABOVE + value : value;
+}
+
 bool ReadKeys(PrGroup group, ByteReader& in)
 {
     uint32_t keys[PR_KEY_COUNT];
@@ -91,7 +98,7 @@ bool ReadKeys(PrGroup group, ByteReader& in)
         const uint8_t value = in.U8();
         ok = !in.HasFailed() && index < PR_KEY_COUNT;
         if (ok)
-            keys[index] = value;
+            keys[index] = ActionFromByte(index, value);
     }
     if (group == PrGroup::ACCOUNT)
         PrStoreKeyMap(keys, PrSave::NO);

@@ -215,9 +215,11 @@ void Forget(const FrFrame& frame)
 }
 }
 
-void FrMouseEvent(EvtType type, const EvtMouse& event)
+void FrMouseEvent(EvtType type, const EvtMouse& told)
 {
     const FrHold hold;
+    EvtMouse event = told;
+    event.held &= (1u << BUTTONS) - 1;
     const bool isKey = event.button >= BUTTONS;
     switch (type)
     {

@@ -7,14 +7,18 @@
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/ActionNames.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
+#include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChatLine.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Chat/GmChatMarkup.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 
+#include <algorithm>
+#include <array>
 #include <random>
 
 // --- What is typed ---
@@ -199,6 +203,24 @@ TEST_F(GmChatWindowTest, ASignChoosesTheChannelAndNotItsPlaceOnTheKeyboard)
     EXPECT_EQ(Typed(Message()), u"3 wolves");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"#3 wolves");
+}
+
+TEST_F(GmChatWindowTest, ShiftChoosesNoChannelWhenOneWalksByIt)
+{
+    std::array<uint32_t, KEY_CODES> before{};
+    std::ranges::copy(FrKeyMapGet(), before.begin());
+    auto walks = before;
+    walks[KEY_SHIFT] = ACTION_WALK;
+    for (const auto& [map, said] : {std::pair(walks, u"!hello"), std::pair(before, u"#hello")})
+    {
+        FrKeyMapSet(map);
+        FrSetKeyFocus({});
+        m_user.Key(KEY_0 + 3, {KEY_SHIFT});
+        m_user.Click(Message());
+        m_user.Type(u"hello");
+        m_user.Key(KEY_ENTER);
+        EXPECT_EQ(TakeSaid(), said);
+    }
 }
 
 // The server refuses it; without its sign, others would read it.

@@ -247,6 +247,26 @@ TEST_F(GmViewTest, OnePressOneDeed)
     }
 }
 
+TEST_F(GmViewTest, BothButtonsRunWhicheverIsPressedFirst)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    PrSetFlag(PR_FLAG_MOUSE_WALK, false);
+    constexpr OsMouseButton LEFT = OsMouseButton::LEFT, RIGHT = OsMouseButton::RIGHT;
+    for (const auto& [first, second] : {std::pair(RIGHT, LEFT), std::pair(LEFT, RIGHT)})
+    {
+        MoveTo({});
+        GameServer::ForgetSent();
+        m_user.Press(first);
+        m_user.Press(second);
+        ShowFrame(0.1f);
+        EXPECT_GT(GameServer::CountSent<Out::Walk>(), 0u);
+        m_user.Release(first);
+        m_user.Release(second);
+        ShowFrame(0.1f);
+    }
+}
+
 TEST_F(GmViewTest, NobodyUnderAWindowIsHighlighted)
 {
     const FrameId view = OpenView();

@@ -205,7 +205,8 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 PrSetNumber(PR_NUMBER_VOTE, static_cast<uint32_t>(random()) >> random() % 32);
                 PrSetString(PR_STRING_SLOT_ORDER, std::u16string(random() % 30, u'x').c_str());
                 uint32_t keys[PR_KEY_COUNT]{};
-                keys[random() % PR_KEY_COUNT] = random() % 256;
+                keys[random() % PR_KEY_COUNT] = 6 + random() % 250;
+                keys[20 + round] = 256 + round % 6;     // the last actions
                 PrSetKeyMap(PR_KEY_COUNT, keys);
                 constexpr uint32_t ANCHORS[] = {0, PR_PLACEMENT_LEFT, PR_PLACEMENT_RIGHT,
                                                 PR_PLACEMENT_LEFT | PR_PLACEMENT_BOTTOM, PR_PLACEMENT_TOP};

@@ -107,6 +107,7 @@ public:
 
     // --- Keys and other windows ---
     void KeyDown(const FrKeyDownMsg& in);
+    void BindTabs();
     void Close() { SetState(GmChatMode::CLOSED, m_tab); }
     void Focus()
     {
@@ -278,9 +279,17 @@ void Chat::Create()
     if (message.hasFocus || name.hasFocus)
         FrSetKeyFocus(Child(message.hasFocus ? MESSAGE : NAME));
 
-    for (const Tab& row : TABS_IN_ORDER)
-        FrKeyBind(Frame(), row.key, FR_KEY_SHIFT);
+    BindTabs();
     FrKeyBind(Frame(), ACTION_COMMAND, FR_KEY_ANY);
+}
+
+// Whoever walks by Shift uses skills meanwhile.
+void Chat::BindTabs()
+{
+    const uint32_t use = FrKeyMapGet()[KEY_SHIFT];
+    const auto change = use == ACTION_HOLD_SKILLS || use == KEY_SHIFT ? FrKeyBind : FrKeyUnbind;
+    for (const Tab& row : TABS_IN_ORDER)
+        change(Frame(), row.key, FR_KEY_SHIFT);
 }
 
 void Chat::SetState(GmChatMode mode, GmChatTab tab)
@@ -591,6 +600,7 @@ constexpr FrRow<Chat> ROWS[] = {
     FrOn<FrCreateMsg, &Chat::Create>,
     FrOn<FrMeasureMsg, &Chat::Measure>,
     FrOn<FrKeyDownMsg, &Chat::KeyDown>,
+    FrHear<FrKeyMapMsg, &Chat::BindTabs>,
     // the view's keys and other windows
     FrOn<GmChatCloseMsg, &Chat::Close>,
     FrOn<GmChatFocusMsg, &Chat::FocusByKey>,

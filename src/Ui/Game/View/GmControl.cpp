@@ -668,6 +668,10 @@ void GmControl::Press(const FrPressMsg& in)
             GmCamSetRequest(GmCamRequest::TURNING, true);
             FrMouseBeginRelative(in.button);
         }
+        // Whoever presses both at once hits either first.
+        const bool isSecond = in.button == OsMouseButton::RIGHT && in.held & FR_MOUSE_LEFT;
+        if (isSecond && !m_clicksWalk && m_clicked == AgentId{} && !m_isObserving)
+            GmWalkMouseWalkBegin();
     }
     else if (in.held == FR_MOUSE_LEFT)
         ClickWorld(in);
@@ -788,7 +792,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
             action = GmCoreAction::GO_TO;
         if (action != GmCoreAction::NONE)
         {
-            if (action == GmCoreAction::ATTACK && IsRepeated())
+            if (action == GmCoreAction::ATTACK && m_clicksAct && IsRepeated())
                 GamePost(HintWanted{HINT_OF_CLIENT, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, HINT_PLAIN});
             if (flags & CHOSEN_BY_CLICK)
                 GmCamNoteActionMove();
