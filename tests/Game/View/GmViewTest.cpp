@@ -506,6 +506,21 @@ TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
     EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
 }
 
+TEST_F(GmViewTest, AClickOnSomebodyEndsTheWalkByKeys)
+{
+    const FrameId view = OpenView();
+    FrSendMessage(view, FrKeyDownMsg{{ACTION_WALK}});
+    ShowFrame(0.1f);
+    EXPECT_GT(GameServer::CountSent<Out::Walk>(), 0u);
+    MoveTo(FOE);
+    GameServer::ForgetSent();
+    m_user.Click();
+    ShowFrame(0.1f);
+    ShowFrame(0.1f);
+    EXPECT_EQ(Deeds(), "attacks ");
+    EXPECT_EQ(GameServer::CountSent<Out::Walk>(), 0u) << "that would break off the attack";
+}
+
 // Whoever sets out after the first click sees somebody else there at the second.
 TEST_F(GmViewTest, TwoClicksMeanOnePerson)
 {

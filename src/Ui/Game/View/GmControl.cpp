@@ -674,7 +674,13 @@ void GmControl::Press(const FrPressMsg& in)
             GmWalkMouseWalkBegin();
     }
     else if (in.held == FR_MOUSE_LEFT)
+    {
+        // First, as a press sets keys going that are held, and what the click does may stop them.
+        if (!m_isObserving)
+            GmWalkSetMouseButtons(in.held, true);
         ClickWorld(in);
+        return;
+    }
     else if (!m_isObserving)
     {
         GmWindowClosePersons();
