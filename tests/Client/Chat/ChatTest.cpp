@@ -17,6 +17,8 @@
 
 namespace
 {
+constexpr const char16_t* HELLO[] = {u"\"Mira,Hello"};
+
 // A player who is logged in, with the test as the authentication server.
 class Chat : public NetRun
 {
@@ -44,6 +46,24 @@ protected:
                 CtChatExit();
                 FriendShutdown();
                 GameSetPostProc(nullptr);
+            });
+    }
+
+    void WhisperWithoutLogin(std::span<const char16_t* const> lines)
+    {
+        server.Close();
+        EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
+        Do(
+            [&]
+            {
+                GameSetSendProc([](uint32_t, const uint32_t*) {});
+                CommCliReset();
+                for (uint32_t i = 0; i < lines.size(); ++i)
+                {
+                    CommCliSendChat(lines[i], {});
+                    Forward(i);
+                }
+                GameSetSendProc(nullptr);
             });
     }
 
@@ -225,22 +245,10 @@ TEST_F(Chat, OneOfTheLastLinesIsPassedOn)
 
 TEST_F(Chat, WhispersWaitForTheLoginThatWasLost)
 {
-    server.Close();
-    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
-    Do(
-        []
-        {
-            GameSetSendProc([](uint32_t, const uint32_t*) {});
-            CommCliReset();
-            for (const uint32_t line : {0u, 1u})
-            {
-                CommCliSendChat(line ? u"\"Mira,Are you there?" : u"\"Mira,Hello", {});
-                Forward(line);
-            }
-            GameSetSendProc(nullptr);
-        });
+    constexpr const char16_t* LINES[] = {u"\"Mira,Hello", u"\"Mira,Are you there?"};
+    WhisperWithoutLogin(LINES);
     LetIn();
-    for (const char16_t* line : {u"\"Mira,Hello", u"\"Mira,Are you there?"})
+    for (const char16_t* line : LINES)
     {
         const uint32_t* sent = server.Next();
         while (sent && sent[0] != Out::AuthChatText::ID)
@@ -252,17 +260,7 @@ TEST_F(Chat, WhispersWaitForTheLoginThatWasLost)
 
 TEST_F(Chat, WhoCanNotBeLoggedInAgainIsToldThatAWhisperIsLost)
 {
-    server.Close();
-    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
-    Do(
-        []
-        {
-            GameSetSendProc([](uint32_t, const uint32_t*) {});
-            CommCliReset();
-            CommCliSendChat(u"\"Mira,Hello", {});
-            Forward(0);
-            GameSetSendProc(nullptr);
-        });
+    WhisperWithoutLogin(HELLO);
     server.Greet({.serverValue = 77, .region = 4});
     server.Close();
     EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
@@ -271,18 +269,8 @@ TEST_F(Chat, WhoCanNotBeLoggedInAgainIsToldThatAWhisperIsLost)
 // Whoever logs in next might be somebody else.
 TEST_F(Chat, AWhisperThatWaitsEndsWithTheAccount)
 {
-    server.Close();
-    EXPECT_TRUE(Wait([] { return !GcIsLoggedIn(); }));
-    Do(
-        []
-        {
-            GameSetSendProc([](uint32_t, const uint32_t*) {});
-            CommCliReset();
-            CommCliSendChat(u"\"Mira,Hello", {});
-            Forward(0);
-            GameSetSendProc(nullptr);
-            GcClearAccount();
-        });
+    WhisperWithoutLogin(HELLO);
+    Do([] { GcClearAccount(); });
     EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
 }
 
