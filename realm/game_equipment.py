@@ -2,17 +2,20 @@
 
 from dataclasses import dataclass, replace
 
+import coded
 from coded import without_tags
 from connection import Refused, answers, expect
 from game_items import Items
 from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
-from inventory import KINDS, NOWHERE, UPGRADE_FLAGS, Item, Kind
+from inventory import KINDS, NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
 from wire import pack_bits
-from words import ItemModifierKind as Modifier
+from words import ItemModifierKind as Modifier, ItemType
 
 MOST = 7                    # pieces in a summary
 TELLS_NOTHING = 45832       # a text
+LACKS_IMPROVEMENT = 45992   # likewise, with its name
+IS_WEAPON = 1 << 5          # among the groups of types
 # What modifiers do, by their rows in data/tables/ItemStat.txt, and from which bit on they say how much.
 GAINS = {527: ('armor', 8), 541: ('damage', 8), 558: ('health', 0), 561: ('energy', 8), 563: ('rate', 8)}
 
@@ -36,7 +39,14 @@ class MatchKind(Kind):
     def renewed(self):
         return ITEMS[self.row].improve(self.improved) if self.row in ITEMS else self
 
+    def takes(self, unlock):
+        """Whether it is for such things."""
+        types = {self.type} | ({ItemType.ANY_WEAPON} if TYPES[self.type].groups & IS_WEAPON else set())
+        return any(word >> 20 == Modifier.UPGRADES and word >> 8 & 0xFF in types for word in UNLOCKS[unlock].modifiers)
+
     def improve(self, unlocks):
+        """With those that fit, and one of each kind: somebody may have typed a template that has others."""
+        unlocks = {UNLOCKS[unlock].flags & UPGRADE_FLAGS: unlock for unlock in unlocks if self.takes(unlock)}.values()
         return replace(self, improved=tuple(unlocks),
                        flags=self.flags | sum(UNLOCKS[unlock].flags & UPGRADE_FLAGS for unlock in unlocks),
                        words=(*self.words, *(word for unlock in unlocks for word in UNLOCKS[unlock].modifiers
@@ -106,7 +116,8 @@ class Equipment(Items):
         """What was worn there before is gone, when it was made so, too."""
         expect(self.ticket.character.chapter == 0, f'{self.name} is not for matches only')
         expect(row in ITEMS and all(unlock in UNLOCKS for unlock in improved), f'nobody makes item {row} so')
-        item = Item(ITEMS[row].improve(improved), color=color)
+        missing = [unlock for unlock in improved if unlock in FOUND_OUT and unlock not in self.ticket.account.improvements]
+        item = Item(ITEMS[row].improve(unlock for unlock in improved if unlock not in missing), color=color)
         wearer = self.agent if agent == self.agent.id else self.find_hero_ally(agent).agent
         if slot < NOWHERE and wearer is not self.agent:
             self.check_hero_wears(item.kind)
@@ -118,3 +129,5 @@ class Equipment(Items):
             await self.equip_hero(agent, item.id)
         if former and isinstance(former.kind, MatchKind):
             self.inventory.destroy(former)
+        for unlock in missing:          # as in a template of somebody who has it
+            self.tell_why_not(LACKS_IMPROVEMENT, coded.text(UNLOCKS[unlock].name))

@@ -108,8 +108,7 @@ class HeroGear(Heroes, Skills):
         a bit for each slot."""
         ally = self.find_hero_ally(agent)
         chosen = [skill for skill in skills if skill]
-        if (len(set(chosen)) == len(chosen) and self.find_known(ally).issuperset(chosen)
-                and chosen == leave_fitting(chosen, *ally.agent.professions)):
+        if self.find_known(ally).issuperset(chosen) and chosen == leave_fitting(chosen, *ally.agent.professions):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
             self.ticket.character.unused[ally.hero.id] = unused
         else:
@@ -154,9 +153,9 @@ class HeroGear(Heroes, Skills):
         if agent == self.agent.id:
             return await super().put_skills(agent, skills)
         ally = self.find_hero_ally(agent)
-        skills, all_known = self.leave_known(skills, self.find_known(ally))
+        skills, is_whole = self.leave_known(skills, self.find_known(ally))
         self.change_hero_bar(agent, skills, 0)
-        return all_known or self.show_hero_bar(ally)
+        return is_whole or self.show_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

@@ -21,7 +21,8 @@ PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first ro
 SLOTS = 8                               # of a bar
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
 ARE_RIVALS = 45930                      # also of these, with two names
-RIVALS = {5: 6, 6: 5}                   # titles whose skills can't stand together in a bar
+RIVALS = {5, 6}                         # titles whose skills can't stand together in a bar
+ELITE = 4                               # a flag of skills; a bar has room for one of them
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
 
@@ -40,9 +41,19 @@ def make_ranks(level, profession, secondary):
             if attribute.profession == profession or attribute.profession == secondary and not attribute.isPrimary}
 
 
+def go_together(skill, other):
+    """In one bar."""
+    first, second = SKILLS[skill], SKILLS[other]
+    return skill != other and not first.flags & second.flags & ELITE and {first.title, second.title} != RIVALS
+
+
 def leave_fitting(skills, *professions):
-    """The places of others, which these professions can't use, are empty."""
-    return [skill if SKILLS[skill].profession in (0, *professions) else 0 for skill in skills]
+    """The places of others are empty: those that these professions can't use, and that can't stand beside one before them."""
+    left = []
+    for skill in skills:
+        fits = SKILLS[skill].profession in (0, *professions) and all(go_together(skill, other) for other in filter(None, left))
+        left.append(skill if fits else 0)
+    return left
 
 
 class Skills(Person):
@@ -169,9 +180,8 @@ class Skills(Person):
         return leave_fitting([skill], self.ticket.character.profession, self.ticket.character.secondary_profession) == [skill]
 
     def find_rival(self, skill):
-        """One in the bar, or None."""
-        rival = RIVALS.get(SKILLS[skill].title)
-        return next((other for other, _ in self.ticket.character.bar if rival and SKILLS[other].title == rival), None)
+        """One in the bar beside which it can't stand, or None."""
+        return next((other for other, _ in self.ticket.character.bar if other and not go_together(skill, other)), None)
 
     def learn(self, skill):
         """It goes into the bar while there is room, and nothing there that it can't stand beside."""
@@ -194,7 +204,7 @@ class Skills(Person):
 
     def place_skill(self, skill, slot):
         bar = self.ticket.character.bar
-        self.ticket.character.bar = [*bar[:slot], (skill, 0), *bar[slot + 1:]]
+        self.set_bar(self.agent.id, [*bar[:slot], (skill, 0), *bar[slot + 1:]])
         self.show_bar()
 
     @answers('SkillPlaceAnswer')
@@ -242,22 +252,25 @@ class Skills(Person):
     # ---------------------------------------------------------------------------------------------- the bar
 
     def leave_known(self, skills, known):
-        """As many as there are slots, and whether that is all of them: the places of others are empty, as the player is told."""
+        """As many as there are slots, and whether that is all of them: the places of others are empty, as the player is told. Somebody
+        may have typed a build whose skills can't stand together."""
         found = [skill if skill in known else 0 for skill in skills]
-        all_known = found == [*skills]
-        if not all_known:
+        if found != [*skills]:
             self.tell_why_not(UNKNOWN_SKILLS)
-        return [*found, *[0] * SLOTS][:SLOTS], all_known
+        fitting = leave_fitting(found, *PROFESSIONS)
+        return [*fitting, *[0] * SLOTS][:SLOTS], fitting == [*skills]
 
     def clear_unusable(self):
-        """Skills of other professions leave the bar, which could not be changed with them."""
+        """Skills leave the bar that could not be put there, as those of other professions: it could not be changed with them."""
         character = self.ticket.character
-        character.bar = [used if self.suits(used[0]) else NO_SKILL for used in character.bar]
+        fitting = leave_fitting([skill for skill, _ in character.bar], character.profession, character.secondary_profession)
+        character.bar = [used if skill else NO_SKILL for used, skill in zip(character.bar, fitting)]
 
     def set_bar(self, agent, bar):
         """Whoever asks for what can't be sees the bar as it is."""
         skills = [skill for skill, copy in bar]
-        if agent != self.agent.id or not {0, *self.ticket.character.skills}.issuperset(skills):
+        if (agent != self.agent.id or not {0, *self.ticket.character.skills}.issuperset(skills)
+                or skills != leave_fitting(skills, *PROFESSIONS)):
             self.show_bar()
         elif not all(map(self.suits, skills)):
             self.tell_why_not(OTHER_PROFESSION)
@@ -284,9 +297,9 @@ class Skills(Person):
     @answers('SkillBarSetAll')
     async def put_skills(self, agent, skills):
         """As a template has them, without those that one doesn't know."""
-        skills, all_known = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
-        self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
-        if not all_known:
+        skills, is_whole = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
+        self.set_bar(agent, [(skill, 0) for skill in skills])
+        if not is_whole:
             self.show_bar()
 
     @answers('SkillBarSwap')

@@ -1345,17 +1345,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
 
-        character.bar = [(8, 0)] * 8                # is full
+        own = range(150, 158)
+        character.skills, character.bar = (8, *own), [(skill, 0) for skill in own]      # it is full
         beast.skills = [7]
         hero.offer_skills(beast)
         await hero.capture(7)
         self.assertEqual(hero.take("SkillTest"), [(hero.agent.id, 7)])
         for _ in range(2):                          # there is one to be placed
             await carry_out(hero, hero.choose_place(3))
-        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 7, 8, 8, 8, 8])
+        self.assertEqual([skill for skill, _ in character.bar], [*own[:3], 7, *own[4:]])
         hero.unplaced = 7                           # the player has dragged it there while the window asked
         await hero.choose_place(5)
-        self.assertEqual([skill for skill, _ in character.bar], [8, 8, 8, 8, 8, 7, 8, 8])
+        self.assertEqual([skill for skill, _ in character.bar], [*own[:3], own[5], own[4], 7, *own[6:]])
 
     async def test_all_of_a_party_gain_by_its_fights(self):
         hero, friend = self.hero, self.friend
@@ -1830,6 +1831,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """A blade with four of its hilts and the last inscription, a piece of clothes, a tome and a staff."""
         hero, BLADE, COAT, TOME, STAFF, HAND = self.hero, 11, 102, 81, 61, 0
         hero.ticket.character.chapter, hero.ticket.character.level = 0, 20
+        hero.ticket.account.improvements.add(62)
         measure = lambda: (hero.agent.blow, round(hero.agent.find_armor(None) * 100), hero.agent.most_health, hero.agent.total("rate"),
                            hero.agent.most_energy)
         for row, improved, slot, expected in (
@@ -1849,6 +1851,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.place.hurt(hero.agent, ysolde.agent, math.inf)
             self.place.raise_up(ysolde.agent, hero.agent)
             self.assertIn((AgentEventKind.HEALTH_RATE, ysolde.agent.id, rate / most), hero.take("AgentValue")[-3:])
+
+    async def test_typed_templates_improve_things_as_the_window_does(self):
+        """Once with each kind, with what is for such things, and with what the account has found out."""
+        hero, BLADE, COAT, VIGOR, GUARD, FOR_RODS, FOUND = self.hero, 11, 102, 11, 12, 46, FOUND_OUT[0]
+        hero.ticket.character.chapter = 0
+        hero.ticket.account.improvements.add(FOUND)
+        for row, slot, wanted, made in ((BLADE, 0, [VIGOR, VIGOR, GUARD], (GUARD,)), (BLADE, 0, [FOR_RODS, FOUND], (FOUND,)),
+                                        (BLADE, 0, [VIGOR, FOUND_OUT[1]], (VIGOR,)), (COAT, 2, [VIGOR, FOUND, FOR_RODS], ())):
+            await hero.make_for_matches(hero.agent.id, row, wanted, 0, slot, 0)
+            self.assertEqual(hero.inventory.equipment.slots[slot].kind.improved, made)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You have not found out this improvement yet: Nothing by halves."])
 
     async def test_whoever_has_no_room_is_told_so(self):
         hero, CLUB = self.hero, 1
@@ -2779,6 +2792,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([skill for skill, _ in hero.ticket.character.bar[:3]], [NEEDLE, THREAD, 0])
         self.assertEqual(read("".join(piece for piece, in hero.take("ChatPiece"))),
                          "Millers' Grist and Weavers' Needle can not be on the skill bar together.")
+
+    async def test_a_typed_build_has_each_skill_once(self):
+        """And nothing else that can't be dragged onto one bar."""
+        hero, HEALS, NEEDLE, GRIST = self.hero, 1, 6, 7
+        hero.add(1)
+        ally, hero.ticket.character.skills = hero.heroes[0].agent, (HEALS, NEEDLE, GRIST)
+        hero.ticket.account.skills = {NEEDLE, GRIST}
+        for agent, read_bar in ((hero.agent.id, lambda: [skill for skill, _ in hero.ticket.character.bar]), (ally.id, lambda: ally.skills)):
+            hero.take("SkillBarLoad")
+            await hero.put_skills(agent, [HEALS, HEALS, NEEDLE, GRIST, *[HEALS] * 4])
+            self.assertEqual(read_bar(), [HEALS, 0, NEEDLE, *[0] * 5])
+            self.assertEqual([*hero.take("SkillBarLoad")[-1][1]], read_bar(), "the client has shown all of it")
+            await hero.put_skill(agent, 1, HEALS, 1)
+            self.assertEqual(read_bar(), [HEALS, 0, NEEDLE, *[0] * 5])
 
     async def test_a_bar_with_skills_of_other_professions_can_be_changed(self):
         hero, character, SONG = self.hero, self.hero.ticket.character, 601
