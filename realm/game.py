@@ -315,7 +315,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     # ---------------------------------------------------------------------------------------------- moving
 
+    @staticmethod
+    def check_is_somewhere(*places):
+        """Clients may send infinite ones, which take back a flag."""
+        expect(all(math.isfinite(value) for place in places for value in place), 'nobody walks so far')
+
     def walk(self, goal, factor=1.0, manner=FORWARD):
+        self.check_is_somewhere(goal)
         self.stop_acting(walks=True)
         if self.can_act():
             self.place.walk(self.agent, goal, factor=factor, manner=manner)
@@ -327,6 +333,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('Walk')
     async def walk_from(self, place, way, direction):
         """By keys, along walls."""
+        self.check_is_somewhere(place, way)
         self.stop_acting(walks=True)
         if self.can_act():
             self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)

@@ -399,14 +399,14 @@ class Place(Fights):
         while True:
             corners = [(agent.motion.arrival - self.clock) / 1000 for agent in self.agents.values() if agent.corners]
             await asyncio.sleep(max(min(corners, default=STEP), 0.001) if corners and min(corners) < STEP else STEP)
-            self.tick()
+            self.let_go_on(self.tick)
             for life in list(self.lives):
-                self.let_live(life)
+                self.let_go_on(life.live)
 
-    def let_live(self, life):
+    def let_go_on(self, step):
         """A fault in one must not stop the map for all; the log has each fault once."""
         try:
-            life.live()
+            step()
         except Exception as fault:
             if repr(fault) not in self.faults:
                 self.faults.add(repr(fault))

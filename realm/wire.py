@@ -43,7 +43,10 @@ class Float:
         return struct.pack('<f', value)
 
     async def read(self, take):
-        return struct.unpack('<f', await take(4))[0]
+        value, = struct.unpack('<f', await take(4))
+        if math.isnan(value):
+            raise BadMessage('a value that is no number')
+        return value
 
     def parse(self, words):
         return float(next(words))

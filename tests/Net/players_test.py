@@ -3001,7 +3001,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.place.lives += [broken, other]
         with unittest.mock.patch("traceback.print_exc") as told:
             await self.until(lambda: other.live.call_count > 1)
-        told.assert_called_once()
+            told.assert_called_once()
+            with unittest.mock.patch.object(self.place, "turn_corner", side_effect=ValueError):
+                self.hero.agent.corners = [(0.0, 0.0, 0)]
+                count = other.live.call_count
+                await self.until(lambda: other.live.call_count > count + 1)
+            self.assertEqual(told.call_count, 2)
 
     async def test_second_thoughts_leave_no_deed_behind(self):
         """A double click on what lies there: the first deed is given up before it began."""
@@ -3394,6 +3399,27 @@ class Requests(unittest.TestCase):
             asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))
         told.assert_called_once()
         client.answer_other.assert_called_once()
+
+    def test_what_is_no_place_leads_nobody_there(self):
+        """An altered client may send it."""
+        _, fields = wire.Messages("game").from_client["Walk"]
+        for value in math.nan, math.inf:
+            stream = iter(wire.pack(fields, [(1.0, 2.0, 0), (value, 5.0), 1]))
+
+            async def take(size):
+                return bytes(itertools.islice(stream, size))
+
+            client = GameConnection(None, None, None)
+            with self.assertRaises((wire.BadMessage, Refused)):
+                asyncio.run(client.walk_from(*asyncio.run(wire.read(fields, take))))
+
+    def test_only_the_realms_own_machine_commands_it(self):
+        for client, server, is_obeyed in (("127.0.0.1", "127.0.0.3", True), ("192.168.7.5", "192.168.7.5", True), ("192.168.7.6", "192.168.7.5", False)):
+            connection = GameConnection(None, None, unittest.mock.Mock(**{"get_extra_info.side_effect": {"peername": (client, 1), "sockname": (server, 2)}.get}))
+            connection.obey, connection.tell, connection.say, connection.log = (unittest.mock.Mock(return_value="") for _ in range(4))
+            connection.ticket = Ticket(Account(), Character("Ada"), CREATION)
+            asyncio.run(connection.chat("!realm gold 500", 0))
+            self.assertEqual((connection.obey.called, connection.say.called), (is_obeyed, not is_obeyed))
 
     def test_whoever_makes_a_character_changes_the_language(self):
         client = GameConnection(Realm(), None, None)
