@@ -83,6 +83,12 @@ class Connection:
         self.realm, self.reader, self.writer = realm, reader, writer
         self.label = f'{self.NAME} {next(self.numbers)}'
 
+    @property
+    def is_local(self):
+        """Whether the client runs on the machine of the realm."""
+        (client, *_), (server, *_) = map(self.writer.get_extra_info, ('peername', 'sockname'))
+        return client == server or client.startswith('127.')
+
     def log(self, text):
         print(time.strftime('%H:%M:%S'), f'{self.label}: {text}', flush=True)
 

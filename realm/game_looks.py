@@ -27,6 +27,8 @@ OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, '
            'recruiter': ServiceKind.MERCENARIES}
 
 HIGHEST_LEVEL = 20
+NEW_SKILL_POINT = 45993     # a text
+DAY = 24 * 3600             # in seconds
 
 
 def clothes(character):
@@ -158,8 +160,8 @@ class Looks(Person):
         """SKILL [SECONDS], on oneself"""
         skill = find_skill(int(skill))
         rank = self.agent.rank(skill)
-        changes = skill.find_changes(skill.deeds, rank)
-        self.place.tell(*self.place.begin_effect(self.agent, self.agent, skill, rank, changes, float(seconds)))
+        changes, seconds = skill.find_changes(skill.deeds, rank), min(float(seconds), DAY)
+        self.place.tell(*self.place.begin_effect(self.agent, self.agent, skill, rank, changes, seconds))
         return f'skill {skill.id} lasts {seconds} seconds'
 
     # ---------------------------------------------------------------------------------------------- looks

@@ -26,7 +26,7 @@ class Talk(Person):
         line, self.lines = self.lines % LINES, self.lines + 1
         channel, words = text[:1], text[1:]
         first, _, command = words.partition(' ')
-        if first == 'realm':
+        if first == 'realm' and self.is_local:       # a friend's would hold for all
             answer = self.obey(command)
             self.log(answer)
             for line in answer.splitlines():
