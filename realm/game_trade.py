@@ -70,7 +70,7 @@ class Trade:
                 own.player.tell_why_not(PURSE_IS_FULL)
                 other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
                 raise Refused(f'{own.player.name} would have too much gold')
-            if inventory.count_free(own.items.items()) < len(other.items):
+            if inventory.count_free(own.items.items()) < inventory.count_needed(other.items.items(), own.items.items()):
                 own.player.tell_why_not(BAGS_ARE_FULL)
                 other.player.send('TradePartnerLacksRoom')
                 raise Refused(f'the bags of {own.player.name} are too full')

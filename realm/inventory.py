@@ -5,6 +5,7 @@ An inventory tells whoever plays the character of each change, and refuses what 
 
 import contextlib
 import itertools
+import math
 import tomllib
 from dataclasses import dataclass, replace
 from pathlib import Path
@@ -323,10 +324,23 @@ class Inventory(Kept):
                 if other.container.kind == ItCliContainerKind.BAG and item.stacks_with(other) and other.quantity < STACK]
 
     def needs_slot(self, item):
-        return item.quantity > sum(STACK - other.quantity for other in self.like(item))
+        return bool(self.count_needed([(item, item.quantity)]))
 
     def has_room(self, *items):
-        return sum(map(self.needs_slot, items)) <= self.room
+        return self.count_needed([(item, item.quantity) for item in items]) <= self.room
+
+    def count_needed(self, coming, leaving=()):
+        """Slots that so many of these need, once so many of others have gone: several may join the same stacks."""
+        gone, needed, stacks = dict(leaving), 0, {}
+        for item, quantity in coming:
+            first = next((first for first in stacks if item.stacks_with(first)), item)
+            stacks[first] = stacks.get(first, 0) + quantity
+        for item, quantity in stacks.items():
+            held = (other.quantity - gone.get(other, 0) for other in self.items
+                    if other.container.kind == ItCliContainerKind.BAG and item.stacks_with(other))
+            room = sum(STACK - count for count in held if count)
+            needed += math.ceil(max(quantity - room, 0) / STACK) if item.kind.stacks else 1
+        return needed
 
     def count_free(self, leaving):
         """Slots for others, once so many of each of these have gone."""

@@ -345,6 +345,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(read("".join(text for text, in hero.take("ChatPiece"))), "Your bags are full.")
         self.assertIn(blade, friend.inventory.items)
 
+    async def test_what_is_traded_joins_stacks_in_full_bags(self):
+        """As far as all of it has room there."""
+        hero, friend = self.hero, self.friend
+        iron, _ = hero.own("iron", 100), friend.own("blade")
+        while hero.inventory.room:
+            hero.own("blade")
+        for parts, has_room in ((75, 76), False), ((75, 75), True):
+            offered = [Item(KINDS["iron"], count) for count in parts]
+            for item in offered:
+                friend.inventory.receive(item, friend.inventory.find_room())
+            Trade(hero, friend)
+            for item in offered:
+                await friend.offer_item(item.id, item.quantity)
+            await friend.submit_offer(0), await hero.submit_offer(0)
+            await friend.accept_trade()
+            await carry_out(hero, hero.accept_trade())
+            self.assertEqual(iron.quantity, 250 if has_room else 100)
+            await hero.cancel_trade()
+
     async def test_a_full_purse_ends_no_deed_half_way(self):
         hero, friend = self.hero, self.friend
         hero.inventory.gold, friend.inventory.gold = MOST_GOLD - 30, 100
