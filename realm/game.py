@@ -25,6 +25,7 @@ from game_mission import Missions
 from game_party import IS_LOST
 from game_quests import Quests
 from game_trade import Merchants, Trades
+from inventory import PURSE_IS_FULL
 from motion import distance
 from place import FORWARD, LOOKS_ON
 from shared import read_table
@@ -383,15 +384,19 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
+        reward = chest.gold * week.factor(week.TREASURES)
+        if (key or self.place.clock >= chest.filled_at) and not self.inventory.has_room_for_gold(reward):
+            self.tell_why_not(PURSE_IS_FULL)        # it stays shut, and full
+            raise Refused('purse and storage are full')
         if key:
             key = self.inventory.find(key.id)       # it may have gone on the way
             if self.place.clock < chest.filled_at:      # else the chest opens without it
                 self.inventory.change_quantity(key, key.quantity - 1)
                 chest.filled_at = 0
-        if gold := self.place.open(chest) * week.factor(week.TREASURES):
+        if self.place.open(chest):
             chest.opener = self.agent
-            self.inventory.earn_gold(gold)
-            self.notify(FOUND_GOLD, gold)
+            self.inventory.earn_gold(reward)
+            self.notify(FOUND_GOLD, reward)
             self.do_deed(TREASURE_SEEKER)
         elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
             self.tell_why_not(IS_EMPTY)

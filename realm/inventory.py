@@ -27,7 +27,7 @@ PAGES = 18                  # of the thickest books
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
 BAGS_ARE_FULL, IS_FULL = 45343, 45908       # of data/texts
-PURSE_IS_FULL, REST_IS_STORED = 45640, 45831       # likewise
+PURSE_IS_FULL, REST_IS_STORED, REST_IS_LOST = 45640, 45831, 45994      # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
@@ -598,12 +598,16 @@ class Inventory(Kept):
         if amount:
             self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))
 
+    def has_room_for_gold(self, amount):
+        """In the purse and the storage."""
+        return max(MOST_GOLD - self.gold, 0) + max(MOST_STORED_GOLD - self.stored, 0) >= amount
+
     def earn_gold(self, amount):
         """What comes with a deed that is done anyway: whoever can't carry all of it hears so, and finds the rest in the storage."""
         fitting = max(min(amount, MOST_GOLD - self.gold), 0)
         stored = min(amount - fitting, MOST_STORED_GOLD - self.stored)
         if fitting < amount and self.player:
-            self.player.tell_why_not(REST_IS_STORED if stored else PURSE_IS_FULL)
+            self.player.tell_why_not(REST_IS_STORED if fitting + stored == amount else REST_IS_LOST)
         self.add_gold(fitting)
         if stored:
             self.stored += stored

@@ -41,7 +41,7 @@ from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
 from game_trade import Merchants, Trade, Trades
-from inventory import KINDS, MOST_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, Kind, armour
+from inventory import KINDS, MOST_GOLD, MOST_STORED_GOLD, NOWHERE, PAGES, STACK, Inventory, Item, Kind, armour
 from keep import Keeper
 from life import populate
 from match import TEAMS, Match
@@ -3005,6 +3005,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 chest.filled_at -= 10_000       # it has shut meanwhile
             await GameConnection.go_and_open(self.friend, chest)
             self.assertEqual(len(self.friend.take("ChatPiece")), 1, "who comes second finds it empty at once")
+
+    async def test_a_chest_keeps_what_one_has_no_room_for(self):
+        hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
+        chest.gold, hero.inventory.gold, hero.inventory.stored, key = 30, MOST_GOLD, MOST_STORED_GOLD - 29, hero.own("key")
+        self.place.add(chest)
+        for given in None, key:
+            await carry_out(hero, GameConnection.go_and_open(hero, chest, given))
+            self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["You can't carry more gold."])
+        self.assertEqual((hero.inventory.items, hero.inventory.stored), ([key], MOST_STORED_GOLD - 29))
+        hero.inventory.stored -= 1
+        await GameConnection.go_and_open(hero, chest)
+        self.assertEqual(hero.inventory.stored, MOST_STORED_GOLD)
 
     async def test_a_key_is_kept_for_an_empty_chest(self):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
