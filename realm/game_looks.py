@@ -8,7 +8,7 @@ from deeds import find_skill
 from person import Person
 from shared import read_table
 from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
-from words import AccountFeature, AgentEventKind as Event, PointCounter, ServiceKind, TitleFlags
+from words import AccountFeature, AgentEventKind as Event, ChatChannel, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 NAMED = 30909               # a text
@@ -69,6 +69,8 @@ class Looks(Person):
                 self.send('AttributeFreePoints', self.agent.id, self.free_points)
                 self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
                 self.grow()
+            else:               # which nothing else shows
+                self.tell(ChatChannel.GAME, coded.text(NEW_SKILL_POINT))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
