@@ -113,6 +113,8 @@ class Talk(Person):
         if self.ticket.observes:        # those who play don't know who watches, nor what they say
             near = hearers['#'] = [viewer for viewer in self.place.viewers if viewer.ticket.observes]
         for hearer in hearers.get(channel, near):
+            if world.ignores(hearer.name, self.name):
+                continue
             hearer.send_text(said)
             if hearer in self.place.viewers and not self.ticket.observes:       # and so knows the players there
                 hearer.send('ChatPlayerLine', self.number, number)

@@ -415,12 +415,19 @@ class World:
             client.send(*self.describe_friend(name))
 
     def delete(self, account, character):
+        """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
+        heir = account.chosen
         for client in self.clients:
             if character.name in client.account.friends:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
-            other.friends.pop(character.name, None)
+            if other.friends.pop(character.name, None) == FriendKind.IGNORED and heir and heir.name not in other.friends:
+                other.friends[heir.name] = FriendKind.IGNORED
+                for client in self.clients:
+                    if client.account is other:
+                        client.send('AuthFriend', 0, FriendKind.IGNORED, heir.name)
+                        client.send(*self.describe_friend(heir.name))
         for guild in self.guilds:
             guild.invited.pop(character.name, None)
         self.leave_guild(character.name)

@@ -1997,7 +1997,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """With whichever character."""
         hero, friend, world = self.hero, self.friend, self.realm.world
         hero.ticket.account.characters = [hero.ticket.character, Character("Brother")]
-        world.accounts.append(hero.ticket.account)
+        world.accounts += [hero.ticket.account, friend.ticket.account]
         friend.ticket.account.friends = {"Brother": FriendKind.IGNORED}
         world.clients.append(unittest.mock.Mock(character=friend.ticket.character, account=friend.ticket.account, language=0))
         await hero.found_guild(0, "First", "One")
@@ -2012,6 +2012,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await ask()
             self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Old Friend ignores you."])
             self.assertEqual(friend.told, [])
+        for _ in "Brother", "Hero":         # whom the list names once the brother is deleted
+            friend.told.clear()
+            await hero.chat("!Hello again", 0)
+            self.assertEqual(friend.told, [])
+            if brother := hero.ticket.account.find("Brother"):
+                world.delete(hero.ticket.account, brother)
+        self.assertEqual(friend.ticket.account.friends, {"Hero": FriendKind.IGNORED})
         await friend.invite_player(hero.agent.id)
         await hero.invite_player(friend.agent.id)
         self.assertIs(hero.party, friend.party, "who is asked may agree")
