@@ -296,7 +296,9 @@ class World:
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
         self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
-        self.reserved = {name.lower() for name in (*values.get('reserved', []), *(character.name for character in self.companions))}
+        people = *self.companions, *self.heroes.values()
+        living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
+        self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
         self.described_guilds = values.get('guild', [])
         self.guilds = self.make_guilds(self.described_guilds)
         self.players = []            # those who are in the game

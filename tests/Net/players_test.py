@@ -1487,6 +1487,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for deed, answer in ((client.create_account(1, "tester@example.test", b"", ""), ServerResult.NAME_IN_USE),
                              (client.rename_character_paid(1, "Ada", "Test Hero"), ServerResult.CHARACTER_NAME_IN_USE),
                              (client.rename_character_paid(1, "Ada", "The Keeper"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "storage keeper"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "Edric Vale"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE)):
             await deed
             client.send.assert_called_with("AuthDone", 1, answer)
