@@ -268,7 +268,7 @@ class Parties(Person):
             if self.ticket.lost_at:
                 for player in hosts.players:
                     player.tell(ChatChannel.GAME, coded.text(IS_BACK, self.name))
-            hosts.absorb(self.party, self.ticket.leads)
+            hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
         else:
             self.party.gather()
 

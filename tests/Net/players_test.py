@@ -502,6 +502,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
         self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
 
+    async def test_who_arrives_late_leads_no_strangers(self):
+        """Whom the others have joined meanwhile."""
+        elsewhere = Place(Map(2, 410000))
+        self.addCleanup(lambda: elsewhere.task.cancel())
+        cora, ben = Client(self.realm, elsewhere, "Cora"), Client(self.realm, elsewhere, "Ben", 7)
+        cora.party.absorb(ben.party)
+        Client(self.realm, elsewhere, "Anna", 7, leads=True)
+        self.assertEqual([player.name for player in cora.party.players], ["Cora", "Ben", "Anna"])
+
     async def test_whoever_leads_takes_the_party_to_another_district(self):
         world, town, international = self.realm.world, self.realm.world.maps[2], 254
         self.realm.game_address = "127.0.0.4", 6112
