@@ -245,7 +245,7 @@ class MessageConnection(Connection):
 
     def send_together(self, messages):
         """In one write, so that nothing comes between them."""
-        self.writer.write(self.outgoing.crypt(b''.join(self.messages.pack(*message) for message in messages)))
+        self.writer.write(self.outgoing.crypt(self.messages.pack_together(messages)))
 
     def admit(self, preamble):
         """0, or the code to refuse the client with."""

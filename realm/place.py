@@ -375,6 +375,9 @@ class Place(Fights):
     def tell(self, *messages):
         """What happens now, after a step that says when that is: else clients would show it too early or late."""
         self.tick()
+        self.tell_all(*messages)
+
+    def tell_all(self, *messages):
         for viewer in self.viewers:
             viewer.send_together(messages)
 
@@ -382,8 +385,7 @@ class Place(Fights):
         now = START + int((time.monotonic() - self.started) * 1000)
         elapsed, self.clock = now - self.clock, now
         if elapsed:
-            for viewer in self.viewers:
-                viewer.send('ClockStep', elapsed)
+            self.tell_all(('ClockStep', elapsed))
             for agent in self.agents.values():
                 if agent.corners and agent.motion.arrival <= self.clock:
                     self.turn_corner(agent)
@@ -695,8 +697,7 @@ class Place(Fights):
         motion.walk(self.clock, goal, agent.speed, agent.factor, agent.manner == FORWARD)
         where = agent.id, (*goal, agent.goal_plane), motion.plane
         move = ('AgentFollow', *where, agent.target) if agent.target else ('AgentMove', *where)
-        for viewer in self.viewers:
-            viewer.send_together([*messages, move, ('AgentChecksum', agent.id, motion.checksum())])
+        self.tell_all(*messages, move, ('AgentChecksum', agent.id, motion.checksum()))
 
     def stop(self, agent):
         """Where it is; a message to stop would throw back whoever is ahead."""

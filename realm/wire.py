@@ -230,6 +230,7 @@ class Messages:
         catalogue = read_messages(protocol)
         self.parts, self.types = catalogue.parts, catalogue.types
         self.from_client, self.from_server, self.names = {}, {}, {}
+        self.together = (), b''     # what was sent last to several clients, and how it travels
         self.sent = defaultdict(lambda: deque(maxlen=50))     # the last messages of each number, and values of each kind
         for message in catalogue.messages:
             table = self.from_client if message.direction == 'out' else self.from_server
@@ -256,6 +257,14 @@ class Messages:
         for field, value in zip(fields, values):
             self.sent[field.kind].append(value)
         return struct.pack('<H', number) + pack(fields, values)
+
+    def pack_together(self, messages):
+        """Once for all who are told the same, one after the other."""
+        if not isinstance(messages, tuple):
+            return b''.join(self.pack(*message) for message in messages)
+        if messages is not self.together[0]:
+            self.together = messages, b''.join(self.pack(*message) for message in messages)
+        return self.together[1]
 
     def make_up(self, message, random, files):
         """A message as it could be: like one that was sent before, with things that there are, or with anything. Its
