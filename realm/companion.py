@@ -108,9 +108,9 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         return self.confirm_trade(partner)
 
     async def on_TradePartnerGold(self, gold):
-        """Pays what is offered, and agrees to anything."""
+        """Pays what merchants do, and agrees to anything."""
         own, other = self.get_offers()
-        value = sum(item.kind.value * quantity for item, quantity in other.items.items())
+        value = sum(item.worth * quantity for item, quantity in other.items.items())
         if not own.is_submitted:
             await self.submit_offer(min(value, self.inventory.gold))
         await asyncio.sleep(READS)

@@ -384,13 +384,14 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
             return
-        reward = chest.gold * week.factor(week.TREASURES)
+        needs_key = key and self.place.clock < chest.filled_at
+        reward = chest.gold * (1 if needs_key else week.factor(week.TREASURES))     # keys would bring twice what they cost
         if (key or self.place.clock >= chest.filled_at) and not self.inventory.has_room_for_gold(reward):
             self.tell_why_not(PURSE_IS_FULL)        # it stays shut, and full
             raise Refused('purse and storage are full')
         if key:
             key = self.inventory.find(key.id)       # it may have gone on the way
-            if self.place.clock < chest.filled_at:      # else the chest opens without it
+            if needs_key:       # else the chest opens without it
                 self.inventory.change_quantity(key, key.quantity - 1)
                 chest.filled_at = 0
         if self.place.open(chest):

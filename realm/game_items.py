@@ -317,7 +317,7 @@ class Items(Person):
 
     @answers('BookOpen')
     async def hand_in(self, book):
-        """Whoever has put all pages in is rewarded for it."""
+        """Whoever has put all pages in is rewarded for it; one learns from a book once."""
         self.send('BookClose', BOOK_SOUND)
         book = self.inventory.find(book)
         expect(book.kind.book in read_table('Book'), f'{book.kind.name} is no book')
@@ -326,9 +326,12 @@ class Items(Person):
             self.tell_why_not(PAGES_ARE_MISSING, missing)
             raise Refused('pages are missing')
         self.inventory.destroy(book)
-        self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
+        books = self.ticket.character.books
+        experience = 0 if book.kind.book in books else BOOK_EXPERIENCE
+        books.add(book.kind.book)
+        self.send('QuestReward', experience, 0, BOOK_GOLD)
         self.inventory.earn_gold(BOOK_GOLD)
-        self.gain(BOOK_EXPERIENCE)
+        self.gain(experience)
 
     @answers('BookInsertPage')
     async def insert_page(self, book, page, number):

@@ -62,6 +62,7 @@ class Character(Kept):
         self.skill_points = self.earned_points = 2      # those that trainers haven't had yet, and all
         self.quests = {}             # True once they are done
         self.is_greeted = self.is_advised = False       # in this session
+        self.books = set()           # rows of Book.txt that it has handed in
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id

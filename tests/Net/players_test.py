@@ -33,7 +33,7 @@ from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import AVOIDS, FIGHTS, GUARDS
-from game_items import BOOK_GOLD
+from game_items import BOOK_EXPERIENCE, BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
 from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, FIRST_TIERS, OLD_SOLDIER, PIECES, SEX, TITLES
@@ -1951,10 +1951,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.until(lambda: self.hero.trade)
         await self.hero.offer_item(blade.id, 1)
         await self.hero.submit_offer(0)
-        await self.until(lambda: self.hero.take("TradePartnerGold") == [(40,)])
+        await self.until(lambda: self.hero.take("TradePartnerGold") == [(20,)])
         await self.until(lambda: mira.trade.offers_of(mira)[0].is_accepted)
         await self.hero.accept_trade()
-        self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
+        self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 20))
         await self.until(lambda: (mira.inventory.items, mira.inventory.gold) == ([], 100))      # for the next one
 
     async def test_the_party_hears_calls(self):
@@ -2585,6 +2585,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     self.assertLessEqual(book.worth + pages * Item(page).worth, kind.value, (kind.name, factor))
 
     async def test_whole_books_are_rewarded(self):
+        """And teach something once."""
         hero, book = self.hero, self.hero.own("book 0")
         with self.assertRaises(Refused):
             await hero.hand_in(book.id)
@@ -2592,7 +2593,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for page in [page for page in range(PAGES) if not book.pages >> page & 1]:
             await hero.insert_page(book.id, hero.own(f"loose page {page + 1}").id, page)
         await hero.hand_in(book.id)
-        self.assertEqual((hero.inventory.items, hero.inventory.gold > 0, hero.ticket.character.experience > 0), ([], True, True))
+        again = hero.own("book 0")
+        again.pages = (1 << PAGES) - 1
+        await hero.hand_in(again.id)
+        self.assertEqual((hero.inventory.items, hero.inventory.gold, hero.ticket.character.experience), ([], 2 * BOOK_GOLD, BOOK_EXPERIENCE))
 
     async def test_clothes_of_another_profession_are_not_put_on(self):
         """Nobody would see them."""
@@ -3041,9 +3045,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
         chest.gold, key = 30, hero.own("key")
         self.place.add(chest)
-        for gold, things in (30, [key]), (60, []):
-            await GameConnection.go_and_open(hero, chest, key)
-            self.assertEqual((hero.inventory.gold, hero.inventory.items), (gold, things))
+        with unittest.mock.patch("week.factor", lambda event: 2):
+            for gold, things in (60, [key]), (90, []):
+                await GameConnection.go_and_open(hero, chest, key)
+                self.assertEqual((hero.inventory.gold, hero.inventory.items), (gold, things))
 
     async def test_a_fault_in_one_stops_nobody_else_on_the_map(self):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
@@ -3277,7 +3282,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                books={3}, followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
