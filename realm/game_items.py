@@ -179,9 +179,10 @@ class Items(Person):
             is_elite = 0
             self.send('SkillTomeShow', item.id, self.ticket.character.profession, is_elite)
         elif item.kind.kit == KitKind.OPENS:
-            self.inventory.need_room(self.inventory.count_free([(item, 1)]))
+            found = Item(KINDS[item.kind.gives], 5)
+            self.inventory.check_room(found, leaving=[(item, 1)])
             self.inventory.change_quantity(item, item.quantity - 1)
-            self.inventory.receive(Item(KINDS[item.kind.gives], 5))
+            self.inventory.receive(found)
         else:
             self.inventory.change_quantity(item, item.quantity - 1)
 
@@ -230,19 +231,20 @@ class Items(Person):
         self.parts = parts if kit.kind.kit != KitKind.SALVAGES_MATERIALS else []
         self.send('SalvageChoice', 0, item.id, [part.id for part in self.parts])
 
-    def use_up_kit(self, leaves=0):
-        """Answers what was salvaged, of which so much leaves. Both may have gone since it was asked for, also to somebody else."""
+    def use_up_kit(self, found, leaves=0):
+        """For what comes out of the salvaged thing, of which so much leaves; answers that thing. Both may have gone since it was asked for, also to somebody else."""
         kit, item = (self.inventory.find(thing.id) for thing in expect(self.salvaged, 'nothing is salvaged'))
-        self.inventory.need_room(self.inventory.count_free([(kit, 1), (item, leaves)]))
+        self.inventory.check_room(found, leaving=[(kit, 1), (item, leaves)])
         self.inventory.change_quantity(kit, kit.quantity - 1)
         return item
 
     @answers('SalvageMaterials')
     async def get_materials(self):
         expect(self.salvaged and self.salvaged[1].kind.gives, 'nothing is salvaged that gives materials')
-        item = self.use_up_kit(leaves=1)
+        found = Item(KINDS[self.salvaged[1].kind.gives], random.randint(1, MOST_MATERIALS))
+        item = self.use_up_kit(found, leaves=1)
         self.inventory.change_quantity(item, item.quantity - 1)
-        self.inventory.receive(Item(KINDS[item.kind.gives], random.randint(1, MOST_MATERIALS)))
+        self.inventory.receive(found)
         self.end_salvage()
 
     @answers('SalvageComponent')
@@ -250,13 +252,14 @@ class Items(Person):
         expect(self.salvaged and number < len(self.parts), 'there is no such part')
         part, is_safe = self.parts[number].kind, self.salvaged[0].kind.kit == KitKind.SALVAGES_PARTS
         expect(part in self.salvaged[1].upgrades, f'there is another part in place of the {part.name}')
-        item = self.use_up_kit()
+        found = Item(part)
+        item = self.use_up_kit(found)
         item.upgrades.remove(part)
         if is_safe or random.random() >= BREAKS:
             self.send(*item.description)
         else:
             self.inventory.destroy(item)
-        self.inventory.receive(Item(part))
+        self.inventory.receive(found)
         self.end_salvage()
 
     @answers('Salvage124')

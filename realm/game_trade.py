@@ -378,13 +378,13 @@ class Merchants(Quests):
         else:
             price, needed = CRAFTED[made.made]
         expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
-        count = week.factor(week.COLLECTORS if kind == DealKind.COLLECT else week.CRAFTERS)
-        self.inventory.need_room(self.inventory.count_free(given) >= count)
+        things = [Item(made) for _ in range(week.factor(week.COLLECTORS if kind == DealKind.COLLECT else week.CRAFTERS))]
+        self.inventory.check_room(*things, leaving=given)
         self.inventory.add_gold(-gold)
         for item, quantity in given:
             self.inventory.change_quantity(item, item.quantity - quantity)
-        for _ in range(count):
-            self.inventory.receive(Item(made))
+        for thing in things:
+            self.inventory.receive(thing)
 
     @answers('DialogAnswer')
     async def choose_answer(self, answer):

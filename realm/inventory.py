@@ -326,8 +326,9 @@ class Inventory(Kept):
     def needs_slot(self, item):
         return bool(self.count_needed([(item, item.quantity)]))
 
-    def has_room(self, *items):
-        return self.count_needed([(item, item.quantity) for item in items]) <= self.room
+    def has_room(self, *items, leaving=()):
+        """Once so many of each of those have gone."""
+        return self.count_needed([(item, item.quantity) for item in items], leaving) <= self.count_free(leaving)
 
     def count_needed(self, coming, leaving=()):
         """Slots that so many of these need, once so many of others have gone: several may join the same stacks."""
@@ -347,8 +348,8 @@ class Inventory(Kept):
         return self.room + sum(item.container.kind == ItCliContainerKind.BAG and quantity == item.quantity
                                for item, quantity in leaving)
 
-    def check_room(self, *items):
-        self.need_room(self.has_room(*items))
+    def check_room(self, *items, leaving=()):
+        self.need_room(self.has_room(*items, leaving=leaving))
 
     def need_room(self, is_there, text=BAGS_ARE_FULL):
         if not is_there:

@@ -2748,6 +2748,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
             with self.assertRaisesRegex(Refused, "full"):
                 await deed
         self.assertEqual((pane.items, mine.gold, len(blade.upgrades)), (things, 1, 1))
+        mine.destroy(next(item for item in mine.items if item.kind.name == "shield"))
+        stack = hero.own(blade.kind.gives, 1)
+        await hero.get_materials()
+        self.assertEqual((stack.quantity > 1, pane.items), (True, [gift, timber, iron]), "materials join what is there")
 
     async def test_heroes_stand_in_nobody_where_walls_leave_little_room(self):
         """As between a stall and a house."""
