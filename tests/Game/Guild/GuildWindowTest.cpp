@@ -89,6 +89,19 @@ TEST_F(GuildWindowTest, EachRankHasRoomInItsLine)
     TextSetLanguage(LANGUAGE_ENGLISH);
 }
 
+TEST_F(GuildWindowTest, WhoIsHereStandsFirst)
+{
+    Join(1);
+    m_server.Say(In::GuildMemberAdd{.name = u"Gone", .rank = OFFICER});
+    m_server.Say(In::GuildMemberAdd{.name = u"Bo", .valueU = 1, .rank = 1});
+    OpenRoster();
+    std::vector<uint32_t> shown;
+    for (int32_t row = 1; row < static_cast<int32_t>(FrSendMessage(List(MEMBERS), CtlListGetCountMsg{}).count); ++row)
+        shown.push_back(CtlListGetValue(List(MEMBERS), row));
+    EXPECT_EQ(shown, (std::vector{SlotOf(u"Ines"), SlotOf(u"Ana"), SlotOf(u"Bo"), SlotOf(u"Mira"), SlotOf(u"Odo"),
+                                  SlotOf(u"Gone")}));
+}
+
 // Another one may be chosen, or gone, before the player answers.
 TEST_F(GuildWindowTest, WhoeverWasMeantIsRemoved)
 {

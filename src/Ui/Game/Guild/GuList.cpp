@@ -9,6 +9,9 @@
 #include "Ui/Game/Shared/Window/GmRows.h"
 
 #include <algorithm>
+#include <functional>
+#include <tuple>
+#include <vector>
 
 namespace
 {
@@ -26,13 +29,24 @@ TextId RankName(uint32_t rank)
     static_assert(std::size(NAMES) == GUILD_RANK_LEADER + 1);
     return NAMES[std::min<uint32_t>(rank, GUILD_RANK_LEADER)];
 }
+
+// Those who are here, and of them the highest.
+bool ComesBefore(const GuCliMember* a, const GuCliMember* b)
+{
+    return std::make_tuple(!a->valueU, b->rank, std::ref(a->name)) <
+           std::make_tuple(!b->valueU, a->rank, std::ref(b->name));
+}
 }
 
 void GuListMembers(FrameId list)
 {
-    GmRows rows(list);
+    std::vector<const GuCliMember*> members;
     uint32_t cursor = 0;
     while (const GuCliMember* member = GuCliMemberNext(cursor))
+        members.push_back(member);
+    std::ranges::stable_sort(members, ComesBefore);
+    GmRows rows(list);
+    for (const GuCliMember* member : members)
     {
         const uint32_t gone = member->valueS + TimeDiff(TimeGetMs(), member->updated) / 1000;
         rows.Add(member->slot,
