@@ -355,6 +355,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('Turn')
     async def turn(self, angle, part):
         """So fast, as a part of how fast one can."""
+        expect(self.life, 'who only watches turns nobody')
         if part:
             self.place.turn(self.agent, angle, part * TURN)
         else:

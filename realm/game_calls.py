@@ -49,7 +49,7 @@ class Calls(Talk):
         """A key chooses what somebody has called last."""
         if other := self.find(agent):
             self.call(SAYS[kind], name_agent(other))
-            if kind == CallKind.TARGET:
+            if kind == CallKind.TARGET and self.party:
                 self.party.tell('PlayerMark', self.number, agent)
 
     def call_way(self, agent):

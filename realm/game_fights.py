@@ -89,7 +89,10 @@ class Combat(Person):
         self.stop_acting()
 
     def stop_acting(self, walks=False):
-        """Whoever goes elsewhere or does something else breaks off a spell, too, but not what one can use on the way."""
+        """Whoever goes elsewhere or does something else breaks off a spell, too, but not what one can use on the way. Who only watches
+        does nothing."""
+        if not self.life:
+            return
         self.life.give_up()
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use and (self.agent.use.skill.stops or not walks):

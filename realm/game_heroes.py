@@ -218,10 +218,6 @@ class Heroes(Combat, Looks):
         self.ticket.character.company.add(hero.id)
         return hero.name
 
-    def need_party(self):
-        if not self.party:          # one only watches, or still loads the map
-            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
-
     def bring_hero(self, ally):
         """Tells the player what is known of it."""
         agent, hero = ally.agent.id, ally.hero

@@ -6,7 +6,7 @@ import struct
 import time
 
 import coded
-from connection import answers, carry_out
+from connection import answers, carry_out, expect
 from motion import distance
 from person import Person
 from words import EnvironmentMode
@@ -106,6 +106,7 @@ class Maps(Person):
     @answers('CompassDraw')
     async def draw(self, stroke, cells):
         """A single point is a signal."""
+        expect(self.party, 'there is nobody to see it')
         if len(cells) == 1:
             self.party.tell('CompassPing', cells[0], self.number)
         elif cells:

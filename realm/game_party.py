@@ -308,10 +308,13 @@ class Parties(Person):
         self.send('PartyResult', code)
         raise Refused(reason)
 
-    def check_leads(self):
-        """Whoever only watches has no party."""
+    def need_party(self):
+        """Whoever only watches has none, nor who still loads the map."""
         if not self.party:
             self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
+
+    def check_leads(self):
+        self.need_party()
         if self.party.leader is not self:
             self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
 
@@ -338,8 +341,9 @@ class Parties(Person):
         hosts.absorb(self.party)
         self.introduce_party(arrives=False)
 
-    def find_invitation(self, parties, number):
+    def find_invitation(self, number, is_own=False):
         self.check_leads()
+        parties = self.party.sent if is_own else self.party.received
         return expect(next((party for party in parties if party.id == number), None), f'no invitation of party {number}')
 
     @answers('PartyInvitePlayer')
@@ -352,17 +356,18 @@ class Parties(Person):
 
     @answers('PartyInvitationAccept')
     async def accept_invitation(self, party):
-        self.join_party(self.find_invitation(self.party.received, party))
+        self.join_party(self.find_invitation(party))
 
     @answers('PartyInvitationDecline')
     async def decline_invitation(self, party):
-        hosts = self.find_invitation(self.party.received, party)
+        hosts = self.find_invitation(party)
         hosts.end_invitation(self.party)
         hosts.leader.notify(DECLINES, self.name)
 
     @answers('PartyInvitationTakeBack')
     async def take_back_invitation(self, party):
-        self.party.end_invitation(self.find_invitation(self.party.sent, party))
+        invited = self.find_invitation(party, is_own=True)
+        self.party.end_invitation(invited)
 
     @answers('PartyLeave')
     async def go_alone(self, how=HAS_LEFT):
@@ -388,6 +393,7 @@ class Parties(Person):
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):
+        self.need_party()
         self.party.ready = self.party.ready | {self} if is_ready else self.party.ready - {self}
         self.party.tell('PartyPlayerReady', self.party.id, self.number, is_ready)
 
@@ -434,7 +440,7 @@ class Parties(Person):
     @answers('PartyCancelStart')
     async def cancel_start(self):
         """The others hear who doesn't want to."""
-        if self.party.start:            # else somebody was faster
+        if self.party and self.party.start:         # else somebody was faster
             self.party.end_start()
             for player in self.party.players:
                 if player is not self:

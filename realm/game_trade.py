@@ -226,7 +226,7 @@ class Merchants(Quests):
 
     async def go_and_speak(self, other):
         expect(other and self.has_business_with(other), 'nobody there has anything to say')
-        expect(not self.agent.is_down, 'who lies on the ground says nothing')
+        expect(self.life and not self.agent.is_down, 'who watches or lies on the ground says nothing')
         self.life.give_up()
         for _ in range(FOLLOWS):            # who walks about may have gone on
             self.place.approach(self.agent, other, fights=False)

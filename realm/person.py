@@ -112,7 +112,7 @@ class Person:
 
     async def go_to(self, other, before=0.0):
         """Or so far before it. False when one doesn't get there."""
-        if not other or self.agent.is_dead:
+        if not other or not self.life or self.agent.is_dead:
             return False
         self.life.give_up()
         at, there = self.agent.at, other.at

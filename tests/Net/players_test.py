@@ -762,6 +762,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([person.take("ChatSenderLine") for person in (self.hero, self.friend, third)],
                          [[(ChatChannel.PARTY, "Hero", "")]] * 2 + [[]])
 
+    async def test_whoever_watches_does_nothing_there(self):
+        """Their keys and windows still ask for it, and the log calls it a fault of the realm unless it is refused."""
+        hero = self.hero
+        hero.leave_party()
+        self.place.lives.remove(hero.life)
+        hero.life, hero.ticket.observes = None, True
+        for deed in (hero.cancel(), hero.set_ready(1), hero.cancel_start(), hero.accept_invitation(1), hero.decline_invitation(1),
+                     hero.take_back_invitation(1), Maps.draw(hero, 1, [2]), hero.attack(self.friend.agent.id, 1), hero.go_and_speak(self.friend.agent),
+                     hero.go_and_take(self.place.lay((9.0, 0.0), Item.gold(1))),
+                     GameConnection.turn(hero, 1.0, 1.0)):
+            await carry_out(hero, deed)
+        self.assertEqual((hero.inventory.gold, self.friend.take("AgentTurn"), self.friend.take("AgentMove")), (0, [], []))
+
     async def test_players_lead_those_whom_the_realm_plays(self):
         """Whoever asked whom. But fighters stay in their match."""
         ines = Companion(self.realm, self.place, (50.0, 0.0), name="Ines", looks_for="Company")
