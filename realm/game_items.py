@@ -14,7 +14,7 @@ MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
-PAGES_ARE_MISSING, HAS_IT = 45916, 45917        # texts
+PAGES_ARE_MISSING, HAS_IT, RECEIVES_GOLD = 45916, 45917, 45995      # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 OTHER_PROFESSIONS = 45976                       # likewise
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
@@ -232,7 +232,8 @@ class Items(Person):
         self.send('SalvageChoice', 0, item.id, [part.id for part in self.parts])
 
     def use_up_kit(self, found, leaves=0):
-        """For what comes out of the salvaged thing, of which so much leaves; answers that thing. Both may have gone since it was asked for, also to somebody else."""
+        """For what comes out of the salvaged thing, of which so much leaves; answers that thing. It and the kit may have gone since it
+        was asked for, also to somebody else."""
         kit, item = (self.inventory.find(thing.id) for thing in expect(self.salvaged, 'nothing is salvaged'))
         self.inventory.check_room(found, leaving=[(kit, 1), (item, leaves)])
         self.inventory.change_quantity(kit, kit.quantity - 1)
@@ -330,11 +331,12 @@ class Items(Person):
             raise Refused('pages are missing')
         self.inventory.destroy(book)
         books = self.ticket.character.books
-        experience = 0 if book.kind.book in books else BOOK_EXPERIENCE
-        books.add(book.kind.book)
-        self.send('QuestReward', experience, 0, BOOK_GOLD)
         self.inventory.earn_gold(BOOK_GOLD)
-        self.gain(experience)
+        if book.kind.book in books:
+            return self.notify(RECEIVES_GOLD, BOOK_GOLD)
+        books.add(book.kind.book)
+        self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
+        return self.gain(BOOK_EXPERIENCE)
 
     @answers('BookInsertPage')
     async def insert_page(self, book, page, number):
