@@ -78,6 +78,7 @@ class Kind:
         """What clients read of it: short values stand higher in the word."""
         words = [(Modifier.DYE, self.dye, 0)] if self.type == ItemType.DYE else []
         words += [(Modifier.MATERIAL, self.material, 8)] if self.material != NO_MATERIAL else []
+        words += [(Modifier.PLACES, self.slots, 8)] if self.slots else []
         words += [(Modifier.UPGRADES, self.upgrades, 8)] if self.upgrades else []
         words += [(Modifier.KIT, self.kit, 8)] if self.kit else []
         words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
