@@ -82,6 +82,7 @@ class Kind:
         words += [(Modifier.UPGRADES, self.upgrades, 8)] if self.upgrades else []
         words += [(Modifier.KIT, self.kit, 8)] if self.kit else []
         words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
+        words += [(Modifier.BOOK_PAGES, 1 << self.page, 0)] if self.page >= 0 else []
         words += [(Modifier.DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
         words += [(Modifier.ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
         words += [(Modifier.SOUND, SoundType.MAGIC, 8)] if self.type in (ItemType.ROD, ItemType.QUARTERSTAFF) else []

@@ -501,6 +501,10 @@ private:
             if (const TextId kind = KitText(a); kind != TEXT_NONE && Wants(ITEM_NAME_KIND))
                 Emit(Line::MAIN, LineColor::BASIC, kind);
             return true;
+        case MODIFIER_BOOK_PAGES:
+            if (m_item.type == ITEM_TYPE_MATERIAL && Wants(ITEM_NAME_KIND))
+                Emit(Line::MAIN, LineColor::BASIC, TEXT_KIND_PAGE);
+            return true;
         case MODIFIER_PLACES:
             Emit(Line::MAIN, LineColor::BASIC, {TEXT_STAT_IS_NUMBER, Str1(TEXT_STAT_PLACES), Num1(a)});
             return true;
