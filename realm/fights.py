@@ -488,13 +488,14 @@ class Fights:
         return []
 
     def throw(self, agent, target, seconds, skill):
-        """To the ground, if it casts a spell."""
-        if target.is_dead or not target.use or not target.use.has_begun or target.use.skill.type not in SPELLS:
+        """To the ground, if it casts a spell, or did so when the blow began, which takes nearly as long."""
+        if target.is_dead or not target.casts and agent.caught is not target:
             return []
-        target.use.cancel()
+        if target.use and target.use.has_begun:
+            target.use.cancel()
         target.lies_until = self.clock + seconds * 1000
         self.stop(target)
-        return [('AgentValue', Event.FALLS, target.id, seconds), *self.show_state(target)]
+        return [*self.stop_blow(target), ('AgentValue', Event.FALLS, target.id, seconds), *self.show_state(target)]
 
     def pounce(self, agent, target, points, skill):
         """The companion goes there, and its next blow is harder."""

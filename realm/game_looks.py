@@ -113,8 +113,11 @@ class Looks(Person):
         super().count_foe()
 
     def end_match(self, has_won):
+        """A draw ends no row of victories."""
         character = self.ticket.character
-        character.wins = character.wins + 1 if has_won else 0
+        if has_won is not None:
+            character.streak = character.streak + 1 if has_won else 0
+        character.wins = max(character.wins, character.streak)
         self.send('NamedValuesSet', *[0] * 5, character.wins)
         if has_won:
             self.do_deed(CHAMPION)

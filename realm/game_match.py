@@ -150,7 +150,7 @@ class Matches(Searches):
         ranked = self.realm.world.rank_guilds(count_tournaments() - 1)
         for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)
-            self.tell(ChatChannel.GAME, coded.text(HAS_WON, winner.name))       # for whoever looks later
+            self.tell(ChatChannel.NOTICE, coded.text(HAS_WON, winner.name))       # for whoever looks later
         self.show_victories()
 
     def show_victories(self):

@@ -267,7 +267,7 @@ class Parties(Person):
         if hosts and hosts.size + self.party.size <= MOST:
             if self.ticket.lost_at:
                 for player in hosts.players:
-                    player.tell(ChatChannel.GAME, coded.text(IS_BACK, self.name))
+                    player.tell(ChatChannel.NOTICE, coded.text(IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
         else:
             self.party.gather()
@@ -285,7 +285,7 @@ class Parties(Person):
         others = [player for player in self.party.players if player is not self] if self.party else []
         others.sort(key=lambda player: player.only_follows)
         for player in others:
-            player.tell(ChatChannel.GAME, coded.text(how, self.name))
+            player.tell(ChatChannel.NOTICE, coded.text(how, self.name))
             if self.party.leader is self and len(others) > 1:
                 player.tell(ChatChannel.GAME, coded.text(YOU_LEAD) if player is others[0] else coded.text(LEADS, others[0].name))
 

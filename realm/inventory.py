@@ -79,9 +79,11 @@ class Kind:
         """What clients read of it: short values stand higher in the word."""
         words = [(Modifier.DYE, self.dye, 0)] if self.type == ItemType.DYE else []
         words += [(Modifier.MATERIAL, self.material, 8)] if self.material != NO_MATERIAL else []
+        words += [(Modifier.PLACES, self.slots, 8)] if self.slots else []
         words += [(Modifier.UPGRADES, self.upgrades, 8)] if self.upgrades else []
         words += [(Modifier.KIT, self.kit, 8)] if self.kit else []
         words += [(Modifier.BOOK, self.book, 0)] if self.book >= 0 else []
+        words += [(Modifier.BOOK_PAGES, 1 << self.page, 0)] if self.page >= 0 else []
         words += [(Modifier.DAMAGE, self.damage[1] << 8 | self.damage[0], 0)] if self.damage else []
         words += [(Modifier.ARMOR, self.armor[1] << 8 | self.armor[0], 0)] if self.armor else []
         words += [(Modifier.SOUND, SoundType.MAGIC, 8)] if self.type in (ItemType.ROD, ItemType.QUARTERSTAFF) else []

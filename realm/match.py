@@ -154,7 +154,7 @@ class Match:
         first, second = self.points
         team = TEAMS[second > first] if first != second else None
         for person in self.place.people:
-            person.end_match(has_won=person.agent.tag == team)
+            person.end_match(has_won=person.agent.tag == team if team else None)
         winners = [person for person in self.place.people if person.guild and person.agent.tag == team]
         for guild in {winner.guild for winner in winners}:
             guild.count_victory()

@@ -13,7 +13,7 @@ import time
 import traceback
 
 import coded
-from deeds import find_skill
+from deeds import SPELLS, find_skill
 from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
@@ -114,6 +114,7 @@ class Agent:
         self.changed_at = 0             # its health, by a wound or by healing
         self.lies_until = 0             # thrown to the ground
         self.effects, self.use = [], None               # of skills, and the one that it uses
+        self.caught = None              # who cast a spell as its own skill began
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each,
         self.charged_at = 0                             # and when there was more of it last
         self.shown_state = 0            # CharStateFlags that clients know
@@ -192,6 +193,11 @@ class Agent:
                 ('AgentValue', Event.ENERGY_RATE, self.id, self.REST), ('Energy', self.id, rested, self.REST)]
 
     # ---------------------------------------------------------------------------------------------- fights
+
+    @property
+    def casts(self):
+        """A spell that has begun."""
+        return bool(self.use and self.use.has_begun and self.use.skill.type in SPELLS)
 
     @property
     def player(self):

@@ -124,6 +124,7 @@ class Use:
         place, agent, skill = self.place, self.agent, self.skill
         used = skill.id, self.copy
         agent.spared_until = 0
+        agent.caught = self.target if self.target.casts else None
         agent.spend(self.energy)
         if self.energy:
             agent.send_together(agent.describe_energy())

@@ -74,7 +74,8 @@ class Character(Kept):
         self.left_at = 0             # by time.time()
         self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
-        self.deeds, self.wins = {}, 0           # that count for titles, by these; matches won one after the other
+        self.deeds = {}              # that count for titles, by these
+        self.streak = self.wins = 0  # matches won one after the other: now, and the most
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
         self.inventory = Inventory()

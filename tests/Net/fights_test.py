@@ -280,6 +280,20 @@ class Fights(PlaceTest):
                 self.assertEqual(self.hero.take("AgentStateFlags"), states)
                 self.hero.agent.energy = caster.agent.energy = caster.agent.health = 1.0
 
+    def test_casters_fall_though_their_spell_ends_before_the_blow(self):
+        caster = self.friend
+        caster.agent.tag = FOE
+        for skill, waits, falls in (LANCE, 0.6, True), (LANCE, 2, False), (POSTURE, 0, False):
+            with self.subTest(skill, waits=waits):
+                caster.agent.energy, caster.agent.health = 1.0, 1.0
+                caster.ticket.character.bar[0] = (skill, 0)
+                caster.try_skill(caster.life, skill, 0, self.hero.agent.id)
+                self.live(waits)
+                self.hero.agent.resting, self.hero.agent.energy = {}, 1.0
+                self.use(SLAM, caster.agent, seconds=3)
+                self.assertEqual(any(event == Event.FALLS for event, *_ in self.hero.take("AgentValue")), falls)
+                caster.life.give_up()
+
     def test_who_was_thrown_down_uses_a_skill_once_they_stand(self):
         hero = self.hero
         for skill in POSTURE, LANCE:

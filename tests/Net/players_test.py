@@ -808,7 +808,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for match.points, seen in ([10, 3], [(1, "Ropes"), (0, "Knots")]), ([2, 5], [(1, "Knots"), (1, "Ropes")]), ([4, 4], []), ([1, 10], [(2, "Knots"), (1, "Ropes")]):
             match.tell_end()
             self.assertEqual(standings(), seen, "also in a window that is open")
-        self.assertEqual([person.ticket.character.wins for person in arena.people], [0, 1], "one after the other")
+        self.assertEqual([person.ticket.character.wins for person in arena.people], [1, 2], "the most one after the other: a draw ends nothing")
         now = count_tournaments()
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
@@ -3299,7 +3299,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                books={3}, followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                books={3}, followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(

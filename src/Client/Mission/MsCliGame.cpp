@@ -20,6 +20,7 @@
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeTime.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 
@@ -49,7 +50,7 @@ struct TransferRecord
     uint32_t connectValue;
     uint32_t flag;
     GcBlock characterKey;
-    uint32_t minute;     // by TimeGetMinutes
+    uint32_t minute;     // when it was written
     uint32_t crc;        // of all before it
 };
 #pragma pack(pop)
@@ -60,6 +61,14 @@ uint32_t RecordCrc(const TransferRecord& record)
     return CrcCompute(0, &record, offsetof(TransferRecord, crc));
 }
 
+// Since the client's epoch. The game's own clock, which only a playback needs, stands still while the computer sleeps.
+uint32_t GetRealMinute()
+{
+    constexpr uint64_t PER_MINUTE = 60 * TIME_FILE_TIME_PER_SECOND;
+    const uint64_t now = EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFileTime();
+    return static_cast<uint32_t>((now - TIME_EPOCH_FILE_TIME) / PER_MINUTE);
+}
+
 std::optional<TransferRecord> ReadRecord()
 {
     const FileContent content(RECORD_FILE);
@@ -68,7 +77,7 @@ std::optional<TransferRecord> ReadRecord()
     if (bytes.size() != sizeof record)
         return {};
     std::memcpy(&record, bytes.data(), sizeof record);
-    const uint32_t age = TimeGetMinutes() - record.minute;     // huge when it comes from the future
+    const uint32_t age = GetRealMinute() - record.minute;     // huge when it comes from the future
     const bool isValid = record.version == RECORD_VERSION && record.build == AppGetBuild() &&
                          record.crc == RecordCrc(record) && age <= RECORD_MINUTES && record.map < MISSION_COUNT;
     return isValid ? std::optional(record) : std::nullopt;
@@ -81,7 +90,7 @@ void SaveRecord()
         return MsCliDeleteTransferRecord();
     TransferRecord record = {
         RECORD_VERSION,       AppGetBuild(), connect.token,           IdNumber(connect.map), true, connect.address,
-        connect.connectValue, connect.flag,  s_mission->characterKey, TimeGetMinutes(),      0};
+        connect.connectValue, connect.flag,  s_mission->characterKey, GetRealMinute(),       0};
     record.crc = RecordCrc(record);
     if (const Owned<HFile> file{FileOpenId(RECORD_FILE, FILE_ACCESS_WRITE)})
         FileWrite(file.get(), &record, sizeof record);

@@ -166,9 +166,10 @@ void Show(const EnvValues& values, float seconds)
 
 void BlowWind(EnvSet& set, const EnvValues& values, float seconds)
 {
-    static float s_seconds = 0;     // goes on from map to map
+    static double s_seconds = 0;     // goes on from map to map, for days
     s_seconds += seconds;
-    Vec2 gust = {std::sin(2.223f * s_seconds), std::sin(3.223f * s_seconds + 0.1243123f)};
+    Vec2 gust = {static_cast<float>(std::sin(2.223 * s_seconds)),
+                 static_cast<float>(std::sin(3.223 * s_seconds + 0.1243123))};
     Vec2NormalizeInPlace(gust);
 
     const float azimuth = values[ENV_WIND_AZIMUTH], elevation = values[ENV_WIND_ELEVATION];

@@ -132,7 +132,8 @@ void ResetPlacements()
 void ResetFlags(PrGroup group)
 {
     for (PrFlag row{}; (row = PrNextFlagOfGroup(group, row)) < PR_FLAG_COUNT; ++row)
-        if (const PrFlagDefault value = PrConstGetFlag(row)->byDefault; value != PrFlagDefault::NONE)
+        if (const PrFlagDefault value = PrConstGetFlag(row)->byDefault;
+            value != PrFlagDefault::NONE || group != PrGroup::LOCAL)     // what another player has chosen
             PrStoreFlag(row, value == PrFlagDefault::ON, PrSave::NO);
 }
 

@@ -94,6 +94,23 @@ constexpr TextId FormatOf(LineColor color)
     return FORMATS[static_cast<uint32_t>(color)];
 }
 
+TextId KitText(uint32_t kit)
+{
+    switch (kit)
+    {
+    case KIT_IDENTIFIES:
+        return TEXT_KIND_MAGNIFYING_GLASS;
+    case KIT_SALVAGES:
+        return TEXT_KIND_KIT_FOR_ALL;
+    case KIT_SALVAGES_MATERIALS:
+        return TEXT_KIND_KIT_FOR_MATERIALS;
+    case KIT_SALVAGES_PARTS:
+        return TEXT_KIND_KIT_FOR_IMPROVEMENTS;
+    default:
+        return TEXT_NONE;
+    }
+}
+
 // A text from a table's part that a server chose; null for a part that there isn't.
 template <typename Get>
 CodedText PartText(Get get, uint32_t index, uint32_t count)
@@ -217,7 +234,9 @@ private:
                 return TEXT_NONE;
             return Is(ITEM_RARE_MATERIAL) ? TEXT_KIND_RARE_MATERIAL : TEXT_KIND_MATERIAL;
         case ITEM_TYPE_TROPHY:
-            return TEXT_KIND_TROPHY;
+            return Is(ITEM_USABLE) ? TEXT_NONE : TextId(TEXT_KIND_TROPHY);
+        case ITEM_TYPE_BAG:
+            return TEXT_KIND_BAG;
         default:
             return TEXT_NONE;
         }
@@ -479,6 +498,15 @@ private:
             return true;
         case MODIFIER_KIT:
             m_kitHint = a == KIT_OPENS ? TEXT_HINT_OPEN : TEXT_HINT_USE_ON;
+            if (const TextId kind = KitText(a); kind != TEXT_NONE && Wants(ITEM_NAME_KIND))
+                Emit(Line::MAIN, LineColor::BASIC, kind);
+            return true;
+        case MODIFIER_BOOK_PAGES:
+            if (m_item.type == ITEM_TYPE_MATERIAL && Wants(ITEM_NAME_KIND))
+                Emit(Line::MAIN, LineColor::BASIC, TEXT_KIND_PAGE);
+            return true;
+        case MODIFIER_PLACES:
+            Emit(Line::MAIN, LineColor::BASIC, {TEXT_STAT_IS_NUMBER, Str1(TEXT_STAT_PLACES), Num1(a)});
             return true;
         default:
             return false;

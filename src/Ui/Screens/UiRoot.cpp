@@ -44,6 +44,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace
@@ -298,7 +299,8 @@ private:
     Graphs m_graphs;
     std::string m_link;     // that the player is asked about
     bool m_hasShown = false, m_isLeaveConfirmed = false, m_isInterfaceHidden = false;
-    bool m_isWatching = false;     // the window's place
+    bool m_isWatching = false;                                  // the window's place
+    std::optional<uint32_t> m_idleSince = TimeGetMinutes();     // nobody plays, which is no play time
 };
 
 void Root::Create()
@@ -407,8 +409,20 @@ constexpr float PLAY_TIME_SECONDS = 300;
 void Root::ChangePlaying(const PlayingChanged& in)
 {
     FrTimerKill(Frame(), PLAY_TIME_TIMER);
+    const uint32_t now = TimeGetMinutes();
     if (!in.isPlaying && !in.mode)
+    {
+        m_idleSince = m_idleSince.value_or(now);
         return CtNameListDisable();
+    }
+    if (m_idleSince)
+    {
+        UiContext& context = UiContextGet();
+        const uint32_t idle = now - std::max(*m_idleSince, context.playStart);
+        context.playStart += idle;
+        context.lastPlayTimeNotice += idle;
+        m_idleSince.reset();
+    }
     CtNameListEnable();
     FrTimerSet(Frame(), PLAY_TIME_TIMER, PLAY_TIME_SECONDS);
 }

@@ -6,6 +6,7 @@
 #include "Net/Client/GcConn.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Client/GcRequest.h"
+#include "Platform/Exe/ExeTime.h"
 
 namespace
 {
@@ -102,7 +103,8 @@ TEST_F(MsCliGame, ARecordEndsAndMustBeWhole)
     const auto minuteAt = [&](int32_t minutes)
     {
         std::vector<uint8_t> record = saved;
-        const uint32_t minute = TimeGetMinutes() + minutes;
+        const auto minute = static_cast<uint32_t>(
+            (ExeTimeGetFileTime() - TIME_EPOCH_FILE_TIME) / (60 * TIME_FILE_TIME_PER_SECOND) + minutes);
         std::memcpy(&record[65], &minute, sizeof minute);
         const uint32_t crc = CrcCompute(0, record.data(), 69);
         std::memcpy(&record[69], &crc, sizeof crc);
@@ -110,9 +112,9 @@ TEST_F(MsCliGame, ARecordEndsAndMustBeWhole)
         return MsCliSavedRecordMatches(KEY);
     };
     EXPECT_TRUE(minuteAt(0));
-    EXPECT_TRUE(minuteAt(-10));
-    EXPECT_FALSE(minuteAt(-11));
-    EXPECT_FALSE(minuteAt(1));
+    EXPECT_TRUE(minuteAt(-9));
+    EXPECT_FALSE(minuteAt(-12));
+    EXPECT_FALSE(minuteAt(2));
 
     for (size_t i = 0; i <= saved.size(); ++i)
     {

@@ -205,6 +205,17 @@ TEST_F(GmChatWindowTest, ASignChoosesTheChannelAndNotItsPlaceOnTheKeyboard)
     EXPECT_EQ(TakeSaid(), u"#3 wolves");
 }
 
+TEST_F(GmChatWindowTest, WhoeverWritesOnAHiddenChannelSeesItAgain)
+{
+    PrSetFlag(PR_FLAG_HIDE_CHANNELS_1_AND_11, 1);
+    PrSetFlag(PR_FLAG_HIDE_CHANNEL_12, 1);
+    m_user.Click(Message());
+    m_user.Type(u"#3 wolves");
+    m_user.Key(KEY_ENTER);
+    EXPECT_FALSE(PrGetFlag(PR_FLAG_HIDE_CHANNELS_1_AND_11));
+    EXPECT_TRUE(PrGetFlag(PR_FLAG_HIDE_CHANNEL_12));
+}
+
 TEST_F(GmChatWindowTest, ShiftChoosesNoChannelWhenOneWalksByIt)
 {
     std::array<uint32_t, KEY_CODES> before{};

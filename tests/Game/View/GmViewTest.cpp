@@ -893,6 +893,10 @@ TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)
     FrSetKeyFocus({});     // as by a click into the world
     ShowFrame(0.1f);
     EXPECT_FALSE(FrIsVisible(chat));
+
+    m_user.Key(FrKeyMapFind(ACTION_SHOW_CHAT));
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(chat));
 }
 
 // Fields in windows that were left open don't take what is meant for the game.

@@ -23,6 +23,7 @@
 #include "Ui/GameControls/UiUrl.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -218,6 +219,14 @@ private:
     {
         const PrWindow place = MsCliIsObserving() ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
         GmViewShow(GmChild::CHAT, isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
+    }
+    // Whoever writes on a channel sees it, and what others answer, though he has hidden it.
+    static void ShowChannelOf(std::u16string_view line)
+    {
+        const std::optional<GmChatTab> tab = GmChatTabFind(line.front());
+        const uint32_t channel = tab ? GmChatTabGetChannel(*tab) : uint32_t{CHAT_WHISPER};
+        if (CtChannelHidden(channel))
+            PrSetFlag(PrFlag(CtChannelPreference(channel)), 0);
     }
     void EndInput()
     {
@@ -500,6 +509,7 @@ void Chat::Enter()
             const bool isCommand = message.starts_with(u'/') && AvSelectGetTarget() != AgentId{};
             if (!std::exchange(m_hasSent, true))
                 PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
+            ShowChannelOf(line);
             CommCliSendChat(line.c_str(), isCommand ? AvSelectGetActive() : AgentId{});
             if (HasHint())
             {

@@ -169,7 +169,11 @@ public:
     void ToggleChat(const KeyPress&)
     {
         const FrameId chat = GmViewFind(GmChild::CHAT);
-        if (FrSendMessage(chat, GmChatIsClosedMsg{}).isClosed)
+        const PrWindow place = m_isObserving ? PR_WINDOW_OBSERVER_CHAT : PR_WINDOW_CHAT;
+        const bool wasHidden = !PrIsWindowVisible(place);     // by the options
+        if (wasHidden)
+            PrSetWindowVisible(place, true);
+        if (wasHidden || FrSendMessage(chat, GmChatIsClosedMsg{}).isClosed)
             FrSendMessage(chat, GmChatOpenMsg{});
         else
             FrSendMessage(chat, GmChatCloseMsg{});

@@ -65,7 +65,7 @@ TEST_F(GmTipTest, ItemsAreToldAsTheyAreNow)
     CreateItem(OTHER, TEXT_CHAT, 1);
     EXPECT_EQ(Tip(GmTipItemProc, GmTipItemParam{IdNumber(OTHER)}),
               "<c=@ItemCommon>Chat</c> | <c=@ItemBasic>A trophy</c>");
-    EXPECT_EQ(Tip(GmTipItemKindProc, GmTipItemKindParam{0}), "Timber | A material that crafters need");
+    EXPECT_EQ(Tip(GmTipItemKindProc, GmTipItemKindParam{0}), "Timber | A material");
 }
 
 // The number of an unlock has nothing to do with the item that has the same one.
