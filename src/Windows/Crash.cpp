@@ -132,13 +132,23 @@ bool WinStartAnew(const WinData* parts, size_t count)
     WCHAR program[1024], title[std::size(REPORT)];
     GetModuleFileNameW(nullptr, program, std::size(program));
     std::copy(std::begin(REPORT), std::end(REPORT), title);
-    STARTUPINFOW startup = {};
-    startup.cb = sizeof startup;
-    startup.lpTitle = title;
-    startup.dwFlags = STARTF_USESTDHANDLES;
-    startup.hStdInput = memory;
+    STARTUPINFOEXW startup = {};
+    startup.StartupInfo.cb = sizeof startup;
+    startup.StartupInfo.lpTitle = title;
+    startup.StartupInfo.dwFlags = STARTF_USESTDHANDLES;
+    startup.StartupInfo.hStdInput = memory;
+
+    // The memory alone: with a connection, servers would take the new process for the player until its window is closed.
+    alignas(16) static BYTE s_list[256];
+    SIZE_T listSize = sizeof s_list;
+    auto* const list = reinterpret_cast<LPPROC_THREAD_ATTRIBUTE_LIST>(s_list);
+    HANDLE handed[] = {memory};
+    if (InitializeProcThreadAttributeList(list, 1, 0, &listSize) &&
+        UpdateProcThreadAttribute(list, 0, PROC_THREAD_ATTRIBUTE_HANDLE_LIST, handed, sizeof handed, nullptr, nullptr))
+        startup.lpAttributeList = list;
     PROCESS_INFORMATION information = {};
-    return CreateProcessW(program, nullptr, nullptr, nullptr, TRUE, 0, nullptr, nullptr, &startup, &information);
+    return CreateProcessW(program, nullptr, nullptr, nullptr, TRUE, EXTENDED_STARTUPINFO_PRESENT, nullptr, nullptr,
+                          &startup.StartupInfo, &information);
 }
 
 WinData WinTakeHandedData()

@@ -338,6 +338,23 @@ TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
     }
 }
 
+TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
+{
+    const auto meet = [](FileId program, FileId table)
+    {
+        FcOnServer({});
+        FcOnServer({program, table, 0});
+        return FcIsOutdated();
+    };
+    EXPECT_FALSE(meet(PROGRAM, TABLE));
+    EXPECT_FALSE(meet(PROGRAM, TABLE)) << "the same again";
+    EXPECT_TRUE(meet(PROGRAM, FileId{0x20000009}));
+    FcOnServer({});
+    EXPECT_TRUE(FcIsOutdated()) << "until one says otherwise";
+    EXPECT_TRUE(meet(FileId{IdNumber(PROGRAM) + 1}, TABLE));
+    EXPECT_FALSE(meet(PROGRAM, TABLE));
+}
+
 // Expanders of kinds that no other module has.
 namespace
 {

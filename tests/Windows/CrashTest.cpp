@@ -97,6 +97,36 @@ TEST(CrashReport, IsLeftByEachFailureOnAnyThread)
     }
 }
 
+// What shows a report: this program, started by the test below. It stays until that has looked.
+constexpr WCHAR HAS_LOOKED[] = u"CrashTest has looked";
+[[maybe_unused]] const bool s_isViewer = []
+{
+    constexpr DWORD LONGEST_MS = 20000;
+    if (WinTakeHandedData().size == 0)
+        return false;
+    WaitForSingleObject(OpenEventW(SYNCHRONIZE, FALSE, HAS_LOOKED), LONGEST_MS);
+    WinEndProcess(0);
+    return true;
+}();
+
+// Servers know that a player has gone when his connection ends, however long he reads.
+TEST(CrashReport, IsShownWithoutTheConnectionsOfTheFailedProcess)
+{
+    const HANDLE hasLooked = CreateEventW(nullptr, TRUE, FALSE, HAS_LOOKED);
+    SECURITY_ATTRIBUTES inherited = {sizeof inherited, nullptr, TRUE};
+    HANDLE ours = nullptr, theirs = nullptr;
+    ASSERT_TRUE(CreatePipe(&ours, &theirs, &inherited, 0));
+    const WinData report = {"report", 6};
+    ASSERT_TRUE(WinStartAnew(&report, 1));
+    CloseHandle(theirs);
+    bool isOpen = true;
+    for (int i = 0; i < 100 && isOpen; ++i, Sleep(10))
+        isOpen = PeekNamedPipe(ours, nullptr, 0, nullptr, nullptr, nullptr);
+    EXPECT_FALSE(isOpen) << "the new process has it, too";
+    CloseHandle(ours);
+    SetEvent(hasLooked);
+}
+
 // Stacks hold what the player typed.
 TEST(CrashReport, IsForNobodyElse)
 {

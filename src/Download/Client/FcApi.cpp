@@ -70,7 +70,8 @@ struct State
     bool hasRequested = false;            // anything in this run
     bool hasFinished = false;             // some request misses nothing any more
 
-    FcServerInfo announced;     // by the first server of this run
+    FcServerInfo announced;      // by the first server of this run
+    bool isOutdated = false;     // the last one has announced something else
     bool isConnected = false;
     std::unique_ptr<FcDepTable> table;
     uint32_t damagedTables = 0;
@@ -481,6 +482,12 @@ FcProgram FcGetServerStatus()
     return {HasAnnounced() ? FcState::DONE : GetConnectionState(), s_state->announced.program};
 }
 
+bool FcIsOutdated()
+{
+    const FcGuard guard(g_fcLock);
+    return s_state->isOutdated;
+}
+
 FcState FcGetProgress(FcProgress& progress)
 {
     const FcGuard guard(g_fcLock);
@@ -531,6 +538,10 @@ void FcOnServer(const FcServerInfo& info)
     }
     if (!HasAnnounced())
         s_state->announced = info;
+    const FcServerInfo& first = s_state->announced;
+    const bool isOutdated = info.program != first.program || info.dependencies != first.dependencies;
+    if (!std::exchange(s_state->isOutdated, isOutdated) && isOutdated)
+        LogPrint(LOG_INFO, "File servers have a new version: this client has to be started anew");
     FindTableIfDue();
     FcPump();
 }

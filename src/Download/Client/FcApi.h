@@ -41,6 +41,9 @@ struct FcProgram
     FileId version = FILE_ID_NONE;
 };
 FcProgram FcGetServerStatus();
+// Servers have other files, or another program, than when this client began. What has changed since comes no more: it has
+// to be started anew.
+bool FcIsOutdated();
 uint32_t FcRequestExecutable();     // once it is known; it arrives as FC_FILE_PROGRAM
 constexpr FileId FC_FILE_PROGRAM{4102};
 

@@ -291,6 +291,11 @@ bool DnIsBusy()
     return s_state.isBusy;
 }
 
+bool DnIsOutdated()
+{
+    return s_state.isEnabled && FcIsOutdated();
+}
+
 void DnRequestManifest1()
 {
     Release(DN_SHOWS_PROGRESS);

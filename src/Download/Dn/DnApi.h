@@ -32,6 +32,9 @@ void DnAddCallback(DnDoneProc proc, bool isLast = false);
 void DnRemoveCallback(DnDoneProc proc);
 bool DnIsBusy();
 
+// Servers have a new version of the game since this client was started: it has to be started anew.
+bool DnIsOutdated();
+
 void DnRequestManifest1();
 void DnRequestGameManifests();
 enum class DnMode : uint32_t     // what the player sees
@@ -53,7 +56,8 @@ enum class DnState : uint32_t
     UNPACKING = 3,
     LOADING = 4,     // all is there
     FAILED = 5,      // no server; it goes on by itself
-    NO_ROOM = 6      // on the disk; likewise
+    NO_ROOM = 6,     // on the disk; likewise
+    OUTDATED = 7     // DnIsOutdated, and something is missing
 };
 
 constexpr uint32_t DN_WHOLE = 4096;

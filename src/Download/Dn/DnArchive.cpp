@@ -234,7 +234,10 @@ bool DnArchiveOpen(bool really, bool isForInstall)
     {
         if (isForInstall && !PathIsFile(path))
         {
-            PathSetExt(path, path, u".part", PATH_SIZE);
+            char16_t folder[PATH_SIZE], name[PATH_SIZE];
+            PathGetTemp(folder, PATH_SIZE);
+            PathSetExt(name, AppGetShortName(), u".part", PATH_SIZE);
+            PathJoin(path, folder, name, PATH_SIZE);
             s_state.passing = path;
         }
         s_state.archive = OpenPatiently(path);

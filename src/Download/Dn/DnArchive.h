@@ -7,7 +7,8 @@
 // Opens are counted. Without `really` it is only counted; false when it can't be opened, of which the player was told.
 //
 // A program that installs another needs an archive only while it runs. When there is none, it gets one that goes at its end,
-// with a name of its own: what a killed process leaves would make the next one believe that the game is installed here.
+// with a name of its own: what a killed process leaves would make the next one believe that the game is installed here. It
+// lies among temporary files, since nobody may write beside a program on a disc or a share.
 bool DnArchiveOpen(bool really, bool isForInstall = false);
 void DnArchiveClose();
 HArchive DnArchiveGet();                             // null while it isn't open

@@ -226,6 +226,7 @@ std::string Describe(const DnProgress& progress)
         return ConstTxtEmbGet(LOADING_TEXT);
     case DnState::FAILED:
     case DnState::NO_ROOM:
+    case DnState::OUTDATED:
         return ConstTxtEmbGet(FAILED_TEXT);
     default:
         return ConstTxtEmbGet(CONNECTING_TEXT);

@@ -26,6 +26,8 @@ DnState StateOf(FcState state, const FcProgress& progress, uint32_t fraction)
 {
     if (FcGetLackingRoom().neededBytes)
         return DnState::NO_ROOM;
+    if (FcIsOutdated() && progress.itemsCreated != progress.itemsDone)
+        return DnState::OUTDATED;
     if (state == FcState::NO_SERVER)
         return DnState::FAILED;
     if (state != FcState::CONNECTED && state != FcState::DONE)

@@ -81,8 +81,11 @@ bool MainCheckInstall(uintptr_t parameter)
     const bool uninstall = ParamGetSwitch(ParamSlot::UNINSTALL);
     char16_t running[PATH_SIZE];
     GetModuleName(nullptr, running, PATH_SIZE);
-    if (StrCompareIW(PathGetExtension(running), u".exe") != 0)
+    if (StrCompareIW(PathGetExtension(running), u".exe") != 0)     // a new one that can't take the old one's place yet
+    {
+        s_isInstalledCopy = HasArchiveBeside();
         return true;
+    }
     if (!uninstall && (StrCompareIW(running, installed) == 0 || HasArchiveBeside()))
     {
         s_isInstalledCopy = true;

@@ -223,7 +223,8 @@ bool OsPatchRun(const char16_t* path, bool imageSwitch)
 bool OsPatchWriteFile(const char16_t* path, std::span<const uint8_t> bytes, uint32_t milliseconds)
 {
     const Path unfinished = WithExtension(path, UNFINISHED);
-    if (GetFileAttributesW(path) == FILE_ATTRIBUTE_READONLY)
+    const DWORD attributes = GetFileAttributesW(path);
+    if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_READONLY)
         SetFileAttributesW(path, FILE_ATTRIBUTE_NORMAL);
     if (WriteWhole(unfinished.text, bytes) && OsFileAllowRunning(unfinished.text) &&
         Replace(path, unfinished.text, milliseconds))

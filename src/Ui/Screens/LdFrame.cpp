@@ -247,6 +247,8 @@ CodedText Describe(const DnProgress& now)
         return TEXT_LOADING_FAILED;
     case DnState::NO_ROOM:
         return TEXT_LOADING_LACKS_ROOM;
+    case DnState::OUTDATED:
+        return TEXT_CLIENT_IS_OLD;
     default:
         return TEXT_CONNECTING;
     }

@@ -27,14 +27,17 @@ struct Pending
 };
 std::optional<Pending> s_pending;
 
-// False when there is no folder, or no number left.
-bool FindPath(char16_t (&path)[PATH_SIZE])
+bool FindFolder(char16_t (&folder)[PATH_SIZE])
 {
-    char16_t folder[PATH_SIZE], pattern[PATH_SIZE], name[16];
     ExeGetUserDir(PATH_SIZE, folder);
     PathJoin(folder, folder, u"Screens", PATH_SIZE);
-    if (PathCreateDirectory(folder, PATH_FOLDER_CHAIN) != PATH_FOLDER_OK)
-        return false;
+    return PathCreateDirectory(folder, PATH_FOLDER_CHAIN) == PATH_FOLDER_OK;
+}
+
+// False when no number is left.
+bool FindPath(const char16_t* folder, char16_t (&path)[PATH_SIZE])
+{
+    char16_t pattern[PATH_SIZE], name[16];
     PathJoin(pattern, folder, u"ky???.???", PATH_SIZE);
     Array<PathFoundFile> found;
     PathFindFiles(found, pattern, PATH_FIND_FILES);
@@ -77,6 +80,23 @@ bool Save(char16_t (&path)[PATH_SIZE])
     PathSetExt(path, path, u".bmp", PATH_SIZE);
     return SaveFile(path, plain);
 }
+
+// Answers what the player is told.
+CodedText SaveNext()
+{
+    char16_t folder[PATH_SIZE], path[PATH_SIZE];
+    if (!FindFolder(folder))
+        return {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_PICTURE_NOT_SAVED)};
+    if (!FindPath(folder, path))
+    {
+        PathForUser(folder, folder, PATH_SIZE);
+        return {TEXT_TOO_MANY_PICTURES, Lit1(folder)};
+    }
+    if (!Save(path))
+        return {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_PICTURE_NOT_SAVED)};
+    PathForUser(path, path, PATH_SIZE);
+    return {TEXT_PICTURE_WAS_SAVED, Lit1(path)};
+}
 }
 
 void UiScreenshotBegin(bool keepsInterface)
@@ -94,13 +114,7 @@ void UiScreenshotEnd()
 {
     if (!ED_CHECK(s_pending))
         return;
-    if (char16_t path[PATH_SIZE]; FindPath(path) && Save(path))
-    {
-        PathForUser(path, path, PATH_SIZE);
-        CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
-    }
-    else
-        CommCliShowText(CHAT_GAME, {TEXT_DISK_MAY_BE_FULL, Str1(TEXT_PICTURE_NOT_SAVED)});
+    CommCliShowText(CHAT_GAME, SaveNext());
 
     if (s_pending->hidesInterface)
         FrShowInterface(true);

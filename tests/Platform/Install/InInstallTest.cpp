@@ -1,6 +1,8 @@
 #include "Platform/Install/InInstall.h"
 
 #include "Platform/Install/InSteps.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/MainInst.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsReg.h"
 #include "Support/ChildProcess.h"
@@ -74,6 +76,25 @@ TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
             return HasFailure() ? 1 : 0;
         });
     EXPECT_EQ(process.Wait(), 0);
+}
+
+// Until the old program can be replaced, the new one beside it is the game.
+TEST(InInstall, ANewProgramThatWaitsForItsPlaceIsTheInstalledOne)
+{
+    TestRoot root;
+    root.Write("game/Ky.dat");
+    std::filesystem::copy_file("/proc/self/exe", root / "game/Ky.tmp");
+    ChildProcess process({(root / "game/Ky.tmp").string(), "--gtest_also_run_disabled_tests",
+                          "--gtest_filter=DISABLED_InInstall.IsTheInstalledOne"});
+    EXPECT_EQ(process.Wait(), 0);
+}
+TEST(DISABLED_InInstall, IsTheInstalledOne)
+{
+    const char* texts[IN_STRING_COUNT] = {"Kyrovan"};
+    InInitialize(texts, {});
+    Install(HKEY_CURRENT_USER, u"C:\\game\\Ky.exe");
+    EXPECT_TRUE(MainCheckInstall(0));
+    EXPECT_TRUE(MainIsInstalledCopy());
 }
 
 namespace

@@ -5,9 +5,11 @@
 #include "Base/rtl/Str.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Mission/MsCli.h"
+#include "Download/Dn/DnApi.h"
 #include "Events/ShellEvents.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcAuthCmd.h"
+#include "Platform/Evt/EvtRecall.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
@@ -41,7 +43,7 @@ enum : uint32_t
     SUPPORT = 8,
     TEST = 9,
     WAIT = 10,
-    BAD_ADDRESS = 11
+    NOT_SENT = 11
 };
 
 constexpr FrChild CHILDREN[] = {
@@ -178,7 +180,12 @@ void DlgLogin::Submit(const ActLoginCredentials& credentials, const char16_t* pa
     const uint32_t options = GM_EMAIL_NO_DOT | (credentials.usesPortal ? uint32_t{GM_EMAIL_BACKSLASH} : 0);
     if (GmNameCheckEmail(checked, credentials.account, options) != GM_TEXT_OK)
     {
-        ActTellBadAddress(Frame(), BAD_ADDRESS, checked);
+        ActTellBadAddress(Frame(), NOT_SENT, checked);
+        return;
+    }
+    if (EvtRecall(FourCc("vers"), DnIsOutdated()))     // else maps that are new would never load
+    {
+        UiErrorCreateDialog(Frame(), NOT_SENT, TEXT_CLIENT_IS_OLD);
         return;
     }
     m_confirmation = ActConfirmation::DONE;     // servers only tell it of accounts that aren't confirmed
@@ -267,7 +274,7 @@ constexpr FrRow<DlgLogin> ROWS[] = {
     FrFrom<FORGOT, CtlClicked, &DlgLogin::ForgetPassword>,
     FrFrom<TEST, CtlClicked, &DlgLogin::TestConnection>,
     FrFrom<TERRITORY, CtlChanged, &DlgLogin::ChooseTerritory>,
-    FrFrom<BAD_ADDRESS, UiErrorClosed, &DlgLogin::StartAgain>,
+    FrFrom<NOT_SENT, UiErrorClosed, &DlgLogin::StartAgain>,
     // from the server
     FrHear<FrAppMsg, &DlgLogin::Hear>,
     FrFrom<WAIT, UiWaitDone, &DlgLogin::Finish>,
