@@ -108,6 +108,19 @@ TEST_F(CtlListTest, RowsAreStackedFromTheirEdge)
     }
 }
 
+// Whoever reads goes on reading when rows come and go above.
+TEST_F(CtlListTest, WhatIsSeenStaysWhenRowsComeAndGoBeforeIt)
+{
+    const FrameId list = AddDrawn(12, CTL_LIST_HEADER);
+    FrSendMessage(list, CtlListScrollMsg{4});
+    const int32_t seen = std::next(Draw(list).begin())->first;
+    for (const int32_t added : {1, seen + 3})     // the second one is in sight
+        AddRow(list, 0, 0, added);
+    EXPECT_EQ(std::next(Draw(list).begin())->first, seen + 1);
+    FrSendMessage(list, CtlListRemoveMsg{1});
+    EXPECT_EQ(std::next(Draw(list).begin())->first, seen);
+}
+
 TEST_F(CtlListTest, ABarComesWithTheRowThatNeedsIt)
 {
     const FrameId list = AddDrawn(5);
@@ -240,7 +253,10 @@ TEST_F(CtlListTest, TellsWhatTheMouseDoes)
     Move(500, 500);
     EXPECT_EQ(TakeNotes(), "CtlListActivated CtlListHoverEnded ");
 
-    FrSendMessage(list, FrPressMsg{{OsMouseButton::LEFT, 5, 90, 0, 1, true, true}});
+    const FrPressMsg second = {{OsMouseButton::LEFT, 5, 90, 0, 1, true, true}};
+    FrSendMessage(list, second);
+    EXPECT_EQ(TakeNotes(), "CtlListSelected CtlListPressed ") << "the first click met another row";
+    FrSendMessage(list, second);
     EXPECT_EQ(TakeNotes(), "CtlListSelected CtlListDoubleClicked ");
     FrSendMessage(list, FrPressMsg{{OsMouseButton::RIGHT, 5, 90, 0, 4, false, true}});
     FrSendMessage(list, FrReleaseMsg{{OsMouseButton::RIGHT, 5, 90, 0, 0, false, true}});

@@ -245,6 +245,7 @@ private:
     int32_t m_first = 0;      // data rows that are scrolled away
     int32_t m_selected = CTL_LIST_NONE;
     CtlListCellId m_hovered;
+    std::weak_ptr<CtlListRow> m_pressed;     // last
     Vec2 m_mouse;
 
     // Which rows the last picture showed: those that have models.
