@@ -49,10 +49,13 @@ protected:
     FrameId AddDrawn(uint32_t rows, uint32_t style = 0)
     {
         const CtlListCellDesc header{};
-        const FrameId list =
-            Add(CtlListProc, {0, 0, WIDTH, HEIGHT}, style | CTL_LIST_OWNER_DRAWN, CtlListColumns{{}, {&header, 1}});
-        while (GetCount(list) < rows)
+        const CtlListColumns columns = {{}, {&header, 1}};
+        const FrameId list = FrCreate(
+            m_window,
+            {.id = m_nextId++, .proc = &CtlListProc, .style = style | CTL_LIST_OWNER_DRAWN, .parameter = columns});
+        while (GetCount(list) < rows)     // as windows do, before it has a place
             AddRow(list, 0);
+        FrSetPlacement(list, {0, 0, WIDTH, HEIGHT});
         Draw(list);
         return list;
     }
@@ -112,6 +115,7 @@ TEST_F(CtlListTest, RowsAreStackedFromTheirEdge)
 TEST_F(CtlListTest, WhatIsSeenStaysWhenRowsComeAndGoBeforeIt)
 {
     const FrameId list = AddDrawn(12, CTL_LIST_HEADER);
+    EXPECT_EQ(std::next(Draw(list).begin())->first, 1) << "filling it scrolls nothing";
     FrSendMessage(list, CtlListScrollMsg{4});
     const int32_t seen = std::next(Draw(list).begin())->first;
     for (const int32_t added : {1, seen + 3})     // the second one is in sight

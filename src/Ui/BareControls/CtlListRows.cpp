@@ -118,7 +118,7 @@ void CtlListInst::Insert(const CtlListInsertMsg& in)
     m_hovered = {};
     if (m_selected >= index)
         ++m_selected;
-    if (m_first > index - HeaderRows())     // whoever reads further down reads on
+    if (IsScrolledPast(index))     // whoever reads further down reads on
         ++m_first;
     OnRows();
     for (size_t column = 0; column < row->count; ++column)
@@ -141,7 +141,7 @@ void CtlListInst::End(int32_t index)
         m_selected = CTL_LIST_NONE;
     else if (m_selected > now)
         --m_selected;
-    if (m_first > now - HeaderRows())
+    if (IsScrolledPast(now))
         --m_first;
 }
 
