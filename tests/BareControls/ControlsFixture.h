@@ -124,7 +124,5 @@ protected:
     FrameId m_window{};
 
     User m_user;
-
-private:
     uint32_t m_nextId = 0;
 };

@@ -49,10 +49,13 @@ protected:
     FrameId AddDrawn(uint32_t rows, uint32_t style = 0)
     {
         const CtlListCellDesc header{};
-        const FrameId list =
-            Add(CtlListProc, {0, 0, WIDTH, HEIGHT}, style | CTL_LIST_OWNER_DRAWN, CtlListColumns{{}, {&header, 1}});
-        while (GetCount(list) < rows)
+        const CtlListColumns columns = {{}, {&header, 1}};
+        const FrameId list = FrCreate(
+            m_window,
+            {.id = m_nextId++, .proc = &CtlListProc, .style = style | CTL_LIST_OWNER_DRAWN, .parameter = columns});
+        while (GetCount(list) < rows)     // as windows do, before it has a place
             AddRow(list, 0);
+        FrSetPlacement(list, {0, 0, WIDTH, HEIGHT});
         Draw(list);
         return list;
     }
@@ -106,6 +109,20 @@ TEST_F(CtlListTest, RowsAreStackedFromTheirEdge)
         EXPECT_EQ(FrSendMessage(list, CtlListHitMsg{{5, HEIGHT + 1}}).row, -1);
         FrDestroy(list);
     }
+}
+
+// Whoever reads goes on reading when rows come and go above.
+TEST_F(CtlListTest, WhatIsSeenStaysWhenRowsComeAndGoBeforeIt)
+{
+    const FrameId list = AddDrawn(12, CTL_LIST_HEADER);
+    EXPECT_EQ(std::next(Draw(list).begin())->first, 1) << "filling it scrolls nothing";
+    FrSendMessage(list, CtlListScrollMsg{4});
+    const int32_t seen = std::next(Draw(list).begin())->first;
+    for (const int32_t added : {1, seen + 3})     // the second one is in sight
+        AddRow(list, 0, 0, added);
+    EXPECT_EQ(std::next(Draw(list).begin())->first, seen + 1);
+    FrSendMessage(list, CtlListRemoveMsg{1});
+    EXPECT_EQ(std::next(Draw(list).begin())->first, seen);
 }
 
 TEST_F(CtlListTest, ABarComesWithTheRowThatNeedsIt)
@@ -240,7 +257,10 @@ TEST_F(CtlListTest, TellsWhatTheMouseDoes)
     Move(500, 500);
     EXPECT_EQ(TakeNotes(), "CtlListActivated CtlListHoverEnded ");
 
-    FrSendMessage(list, FrPressMsg{{OsMouseButton::LEFT, 5, 90, 0, 1, true, true}});
+    const FrPressMsg second = {{OsMouseButton::LEFT, 5, 90, 0, 1, true, true}};
+    FrSendMessage(list, second);
+    EXPECT_EQ(TakeNotes(), "CtlListSelected CtlListPressed ") << "the first click met another row";
+    FrSendMessage(list, second);
     EXPECT_EQ(TakeNotes(), "CtlListSelected CtlListDoubleClicked ");
     FrSendMessage(list, FrPressMsg{{OsMouseButton::RIGHT, 5, 90, 0, 4, false, true}});
     FrSendMessage(list, FrReleaseMsg{{OsMouseButton::RIGHT, 5, 90, 0, 0, false, true}});

@@ -156,6 +156,29 @@ TEST(GrCloth, TakesOneStepAtMostAndIsDrawnBetweenThem)
     EXPECT_LE(whole - half, 6 * step) << "time beyond one step is dropped";
 }
 
+TEST(GrCloth, FliesNoHigherAtFewFramesWhenItsWearerStops)
+{
+    constexpr float SPEED = 10;     // much for so small a cloth
+    const Curtain curtain;
+    float highest[2] = {};
+    for (const bool isSlow : {false, true})
+    {
+        Wearer wearer(curtain.desc);
+        GrClothSetConstraints(wearer.cloth.get(), 0, curtain.constraints);
+        const float seconds = isSlow ? 0.1f : STEP;
+        float y = 0;
+        for (float time = 0; time < 4; time += seconds)
+        {
+            y += time < 2 ? SPEED * seconds : 0;
+            wearer.PlaceAt({0, y, 0});
+            wearer.Step(seconds);
+            for (const Drawn& vertex : wearer.Draw())
+                highest[isSlow] = std::min(highest[isSlow], vertex.position.z);
+        }
+    }
+    EXPECT_GE(highest[true], highest[false] - SPACING);
+}
+
 TEST(GrCloth, StaysOutsideOfShapesAndComesAlongWhenItsWearerIsPutElsewhere)
 {
     const TestDevice device;

@@ -113,6 +113,13 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
         return item
 
 
+def load_run():
+    loader = SourceFileLoader("run", str(PROJECT / "realm/run"))
+    run = module_from_spec(spec_from_loader("run", loader))
+    loader.exec_module(run)
+    return run
+
+
 class Players(unittest.IsolatedAsyncioTestCase):
     async def asyncSetUp(self):
         asyncio.get_running_loop().slow_callback_duration = 60
@@ -1527,10 +1534,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         Companion(self.realm, self.place, (50.0, 0.0), name="Ines")
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Ines", "Ines")
 
+    async def test_are_heard_though_the_log_finds_no_room(self):
+        full = unittest.mock.Mock(**{"write.side_effect": OSError, "flush.side_effect": OSError})
+        with contextlib.redirect_stdout(load_run().Log(full)):
+            print("What was asked", flush=True)
+            await self.hero.chat("!Good day", 0)
+        self.assertEqual(self.friend.take("ChatPlayerLine"), [(self.hero.number, 3)])
+
     async def test_companions_can_be_reached_before_anybody_comes_to_their_maps(self):
-        loader = SourceFileLoader("run", str(PROJECT / "realm/run"))
-        run = module_from_spec(spec_from_loader("run", loader))
-        loader.exec_module(run)
+        run = load_run()
         realm = run.Realm.__new__(run.Realm)
         realm.world, realm.places, realm.maps = self.realm.world, {}, Path("none")
         realm.bring_companions()

@@ -18,14 +18,15 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
     if (height <= LEAST_HEIGHT || !(length > 0) ||
         !MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
         return false;
-    const auto meets = [&](const Vec3& line)
+    const auto meets = [&](const Vec3& from, const Vec3& line)
     {
         float distance = std::sqrt(Vec3LengthSquared(line));
         return distance > 0 && std::ranges::any_of(models, [&, unit = line / distance](HGrModel model)
-                                                   { return GrModelIntersectRay(model, eye, unit, 0, distance, 0); });
+                                                   { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
     };
     constexpr Vec3 CHEST = {0, 0, 24};     // below the head: an awning may leave only that
-    return meets(way) || meets(way + CHEST);
+    // Whatever the eye stands in meets only who looks back at it.
+    return meets(eye, way) || meets(eye, way + CHEST) || meets(eye + way, -way);
 }
 
 void MapFade::Update(bool hides, float seconds)

@@ -152,7 +152,7 @@ private:
     uint32_t Sides() const { return m_flags & GR_CLOTH_TWO_SIDED ? 2 : 1; }
     void SetUpLevel(Level& level, std::span<const Vec3> positions, std::span<const uint16_t> indices);
 
-    bool FollowWearer(const GrMatrix& wearer);
+    bool FollowWearer(const GrMatrix& wearer, float dropped);
     void Rescale(float scale);
     void Integrate(const Vec3& acceleration);
     void Hold(GrModel& wearer, std::span<const GrMatrix> ranges, uint32_t iterations);
@@ -272,11 +272,13 @@ void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const 
     m_timeLeft -= motion.seconds;
     if (m_timeLeft > 0)
         return;
-    // One step a call at most; time beyond it is dropped.
-    m_timeLeft = std::max(m_timeLeft + STEP, 0.0f);
+    // One step a call at most; time beyond it is dropped, and the cloth only comes along for it.
+    m_timeLeft += STEP;
+    const float dropped = std::max(-m_timeLeft, 0.0f);
+    m_timeLeft = std::max(m_timeLeft, 0.0f);
 
     m_wearerId = GrModelGetId(wearer);
-    const bool wasPutElsewhere = FollowWearer(ranges[WearerRange()]);
+    const bool wasPutElsewhere = FollowWearer(ranges[WearerRange()], dropped / (dropped + STEP));
     const Vec3 moved = GrMatrixGetTranslation(m_wearer) - GrMatrixGetTranslation(m_previousWearer);
     Integrate(motion.acceleration - moved * (1 / (STEP * (motion.drag == 0 ? TINY : motion.drag))));
     Hold(wearer, ranges, motion.iterations);
@@ -286,8 +288,9 @@ void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const 
     UpdateNormals();
 }
 
-// True when the wearer was put elsewhere, and the cloth with it.
-bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
+// True when the wearer was put elsewhere, and the cloth with it. So it is for the part of the way that is dropped: all of it
+// in one step would throw the cloth about.
+bool CIGrCloth::FollowWearer(const GrMatrix& wearer, float dropped)
 {
     Level& level = Current();
     bool wasMoved = false;
@@ -305,12 +308,13 @@ bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
                 p = GrMatrixTransformPoint(wearer, GrMatrixInverseTransformPoint(m_wearer, p));
         wasMoved = true;
     }
-    else if (Vec3LengthSquared(d) > FARTHEST_MOVE * FARTHEST_MOVE)
+    else if (wasMoved = Vec3LengthSquared(d) > FARTHEST_MOVE * FARTHEST_MOVE; wasMoved || dropped > 0)
     {
+        const Vec3 along = wasMoved ? d : d * dropped;
         for (Array<Vec3>* positions : {&level.current, &level.previous})
             for (Vec3& p : *positions)
-                p += d;
-        wasMoved = true;
+                p += along;
+        m_wearer = GrMatrixTranslateWorld(m_wearer, along);
     }
     m_previousWearer = std::exchange(m_isNew, false) || wasMoved ? wearer : m_wearer;
     m_wearer = wearer;

@@ -27,6 +27,23 @@ constexpr uint32_t ITEM_BITS = 9;
 constexpr uint32_t UPGRADE_BITS = 9;
 constexpr uint32_t CODE_SLOTS = 8;     // of the equipment's nine
 
+size_t BitsOf(char16_t letter)     // npos for other characters
+{
+    return letter < 128 ? LETTERS.find(static_cast<char>(letter)) : std::string_view::npos;
+}
+
+// Friends send a code as the chat has it, "[Name;Code]", and editors put marks before the text of a file.
+const char16_t* FindCode(const char16_t* text)
+{
+    constexpr size_t NONE = std::u16string_view::npos;
+    const std::u16string_view all = text;
+    const size_t end = all.find(u']'), name = end == NONE ? NONE : all.rfind(u';', end);
+    text += name == NONE ? 0 : name + 1;
+    while (*text && BitsOf(*text) == NONE)
+        ++text;
+    return text;
+}
+
 uint32_t BitsFor(uint32_t largest)
 {
     return largest ? MathHighestBit(largest) + 1 : 0;
@@ -221,7 +238,7 @@ void AcctTemplateEquipToCode(const AcctEquipTemplate& equipment, Array<char16_t>
 bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build, AcctInvalidSkills invalid)
 {
     Array<uint8_t> bits;
-    Base64TextToBits(code, bits);
+    Base64TextToBits(FindCode(code), bits);
     BitReader in(bits);
     return ReadsAs(in, in.Read(4), TYPE_SKILLS, TYPE_EQUIPMENT) && ReadSkills(in, build, invalid);
 }
@@ -229,7 +246,7 @@ bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build, A
 bool AcctTemplateEquipFromCode(const char16_t* code, AcctEquipTemplate& equipment)
 {
     Array<uint8_t> bits;
-    Base64TextToBits(code, bits);
+    Base64TextToBits(FindCode(code), bits);
     BitReader in(bits);
     return ReadsAs(in, in.Read(4), TYPE_EQUIPMENT, TYPE_SKILLS) && ReadEquipment(in, equipment);
 }
@@ -269,7 +286,7 @@ void Base64TextToBits(const char16_t* text, Array<uint8_t>& bits)
     BitWriter out(bits);
     for (; *text; ++text)
     {
-        const size_t value = *text < 128 ? LETTERS.find(static_cast<char>(*text)) : std::string_view::npos;
+        const size_t value = BitsOf(*text);
         if (value == std::string_view::npos)
             break;
         out.Write(LETTER_BITS, static_cast<uint32_t>(value));

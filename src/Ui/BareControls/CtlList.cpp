@@ -364,6 +364,8 @@ void CtlListInst::Press(const FrPressMsg& in)
     if (id.row == CTL_LIST_NONE || !m_rows[id.row]->cells[id.column].IsEnabled())
         return;
     const CtlListRowRef row = m_rows[id.row];
+    const bool isSecond = in.isDouble && m_pressed.lock() == row;     // rows may have moved between the two
+    m_pressed = row;
     CtlListCellHit hit = Describe(id, point);
     const FrArea cell = {row->cells[id.column].needed.width, GetHeight(id.row)};
     SelectByUser(id.row);
@@ -371,7 +373,7 @@ void CtlListInst::Press(const FrPressMsg& in)
     hit.row = IndexOf(row, id.row);
     if (hit.row == CTL_LIST_NONE)
         return;
-    if (in.button == OsMouseButton::LEFT && in.isDouble)
+    if (in.button == OsMouseButton::LEFT && isSecond)
         FrNotifyParent(Frame(), CtlListDoubleClicked{hit.row, hit.column, hit.point});
     else if (in.held == FR_MOUSE_LEFT)
         FrNotifyParent(Frame(), CtlListPressed{hit, cell, in.held, in.modifiers});

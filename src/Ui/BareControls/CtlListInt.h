@@ -154,6 +154,7 @@ private:
 
     bool IsRow(int64_t row) const { return row >= 0 && row < static_cast<int64_t>(m_rows.Count()); }
     int32_t HeaderRows() const { return FrTestStyle(Frame(), CTL_LIST_HEADER) ? 1 : 0; }
+    bool IsScrolledPast(int32_t row) const { return row >= HeaderRows() && row - HeaderRows() < m_first; }
     int32_t DataRows() const { return std::max(static_cast<int32_t>(m_rows.Count()) - HeaderRows(), 0); }
     int32_t IndexOf(const CtlListRowRef& row, int32_t before) const
     {
@@ -245,6 +246,7 @@ private:
     int32_t m_first = 0;      // data rows that are scrolled away
     int32_t m_selected = CTL_LIST_NONE;
     CtlListCellId m_hovered;
+    std::weak_ptr<CtlListRow> m_pressed;     // last
     Vec2 m_mouse;
 
     // Which rows the last picture showed: those that have models.

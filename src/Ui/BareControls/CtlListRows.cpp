@@ -118,6 +118,8 @@ void CtlListInst::Insert(const CtlListInsertMsg& in)
     m_hovered = {};
     if (m_selected >= index)
         ++m_selected;
+    if (IsScrolledPast(index))     // whoever reads further down reads on
+        ++m_first;
     OnRows();
     for (size_t column = 0; column < row->count; ++column)
         if (in.cells[column].fields & CTL_LIST_TEXT)
@@ -139,6 +141,8 @@ void CtlListInst::End(int32_t index)
         m_selected = CTL_LIST_NONE;
     else if (m_selected > now)
         --m_selected;
+    if (IsScrolledPast(now))
+        --m_first;
 }
 
 void CtlListInst::EndFrom(int32_t first)

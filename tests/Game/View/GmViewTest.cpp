@@ -287,6 +287,17 @@ TEST_F(GmViewTest, BothButtonsRunWhicheverIsPressedFirst)
     TimeUseContextClocks(false);
 }
 
+// In a crowd, names shift all the time.
+TEST_F(GmViewTest, TwoClicksOnNamesMeanWhomTheFirstOneMet)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    GamePost(AgentChosen{CHOSEN_BY_CLICK, PERSON});
+    GamePost(AgentChosen{CHOSEN_BY_CLICK | CHOSEN_TWICE, FOE});
+    EXPECT_EQ(AvSelectGetTarget(), PERSON);
+    EXPECT_EQ(Deeds(), "talks ");
+}
+
 // Some systems report the right Alt key of many keyboards as Ctrl and Alt.
 TEST_F(GmViewTest, CtrlTellsThePartyButNotTheRightAltKey)
 {

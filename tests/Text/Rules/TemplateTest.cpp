@@ -37,9 +37,15 @@ TEST(AcctTemplate, CodesHaveTheirFixedForm)
     Array<char16_t> code;
     AcctTemplateSkillToCode(plain, code);
     EXPECT_EQ(std::u16string(code.Data()), u"OwAAAAAAAAAAAAAA");
-    AcctSkillTemplate read;
-    EXPECT_TRUE(AcctTemplateSkillFromCode((std::u16string(code.Data()) + u"== and more").c_str(), read));
-    EXPECT_EQ(read, plain);
+    // What friends send has more around it, or the mark of an editor's file.
+    for (const auto& [before, behind] :
+         {std::pair(u"", u"== and more"), std::pair(u" \r\n", u"\r\n"), std::pair(u"\xEF\xBB\xBF", u""),
+          std::pair(u"try [Tank; 2;", u"]; it is good")})
+    {
+        AcctSkillTemplate read;
+        EXPECT_TRUE(AcctTemplateSkillFromCode((before + std::u16string(code.Data()) + behind).c_str(), read));
+        EXPECT_EQ(read, plain);
+    }
 }
 
 TEST(AcctTemplate, CodesAreReadWholeOrNotAtAll)

@@ -758,9 +758,11 @@ void GmControl::ChoosePlayer(const PlayerChosen& in)
     Choose({in.flags, CharCliPlayerGetAgentId(in.player)}, in.player);
 }
 
+// Names move with the view and with each other: the second click of two means whom the first one met here, too.
 void GmControl::ChooseAgent(const AgentChosen& in)
 {
-    Choose(in, AvCharGetPlayerNumber(in.agent));
+    const AgentId agent = in.flags & CHOSEN_TWICE && AvAgentIsValid(m_clicked) ? m_clicked : in.agent;
+    Choose({in.flags, agent}, AvCharGetPlayerNumber(agent));
 }
 
 // Members of the party may be too far away to be seen, and can be followed all the same.
