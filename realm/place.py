@@ -450,8 +450,8 @@ class Place(Fights):
         id, most = next(self.ids), self.most_id
         self.most_id = max(id, most)
         for viewer in self.viewers if id <= most else ():
-            viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('AgentGone', id),
-                                  ('AgentDataRemove', id)])
+            viewer.send_together([('AgentStateFlags', id, 0), ('AgentEvent', Event.FULL_HEALTH, id, 0), ('Morale', id, 100),
+                                  ('AgentGone', id), ('AgentDataRemove', id)])
         return id
 
     def define(self, model, level=1, profession=0, flags=0):

@@ -2326,8 +2326,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.hero.told.clear()
         self.assertEqual(self.bring_wolf().id, wolf.id)
         told = [message for message in self.hero.told if wolf.id in message[1:3]]
-        self.assertEqual(told[:2], [("AgentStateFlags", wolf.id, 0), ("AgentEvent", AgentEventKind.FULL_HEALTH, wolf.id, 0)])
-        self.assertIn("AgentSpawn", [name for name, *_ in told[2:]])
+        self.assertEqual(told[:3], [("AgentStateFlags", wolf.id, 0), ("AgentEvent", AgentEventKind.FULL_HEALTH, wolf.id, 0),
+                                    ("Morale", wolf.id, 100)])
+        self.assertIn("AgentSpawn", [name for name, *_ in told[3:]])
 
     async def test_players_are_told_apart_however_many_came_before(self):
         numbers = set(itertools.islice(self.place.numbers, 1 << 17))

@@ -429,10 +429,9 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     return WalkChanged();
 }
 
-void CharAgentHalt(CharAgentRecord& record, AgentId other, float distance)
+void CharAgentHalt(CharAgentRecord& record)
 {
-    if (!RunsTo(record, other, distance))
-        AgPredictStop(record.agent);
+    AgPredictStop(record.agent);
     AgTrackRelease(record.agent);
     EndWay(record);
     NoteMove(record);
@@ -440,17 +439,17 @@ void CharAgentHalt(CharAgentRecord& record, AgentId other, float distance)
 
 void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
 {
-    CharAgentHalt(record, other, distance);
-    if (IsOwn(record))
-        GamePost(OwnStopped{});
-}
-
-void CharAgentStay(CharAgentRecord& record)
-{
-    AgPredictStop(record.agent);
+    if (RunsTo(record, other, distance))
+        AgTrackRelease(record.agent);
+    else
+    {
+        AgPredictStop(record.agent);
+        AgTrackLeave(record.agent);
+    }
     EndWay(record);
     NoteMove(record);
-    GamePost(OwnStopped{});
+    if (IsOwn(record))
+        GamePost(OwnStopped{});
 }
 
 void CharAgentTurn(CharAgentRecord& record, float rate)

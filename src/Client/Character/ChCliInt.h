@@ -296,12 +296,10 @@ void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns t
 // The own one. Those that answer something tell whether there was a way, or it may not move at all.
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);
 bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point);
-// From now on the server leads it. Until that is told, it runs on only to somebody who is ahead, and not that near.
-void CharAgentHalt(CharAgentRecord& record, AgentId other = {}, float distance = 0);
-void CharAgentStop(CharAgentRecord& record, AgentId other = {},
-                   float distance = 0);     // the player does something else
-// The same where the server stops it, too: what is still told of the way until then leads nobody on.
-void CharAgentStay(CharAgentRecord& record);
+// From now on the server leads it.
+void CharAgentHalt(CharAgentRecord& record);
+// The player does something else. Until the server leads it there, it runs on only to somebody who is ahead, and not that near.
+void CharAgentStop(CharAgentRecord& record, AgentId other = {}, float distance = 0);
 void CharAgentTurn(CharAgentRecord& record, float rate);
 void CharAgentSetFacing(CharAgentRecord& record, const Vec2& facing);
 void CharAgentEnableTurn(CharAgentRecord& record, bool on);

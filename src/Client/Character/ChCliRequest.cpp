@@ -39,26 +39,6 @@ void OwnStopsToFight(AgentId foe)
     CharAgentStop(own, foe, shoots ? WITHIN_SHOT : AT_HAND);
 }
 
-// Nothing is between them: the server lets it use a skill on the other where it is, and leads it nowhere.
-bool IsInReach(const CharAgentRecord& own, AgentId other)
-{
-    if (!AgIsAgentActive(other))
-        return true;
-    const PathPos from = AgGetAgentPosition(own.agent), to = AgGetAgentPosition(other);
-    const float straight = std::sqrt(Vec2LengthSquared(to.Point() - from.Point()));
-    return straight <= WITHIN_SHOT && g_agGround.getDistance(from, to, straight + 1) <= straight + 1;
-}
-
-// To the fallen it is led, whomever the server finds.
-void OwnStopsToUse(const ConstSkill& skill, AgentId target)
-{
-    CharAgentRecord& own = *s_client->own;
-    if (own.walk.isByKeys && SkillTarget{skill.targetKind} != SkillTarget::DEAD_PARTY_MEMBER && IsInReach(own, target))
-        CharAgentStay(own);
-    else
-        CharAgentStop(own);
-}
-
 bool IsIn(InstanceKind kind)
 {
     return MsCliGetInstanceKind() == kind;
@@ -107,7 +87,7 @@ void CharCliPlayerUseSkill(AgentId agent, uint32_t slot, AgentId target, bool ca
         return;
     const bool isAttack = skill.type == SKILL_TYPE_ATTACK;
     if (!ConstSkillIsSpecialType(skill.type) && !(skill.flags & SKILL_KEEPS_ACTION))
-        isAttack ? OwnStopsToFight(target) : OwnStopsToUse(skill, target);
+        isAttack ? OwnStopsToFight(target) : CharAgentStop(*s_client->own);
 
     SkillPendingAdd(agent, used);
     if (isAttack)

@@ -20,6 +20,7 @@ constexpr size_t FIRST_SAMPLES = 256;
 constexpr int32_t WINDOW = 250;
 constexpr float NEAR = 25;
 constexpr float PREDICTION_NEAR = 100, PREDICTION_FAR = 300;
+constexpr int32_t ANSWER_TAKES = 1000;     // at most, to what the player does
 
 AgTrackEntry* FindEntry(AgTrack& track, AgentId agent)
 {
@@ -89,6 +90,7 @@ void Release(AgTrackEntry& entry)
         entry.isPending = false;
         entry.newest = 0;
     }
+    entry.isLeft = false;
 }
 
 // Whether one walks from one place to the other within a distance. Most are near, or far in a straight line.
@@ -268,6 +270,14 @@ bool StepsBack(const AgAgent& shown, const Vec2& way)
     return server && Vec2LengthSquared(way) < PREDICTION_NEAR * PREDICTION_NEAR &&
            Vec2Dot(way, server->motion.facing) < 0;
 }
+
+// Whether the server has stopped it elsewhere than the player did, as it does when the line has paused.
+bool IsLeftElsewhere(const AgTrackEntry& entry, const AgAgent& server, const AgAgent& shown)
+{
+    return entry.isLeft && !server.IsMoving() && !shown.IsMoving() &&
+           TimeDiff(shown.Now(), entry.aimTime) > ANSWER_TAKES &&
+           Vec2LengthSquared(server.motion.position.Point() - shown.motion.position.Point()) > NEAR * NEAR;
+}
 }
 
 TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds)
@@ -306,9 +316,15 @@ void AgTrackUpdate(AgContext& context)
             continue;
         const auto agent = AgentId(static_cast<uint32_t>(id));
         AgAgent* shown = context.shown.FindActive(agent);
-        const AgAgent* source = entry.isPending ? shown : context.server.FindActive(agent);
-        if (!shown || !source)
+        const AgAgent* server = context.server.FindActive(agent);
+        if (!shown || !server)
             continue;
+        if (IsLeftElsewhere(entry, *server, *shown))
+        {
+            shown->SetPace(1, AG_FACING_KEPT);
+            shown->MoveTo(server->motion.position, AgentId{});
+        }
+        const AgAgent* source = entry.isPending ? shown : server;
         const AgSample* newest = FindSample(context.track, entry.newest);
         const bool isOld = !newest || TimeDiff(now, newest->time) > SAMPLE_RENEWED;
         if (!entry.isPending)
@@ -354,6 +370,8 @@ void AgTrackFace(AgAgent& shown)
 void AgTrackAgentMoved(const AgAgent& agent)
 {
     AgTrackEntry& entry = GetEntry(agent.context.track, agent.id);
+    if (entry.isLeft && !agent.IsShown() && agent.IsMoving() && agent.facingMode != AG_FACING_KEPT)
+        Release(entry);
     if (entry.isPending == agent.IsShown())
         return Record(agent);
     if (!entry.isPending || Agrees(entry, agent))
@@ -386,6 +404,7 @@ void AgTrackAgentEnded(AgContext& context, AgentId agent)
 void AgTrackMarkPending(AgContext& context, AgentId agent)
 {
     AgTrackEntry& entry = GetEntry(context.track, agent);
+    entry.isLeft = false;
     if (entry.isPending)
         return;
     entry.newest = 0;
@@ -396,7 +415,7 @@ void AgTrackMarkPending(AgContext& context, AgentId agent)
 void AgTrackForget(AgContext& context, AgentId agent)
 {
     AgTrackEntry& entry = GetEntry(context.track, agent);
-    entry.isPending = false;
+    Release(entry);
     entry.newest = 0;
 }
 
@@ -436,6 +455,13 @@ void AgTrackRelease(AgentId agent)
     AgContext* context = AgGetContext();
     if (AgTrackEntry* entry = context ? FindEntry(context->track, agent) : nullptr)
         Release(*entry);
+}
+
+void AgTrackLeave(AgentId agent)
+{
+    AgContext* context = AgGetContext();
+    if (AgTrackEntry* entry = context ? FindEntry(context->track, agent) : nullptr)
+        entry->isLeft = entry->isPending;
 }
 
 void AgTrackResync()

@@ -127,4 +127,6 @@ void AgPredictTurn(AgentId agent, uint32_t token, float angle, float rate);     
 void AgPredictStopTurn(AgentId agent, uint32_t token);
 
 void AgTrackRelease(AgentId agent);     // it follows the server again
-void AgTrackResync();                   // all agents stand where the server has them
+void AgTrackLeave(
+    AgentId agent);       // likewise, but stands until that leads it: what is still told of the player's way doesn't
+void AgTrackResync();     // all agents stand where the server has them

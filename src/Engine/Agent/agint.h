@@ -258,7 +258,8 @@ struct AgSample
 
 struct AgTrackEntry
 {
-    bool isPending = false;     // the player commands it, and is ahead of the server
+    bool isPending = false;     // the player commands it, and is ahead of the server,
+    bool isLeft = false;        // until that leads it somewhere by itself
     AgSampleNumber newest = 0;
     PathPos aim;     // where it went at the newest sample, and when it gets there
     TimeMs aimTime = 0;

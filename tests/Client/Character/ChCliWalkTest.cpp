@@ -368,8 +368,8 @@ namespace
 class LateRealm : public ChCliWalk, public testing::WithParamInterface<TimeMs>
 {
 protected:
-    static constexpr AgentId HERO{1}, FOE{2};     // as the realm numbers them
-    static constexpr SkillId SPELL{907};
+    static constexpr AgentId HERO{1}, FOE{2}, THING{3};     // as the realm numbers them
+    static constexpr SkillId SPELL{907}, BLOW{150};
     static constexpr float SPEED = 288;
 
     LateRealm()
@@ -379,11 +379,12 @@ protected:
         while (!ConstSealedDeckIsOpenMap(open))
             open = MapId{IdNumber(open) + 1};
         Enter(0);
-        Receive(In::SkillBarLoad{.agent = HERO, .skills = {1, {SPELL}}, .isNew = 1});
+        Receive(In::SkillBarLoad{.agent = HERO, .skills = {2, {SPELL, BLOW}}, .isNew = 1});
         Enter(1, PLAYER, open);
         Receive(In::PlayerJoin{.player = PLAYER, .agent = HERO, .name = u"Ana"});
         Spawn(HERO, CharCliPlayerDefinition(PLAYER));
         Spawn(FOE, CharCliNpcDefinition(3));
+        Spawn(THING, CharCliNpcDefinition(3));
         Receive(In::AgentPlace{.agent = FOE, .place = PathPos{START.x + 700, START.y + 100}});
         Receive(In::AgentSpeed{.agent = HERO, .speed = SPEED});
         Receive(In::AgentReport{.agent = HERO, .flags = 3});
@@ -392,6 +393,16 @@ protected:
     ~LateRealm() override { std::fclose(m_answers); }
 
     static void Run(const Vec2& direction) { CharCliPlayerWalk(direction, 1, 768, 0, true); }
+
+    // Who stood elsewhere is so far from the hero now, on both sides of the line.
+    void Meet(AgentId other, const Vec2& way)
+    {
+        const Vec2 place = AgGetAgentPoint(HERO) + way;
+        std::ostringstream text;
+        text << "'meet', (" << IdNumber(other) << ", (" << place.x << ", " << place.y << "))";
+        Ask(text.str());
+        Receive(In::AgentPlace{.agent = other, .place = PathPos{place.x, place.y}});
+    }
 
     // Answers by how much the figure has jumped at most.
     float Play(TimeMs milliseconds)
@@ -426,6 +437,26 @@ private:
         return line.empty() ? arrival : std::max(arrival, line.back().first);
     }
 
+    // The last value: nobody else hears of it.
+    template <typename Message>
+    static bool TakeDeed(std::ostream& text, const char* request)
+    {
+        const bool isNext = IsNext<Message>();
+        if (isNext)
+            text << "'" << request << "', (" << IdNumber(Sent<Message>().agent) << ", 0)";
+        return isNext;
+    }
+    template <typename Message>
+    static bool TakeUse(std::ostream& text, const char* request)
+    {
+        const bool isNext = IsNext<Message>();
+        if (isNext)
+        {
+            const auto in = Sent<Message>();
+            text << "'" << request << "', (" << IdNumber(in.skill) << ", 0, " << IdNumber(in.target) << ", 0)";
+        }
+        return isNext;
+    }
     static std::string TakeRequest()
     {
         std::ostringstream text;
@@ -445,16 +476,17 @@ private:
             point(Sent<Out::PositionReport>().place);
             text << ")";
         }
-        else if (IsNext<Out::SkillUse>())
-            text << "'use_skill', (" << IdNumber(Sent<Out::SkillUse>().skill) << ", 0, " << IdNumber(FOE) << ", 0)";
-        else if (IsNext<Out::Attack>())
-            text << "'attack', (" << IdNumber(Sent<Out::Attack>().agent) << ", 0)";
+        else if (IsNext<Out::CharacterInteract>())
+            text << "'follow', (" << IdNumber(Sent<Out::CharacterInteract>().agent) << ",)";
         else if (IsNext<Out::ActionCancel>())
         {
             Sent<Out::ActionCancel>();
             text << "'cancel', ()";
         }
-        else
+        else if (!TakeUse<Out::SkillUse>(text, "use_skill") &&
+                 !TakeUse<Out::AttackSkillUse>(text, "use_attack_skill") && !TakeDeed<Out::Attack>(text, "attack") &&
+                 !TakeDeed<Out::NpcInteract>(text, "speak") && !TakeDeed<Out::ItemPickUp>(text, "pick_up") &&
+                 !TakeDeed<Out::GadgetInteract>(text, "use"))
             Sent<Out::Turn>();
         return text.str();
     }
@@ -516,24 +548,36 @@ private:
 };
 }
 
-TEST_P(LateRealm, LetsTheQuickUseSkills)
+// The server still tells of the last step or turn when they stand there already.
+TEST_P(LateRealm, LetsTheQuickDoAnything)
 {
-    for (const TimeMs step : {100, 150, 250, 600})
+    const struct
     {
-        Run({1, 0});
-        Play(step);
-        CharCliPlayerUseSkill(HERO, 0, FOE, false);
-        EXPECT_LE(Play(3000), 0) << "who uses one after a step of " << step << " ms";
-    }
-    for (int i = 0; i < 5; ++i)
-    {
-        Run({std::cos(0.5f * i), std::sin(0.5f * i)});
-        Play(90);
-    }
-    CharCliPlayerUseSkill(HERO, 0, FOE, false);
-    EXPECT_LE(Play(3000), 0) << "who uses one in a curve";
-    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
-    EXPECT_LE(Vec2LengthSquared(off), 1);
+        const char* name;
+        AgentId other;
+        void (*act)();
+    } deeds[] = {{"use a spell", FOE, [] { CharCliPlayerUseSkill(HERO, 0, FOE, false); }},
+                 {"use an attack", FOE, [] { CharCliPlayerUseSkill(HERO, 1, FOE, false); }},
+                 {"attack", FOE, [] { CharCliAttack(FOE, false); }},
+                 {"speak", THING, [] { CharCliInteractNpc(THING, false); }},
+                 {"pick something up", THING, [] { CharCliPickUpItem(THING, false); }},
+                 {"open a chest", THING, [] { CharCliInteractGadget(THING, false); }},
+                 {"follow", THING, [] { CharCliInteractCharacter(THING); }}};
+    for (const auto& deed : deeds)
+        for (const Vec2& way : {Vec2{60, 40}, Vec2{-600, 300}})
+            for (const TimeMs step : {100, 600})
+            {
+                Run({1, 0});
+                Play(step);
+                Run({0.6f, 0.8f});
+                Play(90);
+                Meet(deed.other, way);
+                deed.act();
+                EXPECT_LE(Play(600), 0) << "who turns after " << step << " ms to " << deed.name << " at " << way.x;
+                CharCliCancelAction();
+                CharCliPlayerSyncPosition();
+                Play(600);
+            }
 }
 
 TEST_P(LateRealm, ThrowsNobodyBack)
