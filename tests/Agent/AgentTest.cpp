@@ -141,7 +141,7 @@ TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
     const struct
     {
         TimeMs silence, step, expected;
-    } cases[] = {{0, 100, 100}, {2150, 100, 50}, {3200, 50, 0}, {9000, 100, 0}, {0, 100, 100}};
+    } cases[] = {{0, 100, 100}, {2150, 100, 50}, {3200, 50, 0}, {9000, 100, 0}, {0, 100, 100}, {100, 2000, 2000}};
     for (const auto& c : cases)
     {
         context.silence = c.silence;

@@ -4,6 +4,7 @@
 #include "Base/rtl/Prop.h"
 #include "Platform/Exe/ExeTime.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -124,7 +125,10 @@ float FrameClock::Smooth(float seconds)
     if (seconds >= LONG_FRAME)
         return seconds + std::exchange(m_carry, 0.0f);
     m_average += (seconds - m_average) * WEIGHT;
-    const float smooth = m_average + m_carry * WEIGHT;
+    // When frames become quick all at once, the average of the slow ones would run ahead of the clock, and then stand still.
+    constexpr float FASTEST = 2, SLOWEST = 0.25f;
+    const float smooth =
+        std::max(std::min(m_average + m_carry * WEIGHT, m_carry + FASTEST * seconds), SLOWEST * seconds);
     m_carry += seconds - smooth;
     return smooth;
 }

@@ -7,6 +7,7 @@ namespace
 {
 // --- The clock. Times are milliseconds, factors 32nds. ---
 constexpr TimeMs SILENCE_BEGINS = 1250, SILENCE_STOPS = 3250;
+constexpr TimeMs LONGEST_SILENT_STEP = 250;
 constexpr int32_t BEHIND = 250, AHEAD = -50;
 constexpr uint32_t FULL_SPEED = 32;
 
@@ -283,7 +284,8 @@ bool IsLeftElsewhere(const AgTrackEntry& entry, const AgAgent& server, const AgA
 TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds)
 {
     AgTrack& track = context.track;
-    context.silence += milliseconds;
+    // What the server said during a long step is read only behind it.
+    context.silence += std::min(milliseconds, LONGEST_SILENT_STEP);
     const TimeMs silence = context.silence;
     uint32_t speed = FULL_SPEED;
     if (silence >= SILENCE_STOPS)

@@ -6,6 +6,7 @@
 #include "Platform/Evt/EvtRecall.h"
 
 #include <bitset>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -384,8 +385,12 @@ void EvtBeginMouseLook(OsMouseButton button)
     const uint32_t bit = 1u << static_cast<uint32_t>(button);
     if (!(s_posted.buttons & bit) || !OsInputLockCursor())
         return;
-    s_posted.lookButtons |= bit;
+    const bool wasLooking = std::exchange(s_posted.lookButtons, s_posted.lookButtons | bit) != 0;
     PostPayload(EvtType::MOUSE_LOOK, EvtNumber{0});
+    // The mouse has moved on since the press: with slow frames that is much of a quick look round.
+    const Place moved = {s_posted.place.x - s_told.place.x, s_posted.place.y - s_told.place.y};
+    if (!wasLooking && std::isfinite(moved.x) && moved != Place{})
+        PostMouse(EvtType::MOUSE_LOOK_MOVE, MOVE_BUTTON, 0, moved);
 }
 
 bool EvtOsIsKeyDown(uint32_t keyCode)

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cmath>
 
 TEST(Time, CountsFromTheClientsEpoch)
 {
@@ -76,4 +77,19 @@ TEST(FrameClock, EvensOutFramesWithoutLosingTime)
     EXPECT_NEAR(last, 0.016f, 0.002f);
     EXPECT_NEAR(smoothSum, sum, 0.1f);
     EXPECT_NEAR(clock.Smooth(0.5f), 0.5f, 0.1f);
+}
+
+TEST(FrameClock, StaysWithTheTimeWhenFramesBecomeQuick)
+{
+    FrameClock clock;
+    for (int i = 0; i < 100; ++i)
+        clock.Smooth(0.1f);
+    float ahead = 0;
+    for (int i = 0; i < 200; ++i)
+    {
+        const float smooth = clock.Smooth(0.007f);
+        EXPECT_GT(smooth, 0) << i;
+        ahead += smooth - 0.007f;
+        EXPECT_LT(std::abs(ahead), 0.015f) << i;
+    }
 }

@@ -279,18 +279,21 @@ TEST(EvtMouseLook, ReportsMovementAndPutsTheCursorBack)
             SetCursorPos(33, 44);
             WinInject::MouseMove(s_window, 33, 44);
             WinInject::MouseButton(s_window, Button::LEFT, true);
+            WinInject::MouseMove(s_window, 113, 20);     // before the game hears of the press
         },
         0, nullptr, nullptr);
     ExeRun();
     ExeShutdown();
     EvtShutdown();
 
-    ASSERT_EQ(s_seen.size(), 5u);
-    const auto move = s_seen[2].As<EvtMouse>();
+    ASSERT_EQ(s_seen.size(), 6u);
+    const auto before = s_seen[2].As<EvtMouse>(), move = s_seen[3].As<EvtMouse>();
+    EXPECT_NEAR(before.x, 0.1f, 1e-6f);
+    EXPECT_NEAR(before.y, 0.05f, 1e-6f);
     EXPECT_FLOAT_EQ(move.x, 0.08f);
     EXPECT_FLOAT_EQ(move.y, -0.1f);
-    EXPECT_EQ(s_seen[3].As<EvtNumber>().value, 1u);
-    EXPECT_EQ(s_seen[4].type, EvtType::MOUSE_UP);
+    EXPECT_EQ(s_seen[4].As<EvtNumber>().value, 1u);
+    EXPECT_EQ(s_seen[5].type, EvtType::MOUSE_UP);
     POINT place;
     GetCursorPos(&place);
     EXPECT_EQ(place.x, 33);

@@ -214,7 +214,7 @@ public:
     void ChooseAgent(const AgentChosen& in);
     void ChoosePlayer(const PlayerChosen& in);
     void Choose(const AgentChosen& in, PlayerId player);
-    void Tick(const FrTickMsg& in);
+    void Update(const FrUpdateMsg& in);
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
     void TakeControl(const ControlGained& in)
     {
@@ -395,7 +395,8 @@ void GmControl::ReadFlag(PrFlag row)
     }
 }
 
-void GmControl::Tick(const FrTickMsg& in)
+// Behind the events of the frame: before them, keys and buttons would count that were let go of during a long one.
+void GmControl::Update(const FrUpdateMsg& in)
 {
     if (!m_isObserving)
         GmWalkUpdate(in.seconds);
@@ -836,7 +837,7 @@ bool GmControl::IsRepeated()
 constexpr FrRow<GmControl> ROWS[] = {
     FrOn<FrCreateMsg, &GmControl::Create>,
     FrOn<FrDestroyMsg, &GmControl::End>,
-    FrHear<FrTickMsg, &GmControl::Tick>,
+    FrHear<FrUpdateMsg, &GmControl::Update>,
     // keys
     FrOn<FrKeyDownMsg, &GmControl::KeyDown>,
     FrOn<FrKeyUpMsg, &GmControl::KeyUp>,

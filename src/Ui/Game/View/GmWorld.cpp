@@ -154,7 +154,8 @@ public:
     }
     void Render(const FrRenderMsg& in)
     {
-        constexpr uint32_t PICKED_EVERY = 4;     // frames
+        constexpr uint32_t PICKED_EVERY = 4;      // frames,
+        constexpr float PICKED_AFTER = 0.06f;     // or seconds when these are slow
         const GmCamView& view = GmCamGetView();
         GmCamAim();
         GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
@@ -167,8 +168,12 @@ public:
         if (const AvCollected agents = AvCollectModels(m_models, in.seconds); agents.count)
             GrModelSetLightZone(std::span(m_models).subspan(agents.first, agents.count),
                                 MapGetLightZone(EnvLightZone::AGENTS));
-        if (++m_frames % PICKED_EVERY == 0)
+        m_sincePicked += in.seconds;
+        if (++m_frames % PICKED_EVERY == 0 || m_sincePicked >= PICKED_AFTER)
+        {
+            m_sincePicked = 0;
             m_hover.Update(Frame());
+        }
 
         ModelViewPush();
         MapRender(m_mirrorsAgents ? std::span<const HGrModel>(m_models) : std::span<const HGrModel>(), in.seconds);
@@ -249,6 +254,7 @@ private:
     bool m_hidesMarks = false;
     Hover m_hover;
     uint32_t m_frames = 0;
+    float m_sincePicked = 0;
 };
 
 constexpr FrRow<GmWorld> ROWS[] = {

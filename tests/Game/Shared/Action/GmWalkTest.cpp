@@ -248,6 +248,28 @@ TEST_F(GmWalk, TurnsOnlyAsLongAsAKeyLeadsIt)
     EXPECT_EQ(Asked(), "turn goto turned ") << "with a click";
 }
 
+// On a slow machine a tap lies within one frame, and a key may go down at the end of a long one.
+TEST_F(GmWalk, FramesAreLongerThanTaps)
+{
+    const struct
+    {
+        uint32_t action;
+        const char* asked;
+    } cases[] = {{ACTION_STEP_LEFT, "walk stop "}, {ACTION_TURN_LEFT, "turn turned "}, {ACTION_WALK, "walk stop "}};
+    for (const auto& c : cases)
+    {
+        Down(c.action);
+        Up(c.action);
+        Run(240, 80);
+        EXPECT_EQ(Asked(), c.asked);
+    }
+
+    body.facing = {1, 0};
+    Down(ACTION_TURN_LEFT);
+    Run(1000, 1000);
+    EXPECT_GT(body.facing.x, 0.95f);
+}
+
 TEST_F(GmWalk, GoesToTheSamePlaceAgainAfterAStop)
 {
     const PathPos chest = {500, 0};

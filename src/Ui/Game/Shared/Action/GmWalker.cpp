@@ -39,6 +39,7 @@ void GmWalker::Reset()
         m_body->SetAutoWalking(false);
     m_keys = {};
     m_held.clear();
+    m_fresh.clear();
     m_forwardTap = m_backwardTap = {};
     m_isMouseWalking = m_isHoldWalking = m_turnsAround = m_wasMoving = false;
     m_otherButtons = 0;
@@ -106,12 +107,30 @@ bool GmWalker::KeyDown(uint32_t action)
         return false;
     }
     m_held.insert(action);
+    m_fresh[action] = false;
     m_isSuspended = false;
     return true;
 }
 
-// The other key of a pair takes over when it is still held.
+// A key counts for one frame at least: with slow ones a short tap begins and ends between two.
 bool GmWalker::KeyUp(uint32_t action)
+{
+    const auto fresh = m_fresh.find(action);
+    if (fresh == m_fresh.end())
+        return Release(action);
+    fresh->second = true;
+    return true;
+}
+
+void GmWalker::ReleaseTapped()
+{
+    for (const auto& [action, wasReleased] : std::exchange(m_fresh, {}))
+        if (wasReleased)
+            Release(action);
+}
+
+// The other key of a pair takes over when it is still held.
+bool GmWalker::Release(uint32_t action)
 {
     m_held.erase(action);
     const struct
@@ -176,6 +195,7 @@ void GmWalker::Update(float seconds)
     else
         WalkByKeys(seconds);
     TellCamera();
+    ReleaseTapped();
 }
 
 void GmWalker::TellCamera()
@@ -263,7 +283,9 @@ void GmWalker::WalkByKeys(float seconds)
     }
     if (!m_isSuspended && axes.turn != 0)
     {
-        const float angle = std::atan2(facing.y, facing.x) + axes.turn * seconds * RADIANS_PER_SECOND;
+        constexpr float FIRST_TURN = 0.1f;     // of a long frame: the key went down somewhere in it
+        const float turned = m_before.turn == 0 ? std::min(seconds, FIRST_TURN) : seconds;
+        const float angle = std::atan2(facing.y, facing.x) + axes.turn * turned * RADIANS_PER_SECOND;
         facing = {std::cos(angle), std::sin(angle)};
         m_body->Face(facing);
     }

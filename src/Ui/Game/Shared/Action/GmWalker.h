@@ -9,6 +9,7 @@
 #include "Text/ActionNames.h"
 
 #include <cmath>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -82,6 +83,8 @@ private:
     };
 
     bool TapsTwice(Tap& tap);
+    bool Release(uint32_t action);
+    void ReleaseTapped();
     void TurnAround();
     void EndHoldWalk();
     bool WalksToMouse();
@@ -98,7 +101,8 @@ private:
     GmWalkBody* m_body;
     bool m_hasDoubleTap = false, m_isSuspended = false;
     Keys m_keys;
-    std::set<uint32_t> m_held;     // actions whose keys are down; what is typed into the chat is none of them
+    std::set<uint32_t> m_held;            // actions whose keys are down; what is typed into the chat is none of them
+    std::map<uint32_t, bool> m_fresh;     // pressed since the last frame; whether they are up again
     Tap m_forwardTap, m_backwardTap;
 
     // The mouse
