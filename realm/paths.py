@@ -145,7 +145,9 @@ class Paths:
         leaves, references = data.chunk(6, 'I', leaves), data.chunk(10, 'I', references)
         made = [Trapezoid(plane, [(a, top), (b, top), (d, bottom), (c, bottom)])
                 for *_, top, bottom, a, b, c, d in stored]
-        self.planes.append((made, vertices, lines, splits, leaves, (0, SPLIT, LEAF)[kind]))
+        boxes = [(min(a, c) - REACH, max(b, d) + REACH, min(top, bottom) - REACH, max(top, bottom) + REACH)
+                 for *_, top, bottom, a, b, c, d in stored]
+        self.planes.append((made, vertices, lines, splits, leaves, (0, SPLIT, LEAF)[kind], boxes))
         for one, (above, above2, below, below2, *_) in zip(made, stored):
             for side, neighbours in (TOP, (above, above2)), (BOTTOM, (below, below2)):
                 for other in (made[number] for number in neighbours if number != NOTHING):
@@ -184,7 +186,7 @@ class Paths:
         point, plane = tuple(place[:2]), place[2] if len(place) > 2 else 0
         if plane >= len(self.planes):
             return None, point
-        trapezoids, vertices, lines, splits, leaves, node = self.planes[plane]
+        trapezoids, vertices, lines, splits, leaves, node, boxes = self.planes[plane]
         for _ in range(10000):
             if node == NOTHING:
                 break
@@ -198,8 +200,10 @@ class Paths:
                 upper, lower, left, right = lines[node]
                 start = vertices[upper]
                 node = right if cross(minus(vertices[lower], start), minus(point, start)) >= 0 else left
-        found = min((math.dist(spot, point), number, spot) for number, one in enumerate(trapezoids)
-                    for spot in (nearest(point, *one.side(side)) for side in range(4))) if trapezoids else (math.inf,)
+        x, y = point
+        around = (number for number, (west, east, low, high) in enumerate(boxes) if west <= x <= east and low <= y <= high)
+        found = min(((math.dist(spot, point), number, spot) for number in around
+                     for spot in (nearest(point, *trapezoids[number].side(side)) for side in range(4))), default=(math.inf,))
         return (trapezoids[found[1]], found[2]) if found[0] <= REACH else (None, point)
 
     def holds(self, place):

@@ -574,14 +574,15 @@ class Place(Fights):
         whoever arrives looks straight on, and would hide who stands before him. One can walk there straight from the start: who
         is on a bridge finds none below it. Only where walls leave no room so is it round a corner."""
         taken = [agent.end for agent in self.agents.values() if agent is not who]
-        rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 6) for part in range(6 * ring))]
+        rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 13) for part in range(6 * ring))]
         ways = [(way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
 
-        def is_free(spot):
-            return spot and all(distance(spot, end) > space / 2 for end in taken)
+        def is_free(way):                       # quickly told, which most ways are not where many stand
+            spot = start[0] + way[0], start[1] + way[1]
+            return all(distance(spot, end) > space / 2 for end in taken)
 
-        spots = (leads(start, way) for leads in (self.step, self.go_round) for way in ways)
-        return next(filter(is_free, spots), tuple(start))
+        spots = (leads(start, way) for leads in (self.step, self.go_round) for way in filter(is_free, ways))
+        return next(filter(None, spots), tuple(start))
 
     def near(self, point, range, wanted):
         """The nearest agent within a range of whom the function says that it is wanted, or none."""

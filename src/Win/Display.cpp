@@ -427,31 +427,99 @@ void OnEvent(const SDL_Event& event)
     }
 }
 
-// When the user pressed or released a button of the mouse, as the display server tells it; 0 for other news.
-Uint32 TimeOfButton(const SDL_SysWMmsg& news)
+// What the display server tells of a key or a button of the mouse. Nothing for other news.
+struct ServerNews
+{
+    Uint32 timeOfButton = 0;     // when the user pressed or released it
+    unsigned modifiers = 0;      // that count for it
+};
+
+ServerNews ReadNews(const SDL_SysWMmsg& news)
 {
     if (news.subsystem != SDL_SYSWM_X11)
-        return 0;
+        return {};
     const XEvent& event = news.msg.x11.event;
-    return event.type == ButtonPress || event.type == ButtonRelease ? static_cast<Uint32>(event.xbutton.time) : 0;
+    if (event.type == ButtonPress || event.type == ButtonRelease)
+        return {static_cast<Uint32>(event.xbutton.time), event.xbutton.state};
+    return {0, event.type == KeyPress ? event.xkey.state : 0};
 }
+
+// Desktops can keep Ctrl and Shift for the next key or click, for those who can't hold two keys. They are reported as
+// released at once all the same, and only that key or click tells that they count: they go down before it, and up with it.
+class StickyKeys
+{
+public:
+    void Add(std::vector<SDL_Event>& events, const SDL_Event& event, unsigned modifiers)
+    {
+        const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+        const bool isDown = event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN;
+        const bool isUp = event.type == SDL_KEYUP || event.type == SDL_MOUSEBUTTONUP;
+        Modifier* own = isKey ? std::ranges::find(m_modifiers, event.key.keysym.scancode, &Modifier::key) : nullptr;
+        if (own && own != std::end(m_modifiers))
+        {
+            own->isHeld = isDown;
+            own->isKept = false;
+        }
+        else if (isDown)
+            for (Modifier& modifier : m_modifiers)
+                if (modifiers & modifier.mask && !IsDown(modifier.mask))
+                    Send(events, event, modifier, true);
+        events.push_back(event);
+        if (isUp)
+            for (Modifier& modifier : m_modifiers)
+                if (modifier.isKept)
+                    Send(events, event, modifier, false);
+    }
+
+private:
+    struct Modifier
+    {
+        SDL_Scancode key;
+        SDL_Keycode symbol;
+        unsigned mask;
+        bool isHeld = false, isKept = false;
+    };
+
+    bool IsDown(unsigned mask) const
+    {
+        return std::ranges::any_of(m_modifiers, [mask](const Modifier& modifier)
+                                   { return modifier.mask == mask && (modifier.isHeld || modifier.isKept); });
+    }
+    static void Send(std::vector<SDL_Event>& events, const SDL_Event& cause, Modifier& modifier, bool isDown)
+    {
+        const bool isButton = cause.type == SDL_MOUSEBUTTONDOWN || cause.type == SDL_MOUSEBUTTONUP;
+        SDL_Event event = {};
+        event.key = {.type = isDown ? SDL_KEYDOWN : SDL_KEYUP,
+                     .timestamp = cause.common.timestamp,
+                     .windowID = isButton ? cause.button.windowID : cause.key.windowID,
+                     .keysym = {.scancode = modifier.key, .sym = modifier.symbol}};
+        events.push_back(event);
+        modifier.isKept = isDown;
+    }
+
+    Modifier m_modifiers[4] = {{SDL_SCANCODE_LCTRL, SDLK_LCTRL, ControlMask},
+                               {SDL_SCANCODE_RCTRL, SDLK_RCTRL, ControlMask},
+                               {SDL_SCANCODE_LSHIFT, SDLK_LSHIFT, ShiftMask},
+                               {SDL_SCANCODE_RSHIFT, SDLK_RSHIFT, ShiftMask}};
+};
+StickyKeys s_stickyKeys;
 
 // What the host has to tell. It dates events when it fetches them, which is late while the thread is busy: of two clicks
 // nobody could say whether they were a double one. So buttons get the time that the display server gave them.
 std::vector<SDL_Event> TakeEvents()
 {
     std::vector<SDL_Event> events;
-    Uint32 when = 0;
+    ServerNews news;
     for (SDL_Event event; SDL_PollEvent(&event);)
     {
         if (event.type == SDL_SYSWMEVENT)     // comes before what the host makes of it
         {
-            when = TimeOfButton(*event.syswm.msg);
+            news = ReadNews(*event.syswm.msg);
             continue;
         }
-        if (when && (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP))
-            event.button.timestamp = when;
-        events.push_back(event);
+        if (news.timeOfButton && (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP))
+            event.button.timestamp = news.timeOfButton;
+        s_stickyKeys.Add(events, event, news.modifiers);
     }
     return events;
 }

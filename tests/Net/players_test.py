@@ -122,7 +122,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.addCleanup(self.place.task.cancel)
 
     async def test_arrive_side_by_side(self):
-        self.assertNotEqual(self.hero.agent.at, self.friend.agent.at)
+        crowd = [self.hero, self.friend, *(Client(self.realm, self.place, f"Guest {number}") for number in range(100))]
+        self.assertEqual(len({client.agent.at for client in crowd}), len(crowd))
 
     async def test_are_heard_on_the_map_and_number_their_lines(self):
         await self.hero.chat("!Good day", 0)

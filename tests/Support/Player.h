@@ -74,10 +74,11 @@ protected:
         if (!std::filesystem::exists(root / "wine"))
             return;
         std::system(("WINEPREFIX=" + (root / "wine").string() + " wineserver -k -w 2>/dev/null").c_str());
-        // This made the folder anew in which the server listened.
+        // This made the folder anew in which the server listened, and the client's last process may be doing the same now.
         std::string server;
+        std::error_code error;
         if (std::ifstream(root / "wine/wineserver") >> server && server.starts_with("wine-"))
-            std::filesystem::remove_all("/tmp/" + server);
+            WaitUntil([&] { return std::filesystem::remove_all("/tmp/" + server, error), !error; });
     }
 
     // The program of the system that the variable names.

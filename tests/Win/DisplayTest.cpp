@@ -18,6 +18,7 @@
 
 #include <SDL2/SDL_events.h>
 #include <SDL2/SDL_syswm.h>
+#include <X11/XKBlib.h>
 
 namespace
 {
@@ -228,6 +229,25 @@ TEST_ON_DISPLAY(Display, ClicksCountWhenTheyHappened)
     ASSERT_EQ(std::system("xdotool click --repeat 2 --delay 700 1"), 0);
     EXPECT_TRUE(PumpUntil([] { return std::ranges::count(s_seen, WM_LBUTTONUP, &MSG::message) == 2; }));
     EXPECT_EQ(Find(WM_LBUTTONDBLCLK), nullptr);
+    DestroyWindow(window);
+}
+
+// For who can't hold two keys, the desktop keeps Ctrl and Shift for the next one, or for a click.
+TEST_ON_DISPLAY(Display, CtrlAndShiftCanBePressedBeforeAKey)
+{
+    const HWND window = OpenWindow();
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    ASSERT_TRUE(SDL_GetWindowWMInfo(WinHostWindow(window), &info));
+    XkbChangeEnabledControls(info.info.x11.display, XkbUseCoreKbd, XkbStickyKeysMask, XkbStickyKeysMask);
+    XSync(info.info.x11.display, False);
+
+    ASSERT_TRUE(Drive("mousemove 200 200 key ctrl key c key c key shift click 1 click 3", WM_RBUTTONUP));
+    EXPECT_EQ(Typed(), u"\x03"
+                       u"c");
+    EXPECT_EQ(Find(WM_LBUTTONDOWN)->wParam, WPARAM{5}) << "with Shift";
+    EXPECT_EQ(Find(WM_RBUTTONDOWN)->wParam, WPARAM{2});
+    EXPECT_GE(GetKeyState(VK_CONTROL), 0);
     DestroyWindow(window);
 }
 

@@ -80,10 +80,19 @@ bool ReadFlags(PrGroup group, ByteReader& in)
                      });
 }
 
-// A byte has no room for the last actions. None of them is taken for a key, as no key stands for another one.
+// A byte has no room for the last actions: they take numbers between those of the keys and of the first action.
+constexpr uint32_t FIRST_ABOVE = 256, ACTIONS_ABOVE = 6, BYTE_OF_FIRST = PR_KEY_COUNT;
+
+uint8_t ByteFromAction(uint32_t action)
+{
+    return static_cast<uint8_t>(action < FIRST_ABOVE ? action : BYTE_OF_FIRST + action - FIRST_ABOVE);
+}
+
 uint32_t ActionFromByte(uint8_t index, uint8_t value)
 {
-    constexpr uint32_t ACTIONS_ABOVE = 6, FIRST_ABOVE = 256;
+    if (value >= BYTE_OF_FIRST && value < BYTE_OF_FIRST + ACTIONS_ABOVE)
+        return FIRST_ABOVE + value - BYTE_OF_FIRST;
+    // Older records hold their lowest eight bits. None is taken for a key, as no key stands for another one.
     return value < ACTIONS_ABOVE && value != index ? FIRST_ABOVE + value : value;
 }
 
@@ -274,7 +283,7 @@ void WriteKeys(PrGroup, ByteWriter& out)
         if (keys[i] != byDefault[i])
         {
             out.U8(static_cast<uint8_t>(i));
-            out.U8(static_cast<uint8_t>(keys[i]));
+            out.U8(ByteFromAction(keys[i]));
             ++count;
         }
     out.Put(start, count);

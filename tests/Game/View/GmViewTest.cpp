@@ -249,22 +249,59 @@ TEST_F(GmViewTest, OnePressOneDeed)
 
 TEST_F(GmViewTest, BothButtonsRunWhicheverIsPressedFirst)
 {
+    constexpr OsMouseButton LEFT = OsMouseButton::LEFT, RIGHT = OsMouseButton::RIGHT;
+    const struct
+    {
+        OsMouseButton first, second;
+        AgentId under;
+        bool clicksWalk, runs;
+    } CASES[] = {
+        {RIGHT, LEFT, {}, false, true},    {LEFT, RIGHT, {}, false, true},  {LEFT, RIGHT, PERSON, false, true},
+        {LEFT, RIGHT, PERSON, true, true}, {LEFT, RIGHT, FOE, true, false},     // the attack goes on
+    };
+    TimeUseContextClocks(true);
     OpenView();
     ShowFrame(0.1f);
-    PrSetFlag(PR_FLAG_MOUSE_WALK, false);
-    constexpr OsMouseButton LEFT = OsMouseButton::LEFT, RIGHT = OsMouseButton::RIGHT;
-    for (const auto& [first, second] : {std::pair(RIGHT, LEFT), std::pair(LEFT, RIGHT)})
+    for (const auto& [first, second, under, clicksWalk, runs] : CASES)
     {
-        MoveTo({});
+        SCOPED_TRACE(std::to_string(IdNumber(under)) + (clicksWalk ? " with clicks" : " by keys"));
+        PrSetFlag(PR_FLAG_MOUSE_WALK, clicksWalk);
+        MoveTo(under);
         GameServer::ForgetSent();
         m_user.Press(first);
         m_user.Press(second);
         ShowFrame(0.1f);
-        EXPECT_GT(GameServer::CountSent<Out::Walk>(), 0u);
-        m_user.Release(first);
-        m_user.Release(second);
+        EXPECT_EQ(GameServer::CountSent<Out::Walk>() > 0, runs);
+
+        // The left one alone leads nobody who walks by keys only.
+        m_user.Release(RIGHT);
+        ShowFrame(0.1f);
+        GameServer::ForgetSent();
+        MoveTo(FOE);
+        TimeAdvance(1000);
+        ShowFrame(0.1f);
+        EXPECT_EQ(GameServer::CountSent<Out::Walk>() > 0, clicksWalk && runs);
+        m_user.Release(LEFT);
         ShowFrame(0.1f);
     }
+    TimeUseContextClocks(false);
+}
+
+// Some systems report the right Alt key of many keyboards as Ctrl and Alt.
+TEST_F(GmViewTest, CtrlTellsThePartyButNotTheRightAltKey)
+{
+    const FrameId view = OpenView();
+    ShowFrame(0.1f);
+    AvSelectSetTarget(FOE);
+    m_user.KeyDown(KEY_CTRL);
+    for (const bool calls : {true, false})
+    {
+        FrSendMessage(view, FrKeyDownMsg{{ACTION_INTERACT}});
+        EXPECT_EQ(GameServer::Sent<Out::Attack>().call, calls);
+        m_user.KeyDown(KEY_RIGHT_ALT);
+    }
+    m_user.KeyUp(KEY_RIGHT_ALT);
+    m_user.KeyUp(KEY_CTRL);
 }
 
 TEST_F(GmViewTest, NobodyUnderAWindowIsHighlighted)

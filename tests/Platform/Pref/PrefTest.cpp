@@ -205,8 +205,9 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 PrSetNumber(PR_NUMBER_VOTE, static_cast<uint32_t>(random()) >> random() % 32);
                 PrSetString(PR_STRING_SLOT_ORDER, std::u16string(random() % 30, u'x').c_str());
                 uint32_t keys[PR_KEY_COUNT]{};
-                keys[random() % PR_KEY_COUNT] = 6 + random() % 250;
-                keys[20 + round] = 256 + round % 6;     // the last actions
+                keys[random() % PR_KEY_COUNT] = 128 + random() % 128;
+                for (int last = 0; last < 6; ++last)     // actions
+                    keys[round + last] = 256 + last;
                 PrSetKeyMap(PR_KEY_COUNT, keys);
                 constexpr uint32_t ANCHORS[] = {0, PR_PLACEMENT_LEFT, PR_PLACEMENT_RIGHT,
                                                 PR_PLACEMENT_LEFT | PR_PLACEMENT_BOTTOM, PR_PLACEMENT_TOP};
@@ -350,6 +351,12 @@ TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
             LoadCharacter(character4);
             EXPECT_EQ(PrGetFlag(PR_FLAG_INVENTORY_HINT), 0u);
             EXPECT_EQ(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE), 1u);
+
+            // Two keys with the same byte: its own number, and one of the last actions as they were written once.
+            reset();
+            Load({8, 0, 'k', 5, 0, 2, 3, 3, 4, 3});
+            EXPECT_EQ(PrGetKeyMap()[3], 3u);
+            EXPECT_EQ(PrGetKeyMap()[4], 259u);
 
             // A later version, one without upgrade, and an unknown section before a known one.
             reset();

@@ -240,6 +240,7 @@ private:
     static void TogglePetOf(AgentId owner);
 
     AgentId m_clicked{};
+    bool m_clickLeads = false;     // to a place, or to a deed that running would break off
     bool m_isObserving = false;
     bool m_named[2] = {};           // groups whose names a key shows
     bool m_selectsOnly = false;     // a key is held
@@ -670,7 +671,7 @@ void GmControl::Press(const FrPressMsg& in)
         }
         // Whoever presses both at once hits either first.
         const bool isSecond = in.button == OsMouseButton::RIGHT && in.held & FR_MOUSE_LEFT;
-        if (isSecond && !m_clicksWalk && m_clicked == AgentId{} && !m_isObserving)
+        if (isSecond && !m_clickLeads && !m_isObserving)
             GmWalkMouseWalkBegin();
     }
     else if (in.held == FR_MOUSE_LEFT)
@@ -702,7 +703,7 @@ void GmControl::Release(const FrReleaseMsg& in)
 
 void GmControl::Move(const FrMouseMoveMsg& in)
 {
-    if (!m_isObserving)
+    if (!m_isObserving && m_clicksWalk)
         GmWalkOnMouseMove({in.x, in.y});
 }
 
@@ -719,6 +720,7 @@ void GmControl::ClickWorld(const FrMouse& in)
     constexpr MapId NO_WALKING{467};
     if (!std::isfinite(in.x) || !std::isfinite(in.y))
         return;
+    m_clickLeads = false;
     GmWindowClosePersons();
     FrSetKeyFocus({});
     GmCamAim();
@@ -739,6 +741,7 @@ void GmControl::ClickWorld(const FrMouse& in)
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
     else if (!isSame && !m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
     {
+        m_clickLeads = true;
         GmCamNoteActionMove();
         GmWalkClickToMove(point);
     }
@@ -801,7 +804,10 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
             if (action == GmCoreAction::ATTACK && m_clicksAct && IsRepeated())
                 GamePost(HintWanted{HINT_OF_CLIENT, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, HINT_PLAIN});
             if (flags & CHOSEN_BY_CLICK)
+            {
+                m_clickLeads = true;
                 GmCamNoteActionMove();
+            }
             return GmCoreActionPerform(action, agent, isClicked);
         }
     }

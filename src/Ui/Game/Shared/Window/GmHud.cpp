@@ -12,7 +12,7 @@ bool GmIsActionKeyHeld()
         return false;
     for (uint32_t key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES); key != KEY_CODES;
          key = FrKeyMapFind(ACTION_SHOW_ENEMIES_NAMES, key + 1))
-        if (FrIsKeyDown(key))
+        if (FrIsKeyDown(key) && !(key == KEY_CTRL && FrIsKeyDown(KEY_RIGHT_ALT)))     // some systems report both for it
             return true;
     return false;
 }
