@@ -376,6 +376,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('ItemUseOnAgent')
     async def use_key(self, agent, item):
+        self.end_key_walk()         # the client stands there, also when nothing comes of it
         key = self.inventory.find(item)
         expect(key.kind.type == ItemType.TROPHY, f'{key.kind.name} opens nothing')
         self.start(self.go_and_open(self.find(agent), key))

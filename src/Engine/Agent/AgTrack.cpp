@@ -459,13 +459,6 @@ void AgTrackRelease(AgentId agent)
         Release(*entry);
 }
 
-void AgTrackLeave(AgentId agent)
-{
-    AgContext* context = AgGetContext();
-    if (AgTrackEntry* entry = context ? FindEntry(context->track, agent) : nullptr)
-        entry->isLeft = entry->isPending;
-}
-
 void AgTrackResync()
 {
     AgContext* context = AgGetContext();
@@ -485,4 +478,11 @@ void AgTrackResync()
             Record(*server);
         CopyFrom(*shown, *server, agent != context->track.lastCommanded);
     }
+}
+
+void AgTrackLeave(AgentId agent)
+{
+    AgContext* context = AgGetContext();
+    if (AgTrackEntry* entry = context ? FindEntry(context->track, agent) : nullptr)
+        entry->isLeft = entry->isPending;
 }

@@ -127,6 +127,7 @@ void AgPredictTurn(AgentId agent, uint32_t token, float angle, float rate);     
 void AgPredictStopTurn(AgentId agent, uint32_t token);
 
 void AgTrackRelease(AgentId agent);     // it follows the server again
-void AgTrackLeave(
-    AgentId agent);       // likewise, but stands until that leads it: what is still told of the player's way doesn't
-void AgTrackResync();     // all agents stand where the server has them
+void AgTrackResync();                   // all agents stand where the server has them
+
+// It follows the server again as soon as that leads it somewhere by itself. What is still told of the player's way doesn't.
+void AgTrackLeave(AgentId agent);

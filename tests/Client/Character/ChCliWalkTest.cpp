@@ -580,6 +580,19 @@ TEST_P(LateRealm, LetsTheQuickDoAnything)
             }
 }
 
+// It has run on meanwhile.
+TEST_P(LateRealm, HasThePlayerWhereTheyStandAlsoAfterAPause)
+{
+    Run({1, 0});
+    Play(600);
+    Meet(FOE, {60, 40});
+    m_pauseEnds = m_now + 400;
+    CharCliPlayerUseSkill(HERO, 0, FOE, false);
+    EXPECT_LE(Play(2500), 0);
+    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
+    EXPECT_LE(Vec2LengthSquared(off), 1);
+}
+
 TEST_P(LateRealm, ThrowsNobodyBack)
 {
     Run({1, 0});
