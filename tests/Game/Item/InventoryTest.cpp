@@ -115,19 +115,19 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     using enum GmDragUseKind;
     const Use uses[] = {
         {"an edge for blades on one", UPGRADE, edge, blade, GM_DRAG_UPGRADE},
-        {"a rim for shields on a blade", UPGRADE, rim, blade, GM_DRAG_REFUSED},
-        {"an inscription where there is no room for it", UPGRADE, saying, blade, GM_DRAG_REFUSED},
+        {"a rim for shields on a blade", UPGRADE, rim, blade, GM_DRAG_UNFIT},
+        {"an inscription where there is no room for it", UPGRADE, saying, blade, GM_DRAG_UNFIT},
         {"a kit on anything", KIT, salvage, pelt, GM_DRAG_USE},
         {"a kit on itself", KIT, salvage, salvage, GM_DRAG_REFUSED},
         {"what gives materials", SALVAGE, salvage, blade, GM_DRAG_SALVAGE},
         {"what has parts", SALVAGE, salvage, fine, GM_DRAG_SALVAGE_PART},
         {"what has parts, for materials only", SALVAGE, simple, fine, GM_DRAG_SALVAGE},
-        {"what gives materials, for parts only", SALVAGE, parts, blade, GM_DRAG_REFUSED},
-        {"what belongs to somebody", SALVAGE, salvage, given, GM_DRAG_REFUSED},
-        {"what was made for matches", SALVAGE, salvage, match, GM_DRAG_REFUSED},
-        {"an upgrade", SALVAGE, salvage, edge, GM_DRAG_REFUSED},
-        {"a kit", SALVAGE, salvage, simple, GM_DRAG_REFUSED},
-        {"a worn bag", SALVAGE, salvage, backpack, GM_DRAG_MOUNTED_BAG},
+        {"what gives materials, for parts only", SALVAGE, parts, blade, GM_DRAG_UNFIT},
+        {"what belongs to somebody", SALVAGE, salvage, given, GM_DRAG_UNFIT},
+        {"what was made for matches", SALVAGE, salvage, match, GM_DRAG_UNFIT},
+        {"an upgrade", SALVAGE, salvage, edge, GM_DRAG_UNFIT},
+        {"a kit", SALVAGE, salvage, simple, GM_DRAG_UNFIT},
+        {"a worn bag", SALVAGE, salvage, backpack, GM_DRAG_UNFIT},
         {"a gift on an item", OTHER, pelt, blade, GM_DRAG_REFUSED},
     };
     for (const Use& c : uses)
@@ -135,7 +135,7 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
         GmDragUse use{c.used, c.kind};
         const InvDrop drop = InvDropFind({&FR_TYPE<GmDragUse>, &use}, {.item = c.onto});
         EXPECT_EQ(drop.answer, c.answer) << c.what;
-        EXPECT_EQ(drop.act != nullptr, c.answer != GM_DRAG_REFUSED && c.answer != GM_DRAG_MOUNTED_BAG) << c.what;
+        EXPECT_EQ(drop.act != nullptr, c.answer != GM_DRAG_REFUSED) << c.what;
     }
 
     GmDragPage page{blade, 3};

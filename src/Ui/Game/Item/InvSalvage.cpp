@@ -238,10 +238,10 @@ void InvSalvage::Choose(const CtlFrameListSelected& in)
 {
     m_choice = in.id;
     const auto item = Str1(ItCliItemGetName(m_param.target, ITEM_NAME_COLORED));
-    const bool isSafe = ItCliItemGetKitKind(m_param.kit) == KIT_SALVAGES_PARTS;
-    CtlTextMlSetText(Child(CHANCE), in.id == MATERIALS
-                                        ? CodedText(TEXT_GIVES_MATERIALS)
-                                        : CodedText(TEXT_SALVAGE_MAY_DESTROY, Num1(isSafe ? 0 : GetRisk()), item));
+    const uint32_t risk = ItCliItemGetKitKind(m_param.kit) == KIT_SALVAGES_PARTS ? 0 : GetRisk();
+    CtlTextMlSetText(Child(CHANCE), in.id == MATERIALS ? CodedText(TEXT_GIVES_MATERIALS)
+                                    : risk == 0        ? CodedText(TEXT_ITEM_STAYS_WHOLE)
+                                                       : CodedText(TEXT_SALVAGE_MAY_DESTROY, Num1(risk), item));
     FrUpdateRect(Frame());
     FrInvalidate(Frame());
 }

@@ -1,10 +1,12 @@
 #include "Ui/Game/Shared/Item/InvDrop.h"
 
+#include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
 #include "Messages/ItemModifierKind.h"
 #include "Messages/KitKind.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrCursor.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
@@ -145,12 +147,18 @@ GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
     return mayGiveParts ? GM_DRAG_SALVAGE_PART : GM_DRAG_SALVAGE;
 }
 
+void TellUnfit(const FrDrag& what, const InvTarget& onto)
+{
+    const bool lacksParts = ItCliItemGetKitKind(what.As<GmDragUse>()->item) == KIT_SALVAGES_PARTS &&
+                            InvSalvageJudge(onto.item).givesMaterials;
+    CommCliShowText(CHAT_ERROR, lacksParts ? TEXT_NO_PARTS_TO_TAKE : TEXT_NOT_USED_ON_THAT);
+}
+
 InvDrop FindForUse(const GmDragUse& what, const InvTarget& onto)
 {
-    const InvDrop refused = {ItCliItemGetBagSize(onto.item).position != BAG_NONE ? GM_DRAG_MOUNTED_BAG
-                                                                                 : GM_DRAG_REFUSED};
     if (onto.item == ItemId{} || onto.item == what.item || !ItCliItemExists(what.item))
-        return refused;
+        return {};
+    constexpr InvDrop refused = {GM_DRAG_UNFIT, TellUnfit};
     switch (what.kind)
     {
     case GmDragUseKind::UPGRADE:
@@ -188,7 +196,7 @@ void InvDropShowCursor(FrameId source, const FrDrag& what, HGrTexture used)
     const GmDragUse* use = what.As<GmDragUse>();
     if (!use)
         return GmDragFeedback(source, what.answer);
-    const bool isRefused = what.answer == GM_DRAG_REFUSED || what.answer == GM_DRAG_MOUNTED_BAG;
+    const bool isRefused = GmDragIsRefused(what.answer);
     const UiArt& art = use->kind != GmDragUseKind::SALVAGE   ? ART_CURSOR_USE
                        : what.answer == GM_DRAG_SALVAGE_PART ? ART_CURSOR_SALVAGE_PART
                                                              : ART_CURSOR_SALVAGE;

@@ -105,7 +105,7 @@ public:
         const GmDragItem* item = drop.answer == GM_DRAG_PUT ? in.As<GmDragItem>() : nullptr;
         m_over = item ? item->item : ItemId{};
         in.answer = drop.answer;
-        Change(m_isWanted, drop.act && drop.answer != GM_DRAG_MOUNTED_BAG);
+        Change(m_isWanted, drop.act && !GmDragIsRefused(drop.answer));
     }
     void Drop(const FrDropMsg& in)
     {

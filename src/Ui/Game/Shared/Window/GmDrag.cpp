@@ -18,7 +18,7 @@ struct FileName
 void GmDragFeedback(FrameId source, uint32_t answer)
 {
     constexpr FileId POINTER{8957}, GRAB{9075}, REFUSAL{89820};
-    const bool isRefused = answer == GM_DRAG_REFUSED || answer == GM_DRAG_MOUNTED_BAG;
+    const bool isRefused = GmDragIsRefused(answer);
     FrCursorSetImage(source, FileName(isRefused ? POINTER : GRAB).text);
     if (isRefused)
         FrCursorSetNamed(source, FileName(REFUSAL).text);
