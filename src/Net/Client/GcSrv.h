@@ -33,7 +33,7 @@ void GcSrvRegister();
 // A connection that became ready sends what gathers once a frame, and not too often.
 void GcSrvAddReady(MsgConn* connection);
 
-// Sends what waits. Once a frame, and as the last thing before the end.
+// Sends what waits. Each frame does it when its events are handled, and the end as the last thing.
 void GcFlushSends(bool isLast = false);
 
 void GcSrvCloseAll();

@@ -12,6 +12,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
+#include "Net/Client/GcSrv.h"
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/ActionNames.h"
@@ -399,7 +400,10 @@ void GmControl::ReadFlag(PrFlag row)
 void GmControl::Update(const FrUpdateMsg& in)
 {
     if (!m_isObserving)
+    {
         GmWalkUpdate(in.seconds);
+        GcFlushSends();     // the server hears of it before the picture is drawn
+    }
     m_repeats = std::max(m_repeats - in.seconds, 0.0f);
 }
 
