@@ -57,7 +57,6 @@ def leave_fitting(skills, *professions):
 
 
 class Skills(Person):
-    captured = ()           # skills of which the player may learn one
     unplaced = 0            # the skill that has no room in the bar, until the player says where to put it
 
     @property

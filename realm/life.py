@@ -293,13 +293,18 @@ class Creature:
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
-        """To each who has won, once there is time to choose: the window would cover a fight that goes on."""
+        """To each who has won, once there is time to choose."""
         for player in list(self.learners):
             if not player.life:             # has left the map
                 self.learners.remove(player)
-            elif not player.life.victim or self.place.clock >= self.goes:
+            elif self.has_time(player) or self.place.clock >= self.goes:
                 self.learners.remove(player)
                 player.offer_skills(self.agent)
+
+    def has_time(self, player):
+        """The window would cover a fight that the party goes on with, or take the place of another offer."""
+        company = player.agent.company
+        return not (player.captured or player.life.victim or any(life.victim in company for life in self.place.lives))
 
     def return_anew(self):
         place, agent = self.place, self.agent

@@ -22,6 +22,7 @@ class Person:
     number = 0              # on this map
     shown = b''             # by a client, to come in
     deed = None             # what one is about to do
+    captured = ()           # skills of which one may learn one
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
     is_being_greeted = False    # a hint tells how to walk, and who has a task

@@ -752,7 +752,7 @@ class Fights(PlaceTest):
         self.assertEqual(len(gaps), 3)
 
     def test_skills_are_offered_to_the_whole_party_after_the_fight(self):
-        """Whoever struck last, also somebody whom the realm plays and who learns nothing. Each has an own end of the fight."""
+        """Whoever struck last, also somebody whom the realm plays and who learns nothing. Nobody's fight is covered, nor an offer."""
         far, companion = Hero(self.place, "Far", (9000.0, 0.0)), Hero(self.place, "Companion", (0.0, 200.0))
         self.hero.party.players += [far, companion]
         companion.party, companion.only_follows = self.hero.party, True
@@ -760,11 +760,19 @@ class Fights(PlaceTest):
         for player in self.hero.party.players:
             player.offer_skills = lambda fallen, name=player.name: offers.append((name, fallen))
         self.place.hurt(companion.agent, self.foe, 200)
-        self.hero.life.victim = self.other
-        self.other.most_health = 10000
+        wolf = next(life for life in self.place.lives if life.agent is self.other)
+        wolf.victim = companion.agent
         self.live(8)
+        self.assertEqual(offers, [])
+        wolf.victim, self.hero.captured = None, (7, 8)
+        self.live(1)
         self.assertEqual(offers, [("Friend", self.foe)])
+        self.hero.captured, self.hero.life.victim = (), self.other
+        self.other.most_health = 10000
+        self.live(1)
         self.hero.life.give_up()
+        self.assertEqual(offers, [("Friend", self.foe)])
+        wolf.victim = None
         self.live(1)
         self.assertEqual(offers, [("Friend", self.foe), ("Hero", self.foe)])
 
