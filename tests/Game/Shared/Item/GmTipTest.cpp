@@ -1,6 +1,7 @@
 #include "Ui/Game/Shared/Item/GmTipItem.h"
 
-#include "../../../../tools/Support/Server.h"
+#include "../../../../tools/Support/Pockets.h"
+#include "AgentView/AvApi.h"
 #include "GameControls/WindowFixture.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Skill/GmTipSkill.h"
@@ -66,6 +67,17 @@ TEST_F(GmTipTest, ItemsAreToldAsTheyAreNow)
     EXPECT_EQ(Tip(GmTipItemProc, GmTipItemParam{IdNumber(OTHER)}),
               "<c=@ItemCommon>Chat</c> | <c=@ItemBasic>A trophy</c>");
     EXPECT_EQ(Tip(GmTipItemKindProc, GmTipItemKindParam{0}), "Timber | A material");
+}
+
+// A merchant's goods lie in nobody's bags: they are told as they would be in the player's hands.
+TEST_F(GmTipTest, GoodsDoWhatTheyWouldDoForThePlayer)
+{
+    AvCharSetLevelNow(OWN, 10);
+    Pockets pockets(m_server);
+    const ItemId goods =
+        pockets.Make({.name = u"Blade", .modifier = ItemModifier::Word(MODIFIER_DAMAGE, 30 << 8 | 20)});
+    const std::string tip = Tip(GmTipItemProc, GmTipItemParam{IdNumber(goods)}, GM_TIP_ITEM_FOR_OWNER);
+    EXPECT_NE(tip.find("Damage: 25"), std::string::npos) << tip;
 }
 
 // The number of an unlock has nothing to do with the item that has the same one.

@@ -2,6 +2,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Account/AcctCli.h"
+#include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Text/TextNames.h"
@@ -154,7 +155,9 @@ constexpr FrRow<Tip> ROWS[] = {
 
 uint32_t GmTipItemGetLevel(ItemId item)
 {
-    const AgentId owner = GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item));
+    // What a merchant offers is compared with what one has: the same weapon should do the same damage in both tips.
+    const AgentId holder = ItCliItemGetOwner(item);
+    const AgentId owner = holder == AgentId{} ? CharCliPlayerGetAgent() : GmItemHelpersOwnerToAgent(holder);
     const uint32_t level = AvCharIsKnown(owner) ? AvCharGetLevel(owner) : LEVEL_UNKNOWN;
     return level == LEVEL_UNKNOWN ? 0 : level;
 }

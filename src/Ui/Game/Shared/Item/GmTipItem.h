@@ -14,7 +14,7 @@ extern const FrClass GmTipItemPvpProc;        // the row of an item that is made
 extern const FrClass GmTipItemUnlockProc;     // the row of what an account unlocks
 
 constexpr uint32_t GM_TIP_ITEM_FOR_OWNER = 0x400;     // a style: with what the level of its owner makes of it
-uint32_t GmTipItemGetLevel(ItemId item);              // that one; 0 where nobody owns it
+uint32_t GmTipItemGetLevel(ItemId item);              // that one, or the player's own where nobody owns it yet
 
 struct GmTipItemValueParam
 {
