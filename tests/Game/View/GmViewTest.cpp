@@ -554,6 +554,31 @@ TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
     EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
 }
 
+// Also when he clicks once more on "Learn", or speaks to the trainer again.
+TEST_F(GmViewTest, ATrainerLeavesTheQuestionInFront)
+{
+    constexpr uint32_t TRAINER = 10, CANCEL = 6;
+    OpenView();
+    const auto meet = [&]
+    {
+        m_server.Say(In::VendorAgent{.agent = PERSON});
+        m_server.Say(In::VendorSkills{.kind = TRAINER});
+    };
+    meet();
+    for (const bool speaksAgain : {false, true})
+    {
+        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{150}});
+        ShowFrame(0.1f);
+        if (speaksAgain)
+            meet();
+        FrActivate(GmWindowFind(GmWindow::VENDOR));
+        ShowFrame(0.1f);
+        Click(FrGetChild(GmWindowFind(GmWindow::SKILL_PLACE), CANCEL));
+        EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::SKILL_PLACE)));
+        EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::VENDOR)));
+    }
+}
+
 TEST_F(GmViewTest, AClickOnSomebodyEndsTheWalkByKeys)
 {
     const FrameId view = OpenView();

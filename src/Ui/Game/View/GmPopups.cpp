@@ -51,6 +51,26 @@ struct Credits
 };
 std::optional<Credits> s_credits;
 
+// Who has just learnt a skill is asked where to put it: a trainer's window, which is larger, would hide that question.
+class BehindQuestion : public CtlInstance
+{
+public:
+    void Create() { Activate({true}); }
+    FrFlow Activate(const FrActivateMsg& in)
+    {
+        const FrameId question = GmWindowFind(GmWindow::SKILL_PLACE);
+        if (!in.isActive || !FrIsValid(question) || FrIsDestroying(question))
+            return FrFlow::GO_ON;
+        FrActivate(question);
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<BehindQuestion> BEHIND_ROWS[] = {
+    FrOn<FrCreateMsg, &BehindQuestion::Create>,
+    FrOn<FrActivateMsg, &BehindQuestion::Activate>,
+};
+constinit const FrClass BEHIND_QUESTION = {.rows = BEHIND_ROWS};
+
 class GmPopups : public CtlInstance
 {
 public:
@@ -89,6 +109,7 @@ public:
         {
             GmWindowClose(window);
             frame = GmWindowOpen(window);
+            FrHandlerPush(frame, &BEHIND_QUESTION);
             FrSetUserValue(frame, isLarge);
             FrSetLabel(frame, AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED);
             if (isLarge)
