@@ -215,7 +215,8 @@ class Heroes(Combat, Looks):
         self.party.add_hero(ally)
         if hero.pet:
             self.bring_pet(hero.pet, ally.agent)
-        self.ticket.character.company.add(hero.id)
+        if hero.id not in self.ticket.character.company:
+            self.ticket.character.company.append(hero.id)
         return hero.name
 
     def bring_hero(self, ally):
@@ -241,7 +242,7 @@ class Heroes(Combat, Looks):
         return self.ticket.character.unused.get(ally.hero.id, 0)
 
     def dismiss(self, ally):
-        self.ticket.character.company.discard(ally.hero.id)
+        self.ticket.character.company = [number for number in self.ticket.character.company if number != ally.hero.id]
         self.heroes.remove(ally)
         self.send_pet_away(ally.agent)
         self.party.remove_hero(ally)
@@ -250,9 +251,8 @@ class Heroes(Combat, Looks):
 
     def bring_company(self):
         """Those who came along from another map, unless the player has deleted that mercenary since."""
-        company = sorted(filter(self.find_hero, self.ticket.character.company))[:MOST - self.party.size]
-        self.ticket.character.company = set(company)
-        for number in company:
+        self.ticket.character.company = [*filter(self.find_hero, self.ticket.character.company)][:MOST - self.party.size]
+        for number in self.ticket.character.company:
             self.add(number)
         if self.ticket.character.pet in PETS:
             self.call_pet(self.ticket.character.pet)

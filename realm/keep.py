@@ -33,7 +33,7 @@ class Keeper:
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             aside = self.path.rename(self.find_place_aside())
             return warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
-        self.share_cells(accounts)
+        self.renew(accounts)
         former = {account.described.get('name', account.name): account for account in accounts}
         for account in self.world.accounts:
             if known := former.pop(account.name, None):
@@ -42,11 +42,12 @@ class Keeper:
         self.recall_guilds(guilds, described)
 
     @staticmethod
-    def share_cells(accounts):
-        """Of maps, which all players have seen: older files have them once for each, and would be saved slowly."""
+    def renew(accounts):
+        """Older files have the cells of maps once for each player, which would be saved slowly, and heroes in no order."""
         share = {}.setdefault
         for character in (character for account in accounts for character in account.characters):
             character.seen = {map: {share(cell, cell) for cell in cells} for map, cells in character.seen.items()}
+            character.company = [*character.company]
 
     @staticmethod
     def recall(account, known):

@@ -66,7 +66,7 @@ class Character(Kept):
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
-        self.company, self.pet = set(), ''      # numbers of the heroes who come along, and the kind of the pet
+        self.company, self.pet = [], ''         # numbers of the heroes who come along, in their order, and the kind of the pet
         self.henchmen = ()           # who do so outside of towns: the name, model, profession and level of each
         self.unused = {}             # by their numbers, slots of the bar that they don't use by themselves: a bit for each
         self.modes = {}              # what heroes and pets were told, as game_heroes.py numbers them

@@ -1422,14 +1422,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.place.hurt(hero.agent, beast, 100)
         self.assertTrue(beast.is_dead)
 
+    async def test_heroes_keep_the_order_in_which_they_were_chosen(self):
+        """By it keys and flags know them, on each map."""
+        self.hero.ticket.character.quests = self.friend.ticket.character.quests = dict.fromkeys(QUESTS, True)
+        for number in 3, 1, 2:
+            self.hero.add(number)
+        self.hero.dismiss(self.hero.heroes[1])
+        self.friend.ticket.character.company = self.hero.ticket.character.company
+        self.friend.bring_company()
+        self.assertEqual([ally.hero.id for ally in self.friend.heroes], [3, 2])
+
     async def test_mercenaries_come_along_until_they_are_deleted(self):
         hero, gone, stays = self.hero, FIRST_MERCENARY, FIRST_MERCENARY + 1
         character, account = hero.ticket.character, Account()
         hero.ticket.account, account.characters = account, [character, Character("Sister")]
         account.mercenaries = {gone: "Brother", stays: "Sister", stays + 1: character.name}
-        character.company = {gone, stays, stays + 1}
+        character.company = [gone, stays, stays + 1]
         hero.bring_company()
-        self.assertEqual(([ally.hero.name for ally in hero.heroes], character.company), (["Sister"], {stays}))
+        self.assertEqual(([ally.hero.name for ally in hero.heroes], character.company), (["Sister"], [stays]))
 
         account.rename(account.find("Sister"), "Twin")
         self.assertEqual(hero.find_mercenary(stays).name, "Twin")
@@ -3312,7 +3322,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                books={3}, followed=2, title=3, seen={1: {4, 5}}, company={2, 28}, pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                books={3}, followed=2, title=3, seen={1: {4, 5}}, company=[28, 2], pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory)),
             (account, dict(
