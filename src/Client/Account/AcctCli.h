@@ -23,7 +23,7 @@ enum class AcctTemplateResult : uint32_t
     FILE_ERROR = 2,
     DONE = 3
 };
-void AcctCliTemplateLoad(AcctTemplateKind kind);     // reads the folder, if that wasn't done
+void AcctCliTemplateLoad(AcctTemplateKind kind);     // reads the folder, or what players have added to it since
 void AcctCliTemplateUnload(AcctTemplateKind kind);
 bool AcctCliTemplateIsLoaded(AcctTemplateKind kind);
 uint32_t AcctCliTemplateNext(AcctTemplateKind kind, const char16_t* folder, uint32_t after);     // 0 at the end

@@ -208,7 +208,7 @@ AcctTemplateResult Save(AcctTemplateKind kind, const char16_t* text, std::option
 
 void AcctCliTemplateLoad(AcctTemplateKind kind)
 {
-    if (!IsKind(kind) || AcctCliTemplateIsLoaded(kind))
+    if (!IsKind(kind))
         return;
     for (const std::u16string& name : ListNames(kind, u"*", PATH_FIND_FOLDERS))
         Add<AcctFolder>(Store().folders, kind, name);

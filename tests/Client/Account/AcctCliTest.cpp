@@ -133,6 +133,18 @@ TEST_F(AcctCliTemplates, KeepTheirContentUnderAnotherName)
     EXPECT_EQ(read, BUILD);
 }
 
+// A window that is open keeps its choice when another one reads them again.
+TEST_F(AcctCliTemplates, FilesThatComeLaterAreFound)
+{
+    AcctCliTemplateSaveSkill(u"Fire", BUILD);
+    AcctCliTemplateLoad(SKILLS);
+    const uint32_t fire = Find(u"Fire");
+    WriteFile(u"Air.txt", "Owwwwwwwwwww");
+    AcctCliTemplateLoad(SKILLS);
+    EXPECT_EQ(List(u""), (std::vector<std::u16string>{u"Air", u"Fire"}));
+    EXPECT_EQ(Find(u"Fire"), fire);
+}
+
 // Players pass them on under names that nobody can type here.
 TEST_F(AcctCliTemplates, FilesOfOthersKeepTheirNames)
 {
