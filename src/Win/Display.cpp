@@ -740,6 +740,7 @@ bool OpenDisplay(std::string* failure)
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // the others would show windows to nobody
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    SDL_SetHint(SDL_HINT_MOUSE_AUTO_CAPTURE, "0");     // it would never end for a button that was released elsewhere
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");     // plain windows are drawn by the processor
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "0");
