@@ -162,6 +162,8 @@ TEST_F(GmViewTest, SkillsStrikeAnAnimalThatWasChosen)
     m_server.Say(In::SkillBarLoad{.agent = OWN, .skills = {1, {GASH}}, .copies = {1, {0}}, .isNew = true});
     const FrameId view = OpenView();
     ShowFrame(1);
+    FrSendMessage(view, FrKeyDownMsg{{ACTION_NEAREST_FRIEND}});
+    EXPECT_EQ(AvSelectGetTarget(), PERSON) << "though the bear is nearer";
     for (const AgentId chosen : {BEAR, AgentId{}, PERSON})
     {
         AvSelectSetTarget(chosen);
@@ -554,29 +556,29 @@ TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
     EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
 }
 
-// Also when he clicks once more on "Learn", or speaks to the trainer again.
+// Also when one clicks once more on "Learn", or speaks to the trainer again.
 TEST_F(GmViewTest, ATrainerLeavesTheQuestionInFront)
 {
-    constexpr uint32_t TRAINER = 10, CANCEL = 6;
+    constexpr uint32_t TRAINER = 10;
     OpenView();
     const auto meet = [&]
     {
         m_server.Say(In::VendorAgent{.agent = PERSON});
         m_server.Say(In::VendorSkills{.kind = TRAINER});
+        return GmWindowFind(GmWindow::VENDOR);
     };
-    meet();
-    for (const bool speaksAgain : {false, true})
+    const auto isInFront = [&](FrameId trainer)
     {
-        m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{150}});
         ShowFrame(0.1f);
-        if (speaksAgain)
-            meet();
-        FrActivate(GmWindowFind(GmWindow::VENDOR));
-        ShowFrame(0.1f);
-        Click(FrGetChild(GmWindowFind(GmWindow::SKILL_PLACE), CANCEL));
-        EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::SKILL_PLACE)));
-        EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::VENDOR)));
-    }
+        return FrCacheGetDepth(*FrFind(GmWindowFind(GmWindow::SKILL_PLACE))) > FrCacheGetDepth(*FrFind(trainer));
+    };
+    const FrameId trainer = meet();
+    m_server.Say(In::SkillTest{.agent = OWN, .skill = SkillId{150}});
+    FrActivate(trainer);
+    EXPECT_TRUE(isInFront(trainer));
+    EXPECT_TRUE(isInFront(meet()));
+    GmWindowClose(GmWindow::SKILL_PLACE);
+    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::VENDOR)));
 }
 
 TEST_F(GmViewTest, AClickOnSomebodyEndsTheWalkByKeys)

@@ -240,7 +240,8 @@ private:
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
     // Gadgets and items are only named, unless they are meant.
-    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : uint32_t{FILTER_THINGS}; }
+    // Animals have names, but whoever looks for a friend would strike them next.
+    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : FILTER_THINGS | FILTER_ANIMALS; }
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
 
