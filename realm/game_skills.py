@@ -19,6 +19,7 @@ PROFESSIONS = range(1, 11)
 NO_SKILL = 0, 0                         # in a slot of the bar: its number, and which copy
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
+LONGEST_WAY = 5000                      # of messages to the client and back, in milliseconds
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
 ARE_RIVALS = 45930                      # also of these, with two names
 RIVALS = {5, 6}                         # titles whose skills can't stand together in a bar
@@ -57,6 +58,7 @@ def leave_fitting(skills, *professions):
 
 
 class Skills(Person):
+    corrected_until = 0     # by the clock of the place: until then the client may have another bar
     unplaced = 0            # the skill that has no room in the bar, until the player says where to put it
 
     @property
@@ -270,12 +272,19 @@ class Skills(Person):
         skills = [skill for skill, copy in bar]
         if (agent != self.agent.id or not {0, *self.ticket.character.skills}.issuperset(skills)
                 or skills != leave_fitting(skills, *PROFESSIONS)):
-            self.show_bar()
+            self.correct_bar()
         elif not all(map(self.suits, skills)):
             self.tell_why_not(OTHER_PROFESSION)
-            self.show_bar()
+            self.correct_bar()
         else:
             self.ticket.character.bar = bar
+            if self.place.clock < self.corrected_until:
+                self.show_bar()
+
+    def correct_bar(self):
+        """The client may have changed its own again before it hears of this, and then hears of that, too."""
+        self.corrected_until = self.place.clock + LONGEST_WAY
+        self.show_bar()
 
     def swap(self, agent, skill, slot):
         """A skill and its copy, with what another slot holds."""
@@ -285,7 +294,7 @@ class Skills(Person):
             bar[slot], bar[other] = bar[other], bar[slot]
             self.set_bar(agent, bar)
         else:
-            self.show_bar()
+            self.correct_bar()
 
     @answers('SkillBarSetSlot')
     async def put_skill(self, agent, slot, skill, copy):
@@ -299,7 +308,7 @@ class Skills(Person):
         skills, is_whole = self.leave_known(skills, list(filter(self.suits, self.ticket.character.skills)))
         self.set_bar(agent, [(skill, 0) for skill in skills])
         if not is_whole:
-            self.show_bar()
+            self.correct_bar()
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

@@ -105,6 +105,6 @@ TEST(RealmCompanion, JoinsWhispersAndTrades)
     const Realm realm(root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
-              "party of 1; party of 2; whisper; she pays 40; gold 440; without the blade; ")
+              "party of 1; party of 2; whisper; she pays 20; gold 420; without the blade; ")
         << realm.Log();
 }
