@@ -237,6 +237,12 @@ public:
                            .style = FR_STYLE_ARRANGED | CTL_TEXT_CENTRE,
                            .parameter = HEADINGS[m_category]});
         FrCreate(Frame(), {.id = LIST, .proc = &CtlFrameListProc, .style = FR_STYLE_ARRANGED});
+        // Servers don't always tell that a list is empty: this shows slowly, so that one that comes is there before.
+        FrFade(FrCreate(Frame(), {.id = NOBODY,
+                                  .proc = &CtlTextProc,
+                                  .style = FR_STYLE_ARRANGED | CTL_TEXT_CENTRE,
+                                  .parameter = TEXT_NO_SCORES}),
+               0, 0, 1, 1);
     }
     void Show(const FeatShowMsg& in)
     {
@@ -244,19 +250,24 @@ public:
         FrSendMessage(list, CtlFrameListClearMsg{});
         for (FeatPlace place = {in.set, m_category, 0}; place.Find(); ++place.position)
             CtlFrameListAddItem(list, {.id = place.position, .proc = &FeatEntryProc, .parameter = place});
+        FrShow(Child(NOBODY), !FeatPlace{in.set, m_category, 0}.Find());
+        FrUpdateRect(Frame());
     }
     void Arrange(FrRoom& in)
     {
         Margins room(in);
         room.Place(Child(HEADING), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
         room.Place(Child(LIST), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+        if (FrIsShown(Child(NOBODY)))
+            room.Place(Child(NOBODY), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
     }
 
 private:
     enum : uint32_t
     {
         HEADING,
-        LIST
+        LIST,
+        NOBODY     // in place of an empty list
     };
     uint32_t m_category = 0;
 };
