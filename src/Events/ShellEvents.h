@@ -16,6 +16,7 @@ GAME_EVENT(0x17C, LeaveConfirmed, bool isConfirmed;);
 GAME_EVENT(0x17E, IsLeaveConfirmed, bool answer;);     // a question
 GAME_EVENT(0x16A, LogOutWanted);
 GAME_EVENT(0x16B, OptionsWanted);
+GAME_EVENT(0x1BD, WindowsClosed);     // all, by a key
 GAME_EVENT(0x140, ChoosingShown);
 GAME_EVENT(0x141, LoginShown);
 GAME_EVENT(0x1BC, SoundsStopped);     // for a while: whoever plays some behind a screen begins anew

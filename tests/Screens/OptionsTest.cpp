@@ -102,6 +102,16 @@ TEST_F(OptionsTest, CloseWithTheConnection)
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
 }
 
+TEST_F(OptionsTest, CloseWithAllWindows)
+{
+    Screen::s_screen = UiScreen::GAME;
+    Open(SCREEN, 0, {}, {1000, 750});
+    GamePost(WindowsClosed{});     // also when there are none
+    GamePost(OptionsWanted{});
+    GamePost(WindowsClosed{});
+    EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
+}
+
 // --- General ---
 
 namespace

@@ -65,6 +65,7 @@ public:
             ToggleOptions(UI_OPTIONS_CUSTOMISES);
     }
 
+    void CloseOptions() { FrClose(Child(OPTIONS)); }
     void HearClosed() { UiPlaySound(UI_SOUND_CLOSED, true); }
     void CloseAll()
     {
@@ -130,6 +131,7 @@ constexpr FrRow<Keys> ROWS[] = {
     FrHear<LogOutWanted, &Keys::AskLogOut>,
     FrFrom<OPTIONS, FrCloseNote, &Keys::HearClosed>,
     FrHear<OptionsWanted, &Keys::ShowOptions>,
+    FrHear<WindowsClosed, &Keys::CloseOptions>,
     FrHear<GameConnecting, &Keys::CloseAll>,
     FrHear<GameConnectionClosed, &Keys::CloseAll>,     // what they are about has ended
 };

@@ -11,6 +11,7 @@
 #include "Events/CinematicEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
+#include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Net/Client/GcSrv.h"
 #include "Platform/Evt/EvtRecall.h"
@@ -190,6 +191,7 @@ public:
     {
         GmWindowCloseAll();
         FrSendMessage(GmViewFind(GmChild::CHAT), GmChatCloseMsg{});
+        GamePost(WindowsClosed{});
     }
     void ToggleTemplates(const KeyPress& press);
     void ToggleMatchItems(const KeyPress&);
