@@ -289,9 +289,11 @@ void OnButton(const SDL_MouseButtonEvent& event)
     static constexpr WinInject::Button BUTTONS[] = {WinInject::Button::LEFT, WinInject::Button::MIDDLE,
                                                     WinInject::Button::RIGHT, WinInject::Button::EXTRA_1,
                                                     WinInject::Button::EXTRA_2};
+    // The host names no window for what is released beside it before somebody has captured the mouse.
+    const HWND window = event.windowID ? WindowOf(event.windowID) : s_foreground.load();
     if (event.button >= SDL_BUTTON_LEFT && event.button <= SDL_BUTTON_X2)
-        WinMouseButtonMessage(WindowOf(event.windowID), BUTTONS[event.button - SDL_BUTTON_LEFT],
-                              event.state == SDL_PRESSED, event.timestamp);
+        WinMouseButtonMessage(window, BUTTONS[event.button - SDL_BUTTON_LEFT], event.state == SDL_PRESSED,
+                              event.timestamp);
 }
 
 // The window manager answers later, and what is asked before its answer would be lost or misplaced.

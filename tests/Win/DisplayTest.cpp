@@ -232,6 +232,19 @@ TEST_ON_DISPLAY(Display, ClicksCountWhenTheyHappened)
     DestroyWindow(window);
 }
 
+TEST_ON_DISPLAY(Display, ButtonsAreReleasedOutsideBeforeTheProgramHearsOfThePress)
+{
+    const HWND window = OpenWindow();
+    ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousemove 201 201", WM_MOUSEMOVE));
+    Settle();
+    s_seen.clear();
+    ASSERT_EQ(std::system("xdotool mousedown 3 mousemove 20 20 mouseup 3"), 0);
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_RBUTTONDOWN) != nullptr; }));
+    Settle();
+    EXPECT_NE(Find(WM_RBUTTONUP), nullptr);
+    DestroyWindow(window);
+}
+
 // For who can't hold two keys, the desktop keeps Ctrl and Shift for the next one, or for a click.
 TEST_ON_DISPLAY(Display, CtrlAndShiftCanBePressedBeforeAKey)
 {

@@ -29,7 +29,7 @@ bool AcctCliTemplateIsLoaded(AcctTemplateKind kind);
 uint32_t AcctCliTemplateNext(AcctTemplateKind kind, const char16_t* folder, uint32_t after);     // 0 at the end
 uint32_t AcctCliTemplateNextFolder(AcctTemplateKind kind, const char16_t* folder, uint32_t after);
 uint32_t AcctCliTemplateFind(AcctTemplateKind kind, const char16_t* name);     // what would be saved over; 0: nothing
-const char16_t* AcctCliTemplateGetName(uint32_t id);     // without its folder
+const char16_t* AcctCliTemplateGetName(uint32_t id);                           // without its folder
 const char16_t* AcctCliTemplateGetFolderName(uint32_t id);
 AcctTemplateKind AcctCliTemplateGetKind(uint32_t id);
 std::u16string AcctCliTemplateGetFolderPath(AcctTemplateKind kind);

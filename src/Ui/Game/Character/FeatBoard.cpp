@@ -242,7 +242,7 @@ public:
                                   .proc = &CtlTextProc,
                                   .style = FR_STYLE_ARRANGED | CTL_TEXT_CENTRE,
                                   .parameter = TEXT_NO_SCORES}),
-               0, 0, 1, 1);
+               FR_FADE_JUMP, 0, 1, 1);
     }
     void Show(const FeatShowMsg& in)
     {

@@ -59,7 +59,7 @@ constexpr Check CHECKS[] = {
     {7, u"CheckMouseDisableAction", TEXT_NO_ATTACK_BY_CLICK, PR_FLAG_MOUSE_ACTION, true},
     {14, u"CheckTargetEnableAutoForCombat", TEXT_AUTO_TARGET_IN_COMBAT, PR_FLAG_AUTO_TARGET_COMBAT},
     {15, u"CheckTargetEnableAutoForNonCombat", TEXT_AUTO_TARGET_ELSEWHERE, PR_FLAG_AUTO_TARGET_OTHER},
-    {16, u"CheckTargetHighlight", TEXT_HIGHLIGHT_TARGET, PR_FLAG_TARGET_HIGHLIGHT},
+    {16, u"CheckTargetHighlight", TEXT_NAMES_IN_MATCHES, PR_FLAG_TARGET_HIGHLIGHT},
     {19, u"CheckWindowDisableClose", TEXT_ESCAPE_KEEPS_WINDOWS, PR_FLAG_ESCAPE_KEEPS_WINDOWS},
     {13, u"CheckSkillHotkeyDisableTip", TEXT_HIDE_TIPS_OF_SKILL_BAR, PR_FLAG_NO_SKILL_BAR_TIPS},
     {11, u"CheckSkillDescriptionUseConciseText", TEXT_SHORT_DESCRIPTIONS, PR_FLAG_CONCISE_SKILL_TEXT},
