@@ -185,19 +185,9 @@ constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
 TEST_F(MapWindowsTest, AClickChoosesWhoStandsThere)
 {
     constexpr float WAY = 1300, PIXELS = 50;
-    const auto join = [&](PlayerId player, AgentId agent, float x)
-    {
-        m_server.Say(In::PlayerJoin{.player = player, .agent = agent, .name = u"Ana"});
-        m_server.Say(In::AgentSpawn{.agent = agent,
-                                    .spawnValue = IdNumber(CharCliPlayerDefinition(player)),
-                                    .type = 1,
-                                    .place = PathPos{x, 100, 0},
-                                    .facing = {1, 0},
-                                    .speedFactor = 1});
-    };
     constexpr AgentId OWN{7}, MIRA{8};
-    join(PlayerId(1), OWN, 100);
-    join(PlayerId(2), MIRA, 100 + WAY);
+    Join(PlayerId(1), OWN, u"Ana", 100);
+    Join(PlayerId(2), MIRA, u"Ana", 100 + WAY);
     FrCreate(FR_ROOT, {.proc = &LISTENER});
     const FrameId view = Open(MpViewProc, 0, {}, {200, 200});
     FrBroadcast(FrTickMsg{});

@@ -27,13 +27,7 @@ protected:
         constexpr PlayerId PLAYER{1};
         AgSetMapBounds({0, 0, 1000, 1000});
         m_server.Enter(InstanceKind::TOWN);
-        m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
-        m_server.Say(In::AgentSpawn{.agent = OWN,
-                                    .spawnValue = IdNumber(CharCliPlayerDefinition(PLAYER)),
-                                    .type = 1,
-                                    .place = PathPos{100, 100, 0},
-                                    .facing = {1, 0},
-                                    .speedFactor = 1});
+        Join(PLAYER, OWN, u"Ana");
         m_server.Say(In::AgentReport{.agent = OWN, .flags = 1});
         m_server.ForgetSent();
     }

@@ -39,16 +39,6 @@ protected:
         MapUnload();
     }
 
-    void Join(PlayerId player, AgentId agent, const char16_t* name)
-    {
-        m_server.Say(In::PlayerJoin{.player = player, .agent = agent, .name = name});
-        m_server.Say(In::AgentSpawn{.agent = agent,
-                                    .spawnValue = IdNumber(CharCliPlayerDefinition(player)),
-                                    .type = 1,
-                                    .place = PathPos{100, 100, 0},
-                                    .facing = {1, 0},
-                                    .speedFactor = 1});
-    }
     float Opacity() const { return FrFind(At(STATUS))->alpha; }
 };
 }

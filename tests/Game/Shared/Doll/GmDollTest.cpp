@@ -104,13 +104,7 @@ TEST_F(GmAgentDollTest, HoldsWhatIsCarriedAlreadyInPlaceOfTheWeapon)
     constexpr uint32_t DOLL = 1;
     AgSetMapBounds({0, 0, 1000, 1000});
     m_server.Enter(InstanceKind::TOWN);
-    m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
-    m_server.Say(In::AgentSpawn{.agent = OWN,
-                                .spawnValue = IdNumber(CharCliPlayerDefinition(PLAYER)),
-                                .type = 1,
-                                .place = PathPos{100, 100, 0},
-                                .facing = {1, 0},
-                                .speedFactor = 1});
+    Join(PLAYER, OWN, u"Ana");
     Pockets pockets(m_server);
     const ItemId blade = pockets.Make({.type = ITEM_TYPE_BLADE}), sack = pockets.Make({.type = ITEM_TYPE_BUNDLE});
     pockets.Put(blade, Pockets::EQUIPMENT, 0);
