@@ -318,7 +318,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @staticmethod
     def check_is_somewhere(*places):
-        """Clients may send infinite ones, which take back a flag."""
+        """Infinite ones take back a flag, and so may be in messages; nobody can walk there."""
         expect(all(math.isfinite(value) for place in places for value in place), 'nobody walks so far')
 
     def walk(self, goal, factor=1.0, manner=FORWARD):

@@ -152,7 +152,7 @@ class Skills(Person):
         former = character.bar
         self.clear_unusable()
         if character.bar != former:
-            self.show_bar()
+            self.correct_bar()
         self.show_lessons()
 
     # ---------------------------------------------------------------------------------------------- new skills
@@ -206,7 +206,7 @@ class Skills(Person):
     def place_skill(self, skill, slot):
         bar = self.ticket.character.bar
         self.set_bar(self.agent.id, [*bar[:slot], (skill, 0), *bar[slot + 1:]])
-        self.show_bar()
+        self.correct_bar()
 
     @answers('SkillPlaceAnswer')
     async def choose_place(self, slot):
@@ -215,7 +215,7 @@ class Skills(Person):
         expect(skill, 'no skill waits for a place')
         if (skill, 0) in self.ticket.character.bar:       # the player has put it there meanwhile
             self.swap(self.agent.id, (skill, 0), slot)
-            self.show_bar()
+            self.correct_bar()
         elif slot < len(self.ticket.character.bar):
             self.place_skill(skill, slot)
 

@@ -259,7 +259,7 @@ class Messages:
         return struct.pack('<H', number) + pack(fields, values)
 
     def pack_together(self, messages):
-        """Once for all who are told the same, one after the other."""
+        """Once for all who are told the same, one after the other. Only tuples are remembered: a list could have changed since."""
         if not isinstance(messages, tuple):
             return b''.join(self.pack(*message) for message in messages)
         if messages is not self.together[0]:

@@ -108,6 +108,7 @@ TEST_F(OptionsTest, CloseWithAllWindows)
     Open(SCREEN, 0, {}, {1000, 750});
     GamePost(WindowsClosed{});     // also when there are none
     GamePost(OptionsWanted{});
+    ASSERT_TRUE(FrIsValid(FrGetChild(m_opened, 0)));
     GamePost(WindowsClosed{});
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
 }

@@ -61,7 +61,7 @@ uint32_t RecordCrc(const TransferRecord& record)
     return CrcCompute(0, &record, offsetof(TransferRecord, crc));
 }
 
-// Since the client's epoch. The game's own clock, which only a playback needs, stands still while the computer sleeps.
+// Since the client's epoch. The game's own clock stands still while the computer sleeps, so only a playback goes by it.
 uint32_t GetRealMinute()
 {
     constexpr uint64_t PER_MINUTE = 60 * TIME_FILE_TIME_PER_SECOND;
