@@ -231,7 +231,8 @@ class Guilds(Person):
                      else IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
-        if hindrance or category != GuildInvitationKind.MEMBER:
+            self.fail(transaction, GuildResult.TOLD, f'{name} can not be invited')
+        if category != GuildInvitationKind.MEMBER:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
         guest.send(*invitation(guild, self.name))
@@ -296,7 +297,8 @@ class Guilds(Person):
                      else LEADER_IS_AWAY if not leader else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
-        if hindrance or guest is guild:
+            self.fail(transaction, GuildResult.TOLD, f'{name} can not be an ally')
+        if guest is guild:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         self.check_is_welcome(leader)
         guild.asked.append(guest)

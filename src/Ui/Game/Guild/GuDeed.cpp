@@ -66,6 +66,8 @@ CodedText GuDeedGetAnswer(uint32_t deed, uint32_t result)
     {
     case GUILD_RESULT_DONE:
         return deed < std::size(DEEDS) && DEEDS[deed].done != TEXT_NONE ? CodedText(DEEDS[deed].done) : CodedText();
+    case GUILD_RESULT_TOLD:
+        return {};
     case GUILD_RESULT_GONE:
         return TEXT_GUILD_INVITATION_GONE;
     case GUILD_RESULT_RANK_TOO_LOW:
