@@ -60,9 +60,12 @@ TEST_F(AttributesTest, TitlesStandByWhatIsReached)
         {.title = TitleId{3}, .flags = WITH_NEXT, .points = 20, .tier = 5, .nextPoints = 25},
     };
     Open(AttribTitlesPageProc, 0, {}, {300, 500});
+    const FrameId nothing = At(1);
+    EXPECT_TRUE(FrIsVisible(nothing)) << "and says so";
     for (const In::Title& title : titles)
         Say(title);
     Settle();
+    EXPECT_FALSE(FrIsVisible(nothing));
     const FrameId list = CtlViewGetContent(At(0));
     const std::vector<uint32_t> order = {5, 9, 2, 7, 3};
     EXPECT_EQ(Order(list), order);

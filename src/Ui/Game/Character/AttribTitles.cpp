@@ -3,6 +3,7 @@
 #include "Messages/TitleFlags.h"
 #include "Text/Const/ConstTitle.h"
 #include "Text/TextNames.h"
+#include "Ui/Frame/Margins.h"
 #include "Ui/Game/Character/AttribEntry.h"
 #include "Ui/Game/Character/Attributes.h"
 #include "Ui/GameControls/UiCtlBtn.h"
@@ -154,12 +155,24 @@ class TitlesPage : public CtlInstance
 public:
     void Create()
     {
-        m_list = AttribCreateList(Frame(), 0);
+        m_list = AttribCreateList(Frame(), LIST);
         FrSendMessage(m_list, CtlFrameListOrderMsg{StandsBehind});
+        const FrameId nothing = FrCreate(
+            Frame(), {.id = NOTHING, .proc = &CtlTextProc, .style = FR_STYLE_LAYS_OUT, .parameter = TEXT_NO_TITLES});
+        FrSetDrawOrder(nothing, 1);     // over the empty list
         Update();
+    }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        constexpr float EDGE = 12;
+        FrRoom all = in;
+        Margins room(all);
+        room.Inset(MARGINS_TOP | MARGINS_LEFT | MARGINS_RIGHT, EDGE);
+        room.Place(Child(NOTHING), MARGINS_TOP | MARGINS_FILL_WIDTH);
     }
     void Update()
     {
+        FrShow(Child(NOTHING), CharCliTitleEnum().empty());
         for (const CharCliTitle* title : CharCliTitleEnum())
             if (const uint32_t id = IdNumber(title->title); CtlFrameListGetItem(m_list, id) == FrameId{})
                 CtlFrameListAddItem(m_list, {.id = id, .proc = &TITLE_ENTRY, .parameter = id});
@@ -174,11 +187,17 @@ public:
     }
 
 private:
+    enum : uint32_t
+    {
+        LIST,
+        NOTHING
+    };
     FrameId m_list{};
 };
 
 constexpr FrRow<TitlesPage> ROWS[] = {
     FrOn<FrCreateMsg, &TitlesPage::Create>,
+    FrOn<FrLayoutMsg, &TitlesPage::Arrange>,
     FrHear<TitleChanged, &TitlesPage::HearTitle>,
 };
 }
