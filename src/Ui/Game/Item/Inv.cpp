@@ -31,7 +31,6 @@ constexpr FrChild CHILDREN[] = {
     {WHOSE, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
 };
 constexpr uint32_t KEYS = 4;     // actions for the first bags
-constexpr uint32_t LAST_BAG = INV_CARRIED_BAGS - 1;
 
 class Inv : public CtlInstance
 {
@@ -43,7 +42,7 @@ public:
         if (!AreBagsElsewhere())
             TakeBack();
         else
-            Open(LAST_BAG);
+            Open(INV_EQUIPMENT_BAG);
         const AgentId chosen = FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent;
         ShowAgent(chosen != AgentId{} ? chosen : CharCliPlayerGetAgent());
         for (uint32_t key = ACTION_BACKPACK; key < ACTION_BACKPACK + KEYS; ++key)
@@ -54,10 +53,10 @@ public:
     // --- The open bag ---
     void MakeRoom()
     {
-        if (m_open == BAG_NONE || m_open == LAST_BAG)
+        if (m_open == BAG_NONE || m_open == INV_EQUIPMENT_BAG)
             return;
         Toggle(m_open);
-        Open(LAST_BAG);
+        Open(INV_EQUIPMENT_BAG);
     }
     void TakeBack()
     {
@@ -94,7 +93,7 @@ public:
     }
     void ClickBag(const InvBagClicked& in)
     {
-        if (in.bag == LAST_BAG)
+        if (in.bag == INV_EQUIPMENT_BAG)
             Open(in.bag);
         else
             OpenHere(in.bag);

@@ -5,12 +5,14 @@
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/ActionNames.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/InvDrop.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
 #include "Ui/GameControls/UiArt.h"
+#include "Ui/GameControls/UiTip.h"
 #include "Ui/Shell/UiWait.h"
 
 namespace
@@ -44,6 +46,8 @@ public:
             FrSendMessage(Child(bag),
                           InvSlotFlagsMsg{INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS});
         }
+        if (ItCliOwnBagGetItem(INV_EQUIPMENT_BAG) == ItemId{})     // else the tip is the bag's own
+            UiTipSetText(Child(INV_EQUIPMENT_BAG), TEXT_ONLY_BAG_FOR_EQUIPMENT);
     }
     void Open(const InvBagsOpenMsg& in)
     {

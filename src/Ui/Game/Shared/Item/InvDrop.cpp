@@ -9,6 +9,7 @@
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrCursor.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/GmItemUses.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
 #include "Ui/Shell/UiApi.h"
@@ -17,7 +18,6 @@
 
 namespace
 {
-constexpr uint32_t LAST_BAG = 4;     // holds only what can be worn
 constexpr FileId KIT_USED{91622}, DYE_USED{91632};
 
 uint32_t FlagsOf(ItemId item)
@@ -61,7 +61,7 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
         return {GM_DRAG_MOUNTED_BAG, Put};     // whoever moves it tells why it stays
     if (!(onto.flags & wanted))
         return {under.position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
-    if (what.item == onto.item || (!isFree && under.position == LAST_BAG && !isWearable) ||
+    if (what.item == onto.item || (!isFree && under.position == INV_EQUIPMENT_BAG && !isWearable) ||
         (!what.isBag && !isFree && isWorn && onto.flags & INV_SLOT_NO_EXCHANGE))
         return {};
     return {GM_DRAG_PUT, Put};

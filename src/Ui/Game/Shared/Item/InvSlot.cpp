@@ -6,6 +6,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/InvDrop.h"
 #include "Ui/Game/Shared/Window/GmCell.h"
 
@@ -124,9 +125,8 @@ public:
     }
     void Rest(const FrTimerMsg& in)
     {
-        constexpr uint32_t LAST_BAG = 4;     // holds only what can be worn
         if (in.timer == RESTS &&
-            (ItCliItemGetBagSize(m_target.item).position != LAST_BAG || ItCliItemIsEquippable(m_over)))
+            (ItCliItemGetBagSize(m_target.item).position != INV_EQUIPMENT_BAG || ItCliItemIsEquippable(m_over)))
             FrNotifyParent(Frame(), InvSlotDragRests{});
     }
 
