@@ -206,6 +206,8 @@ void TplWindow::Create(const FrCreateMsg& in)
     for (const ButtonRow& button : BUTTONS)
         if (Has(button.styles))
             FrCreate(Frame(), {.id = button.id, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = button.text});
+    if (FrIsValid(Child(SEND)))
+        UiTipSetText(Child(SEND), TEXT_TEMPLATE_TO_CHAT_HELP);
     CtlTextSetText(Child(NOTHING), TEXT_NO_TEMPLATES);
     if (Has(SAVES | MANAGES | SHOWS_CODE))
         FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_NAME_OF_TEMPLATE});
