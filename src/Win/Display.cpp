@@ -434,6 +434,7 @@ struct ServerNews
 {
     Uint32 timeOfButton = 0;     // when the user pressed or released it
     unsigned modifiers = 0;      // that count for it
+    unsigned pressed = 0;        // the button, until the host tells of it, too
 };
 
 ServerNews ReadNews(const SDL_SysWMmsg& news)
@@ -441,8 +442,9 @@ ServerNews ReadNews(const SDL_SysWMmsg& news)
     if (news.subsystem != SDL_SYSWM_X11)
         return {};
     const XEvent& event = news.msg.x11.event;
+    const unsigned pressed = event.type == ButtonPress && event.xbutton.button <= Button3 ? event.xbutton.button : 0;
     if (event.type == ButtonPress || event.type == ButtonRelease)
-        return {static_cast<Uint32>(event.xbutton.time), event.xbutton.state};
+        return {static_cast<Uint32>(event.xbutton.time), event.xbutton.state, pressed};
     return {0, event.type == KeyPress ? event.xkey.state : 0};
 }
 
@@ -506,6 +508,21 @@ private:
 };
 StickyKeys s_stickyKeys;
 
+// The host believes that a button is still held which was released in another program, and keeps its next press to itself.
+void AddPress(std::vector<SDL_Event>& events, const ServerNews& news)
+{
+    SDL_Window* const under = SDL_GetMouseFocus();
+    if (!news.pressed || !under)
+        return;
+    SDL_Event event = {};
+    event.button = {.type = SDL_MOUSEBUTTONDOWN,
+                    .timestamp = news.timeOfButton,
+                    .windowID = SDL_GetWindowID(under),
+                    .button = static_cast<Uint8>(news.pressed),
+                    .state = SDL_PRESSED};
+    s_stickyKeys.Add(events, event, news.modifiers);
+}
+
 // What the host has to tell. It dates events when it fetches them, which is late while the thread is busy: of two clicks
 // nobody could say whether they were a double one. So buttons get the time that the display server gave them.
 std::vector<SDL_Event> TakeEvents()
@@ -516,13 +533,17 @@ std::vector<SDL_Event> TakeEvents()
     {
         if (event.type == SDL_SYSWMEVENT)     // comes before what the host makes of it
         {
+            AddPress(events, news);
             news = ReadNews(*event.syswm.msg);
             continue;
         }
+        if (event.type == SDL_MOUSEBUTTONDOWN)
+            news.pressed = 0;
         if (news.timeOfButton && (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP))
             event.button.timestamp = news.timeOfButton;
         s_stickyKeys.Add(events, event, news.modifiers);
     }
+    AddPress(events, news);
     return events;
 }
 

@@ -245,6 +245,24 @@ TEST_ON_DISPLAY(Display, ButtonsAreReleasedOutsideBeforeTheProgramHearsOfThePres
     DestroyWindow(window);
 }
 
+TEST_ON_DISPLAY(Display, AButtonThatWasReleasedElsewhereCanBePressedAgain)
+{
+    const HWND window = OpenWindow();
+    ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousedown 3", WM_RBUTTONDOWN));
+    ShowWindow(window, SW_HIDE);
+    Settle();
+    ASSERT_EQ(std::system("xdotool mouseup 3"), 0);
+    ShowWindow(window, SW_SHOW);
+    Settle();
+    EXPECT_TRUE(Drive("mousemove 210 210 sleep 0.1 mousedown 3 sleep 0.1 mouseup 3", WM_RBUTTONUP));
+    EXPECT_EQ(std::ranges::count(s_seen, WM_RBUTTONDOWN, &MSG::message), 1);
+    EXPECT_TRUE(Drive("mousedown 3 sleep 0.1 mouseup 3", WM_RBUTTONUP));
+    EXPECT_EQ(std::ranges::count(s_seen, WM_RBUTTONDOWN, &MSG::message) +
+                  std::ranges::count(s_seen, WM_RBUTTONDBLCLK, &MSG::message),
+              1);
+    DestroyWindow(window);
+}
+
 // For who can't hold two keys, the desktop keeps Ctrl and Shift for the next one, or for a click.
 TEST_ON_DISPLAY(Display, CtrlAndShiftCanBePressedBeforeAKey)
 {
