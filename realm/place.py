@@ -28,6 +28,7 @@ ELBOW_ROOM = 45                 # and those on one side, at least;
 ASIDE = 60                      # so far one goes to have it,
 QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
 STRIDE = 10                     # units, by which one looks along a way
+LEANS = 40                      # so much further apart one speaks across a bench
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -633,10 +634,23 @@ class Place(Fights):
         ways = [(x + far * math.cos(angle), y + far * math.sin(angle)) for far, angle in places]
         spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
         spots = spots or [self.stop_before(agent, other, away)]
+        if not fights and not other.speed and not self.step(other.spot, ways[0]):
+            spots = [*self.find_front(agent, other, away, spots[0]), *spots]
         free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
         spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
         if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
             self.walk(agent, spot, target=other)
+
+    def find_front(self, agent, other, away, beside):
+        """Of the bench behind which somebody stands: where they look, as near as one can stand. Nothing when it is much further than
+        the place beside them."""
+        def measure(spot):
+            return sum(itertools.starmap(distance, itertools.pairwise([agent.spot, *self.paths.find(agent.spot, spot)])))
+
+        x, y = other.motion.facing
+        fronts = (self.go_round(other.spot, (far * x, far * y)) for far in range(round(away), round(away) + LEANS, STRIDE))
+        front = next(filter(None, fronts), None)
+        return [front] if front and measure(front) < measure(beside) + ASIDE else []
 
     def stop_before(self, agent, other, away):
         """As soon as one is so near on the way to somebody, perhaps round a bench, and sees them."""

@@ -49,7 +49,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
-from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
+from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
 from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
@@ -1002,6 +1002,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             with self.assertRaises(Refused):
                 await hero.invite_into_guild(1, name, MEMBER)
             self.assertEqual([read(text) for text, in hero.take("ChatPiece")], [said])
+            self.assertEqual(hero.take("GuildResult")[-1], (1, GuildResult.TOLD))
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
 
@@ -1738,11 +1739,24 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_who_stands_behind_a_bench_is_not_run_into(self):
         place, hero = self.place, self.hero.agent
-        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None)
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [(400.0, 300.0, 0), goal], step=lambda start, way: None,
+                                      holds=lambda spot: False)
         keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
         place.approach(hero, keeper, fights=False)
         self.assertEqual(hero.end[0], 400)
         self.assertAlmostEqual(hero.end[1], hero.arm(keeper), delta=11)
+
+    async def test_one_speaks_to_merchants_across_their_bench(self):
+        """But who comes from behind it stays there."""
+        place, hero = self.place, self.hero.agent
+        place.paths = SimpleNamespace(find_shut=tuple, find=lambda start, goal: [goal], holds=lambda spot: True,
+                                      step=lambda start, way: None if way[1] < -50 else (start[0] + way[0], start[1] + way[1], 0))
+        keeper = place.add(Agent(place, AgentType.CHARACTER, 0, (400.0, 0.0), "Keeper"))
+        keeper.motion.face((400.0, -100.0))
+        for start, end in ((200.0, -300.0), (400.0, -hero.arm(keeper))), ((400.0, 300.0), (400.0, hero.arm(keeper))):
+            hero.motion.place = start
+            place.approach(hero, keeper, fights=False)
+            self.assertLess(distance(hero.end, end), 1)
 
     async def test_what_lies_on_a_bridge_is_taken_there(self):
         """And not below it."""
