@@ -2830,7 +2830,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                             (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
+        self.assertEqual([*hero.take("SkillBarLoad")[-1][1]], ysolde.skills)
         AVOIDS = 2
         await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
@@ -2967,6 +2967,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await hero.choose_profession(agent, ALCHEMIST)
             self.assertEqual(hero.take("SkillBarLoad"), [])
         self.assertEqual(([skill for skill, _ in hero.ticket.character.bar[:3]], hero.heroes[0].agent.skills[:3]), ([POWDER, 3, 0],) * 2)
+
+    async def test_a_refused_change_hides_no_later_one(self):
+        """Clients may have made that before they hear of the refusal, and then show the bar as it was."""
+        hero, HEALS, RETURN, UNKNOWN = self.hero, 1, 2, 900
+        hero.ticket.character.skills = HEALS, RETURN
+        hero.ticket.account.skills = {HEALS, RETURN}
+        hero.add(1)
+        ally = hero.heroes[0].agent
+        for agent, read_bar in ((hero.agent.id, lambda: [skill for skill, _ in hero.ticket.character.bar]), (ally.id, lambda: ally.skills)):
+            await hero.put_skills(agent, [HEALS, RETURN])
+            await hero.put_skill(agent, 4, UNKNOWN, 0)
+            hero.take("SkillBarLoad")
+            await hero.move_skill(agent, HEALS, 0, 5)
+            self.assertEqual(read_bar(), [0, RETURN, 0, 0, 0, HEALS, 0, 0])
+            self.assertEqual([[*skills] for _, skills, *_ in hero.take("SkillBarLoad")], [read_bar()])
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
