@@ -1,5 +1,6 @@
 """What the realm's file says: accounts and their characters, maps, content, and what goes wrong."""
 
+import inspect
 import itertools
 import random
 import secrets
@@ -310,6 +311,11 @@ class World:
     @staticmethod
     def make_guilds(described):
         return [Guild(**values) for values in described]
+
+    def make_former_guilds(self, described):
+        """As a file said that was for another realm, which took more."""
+        known = inspect.signature(Guild).parameters
+        return self.make_guilds([{name: value for name, value in values.items() if name in known} for values in described])
 
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave

@@ -4,6 +4,7 @@ import contextlib
 import gc
 import itertools
 import math
+import pickle
 import random
 import re
 import tempfile
@@ -3433,6 +3434,13 @@ class Kept(unittest.TestCase):
                 self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
                 self.end(keeper)
 
+    def test_guilds_are_kept_of_which_an_older_file_said_more(self):
+        world, keeper = self.begin()
+        world.described_guilds = [{**values, "news": ["Mira has joined"]} for values in world.described_guilds]
+        world.guilds[0].members["Newcomer"] = GuildRank.LOWEST
+        self.end(keeper)
+        self.assertTrue(self.begin()[0].find_guild("Newcomer"))
+
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
         described = (PROJECT / "realm/world.toml").read_text() + '\n[[guild]]\nname = "The Fourth Light"\ntag = "Four"\nmembers = []\n'
@@ -3455,10 +3463,12 @@ class Kept(unittest.TestCase):
         world, keeper = self.begin()
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
         self.end(keeper)
-        self.path.write_bytes(b"damaged, too")
-        self.begin()
-        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)],
-                         [b"damaged", b"damaged, too"])
+        stray = pickle.dumps(([Account("stray@example.test")], [], [{"tag": "nameless"}]))
+        self.path.write_bytes(stray)
+        world = self.begin()[0]
+        self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
+        self.assertFalse(world.find_account("stray@example.test"))
+        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)], [b"damaged", stray])
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]
