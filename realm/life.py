@@ -91,10 +91,10 @@ class Creature:
                 return None
             agent.lies_until = 0
             place.tell(*place.show_state(agent))        # it can walk again
+        if self.uses_skills and place.clock >= self.thinks and not agent.use:
+            self.choose_skill()
         if agent.use and agent.use.live():
             return None
-        if self.uses_skills and place.clock >= self.thinks:
-            self.choose_skill()
         if not self.victim and self.is_hostile:
             self.victim = place.near(agent.at, SIGHT, self.is_prey)
         if self.victim:

@@ -384,6 +384,16 @@ class Fights(PlaceTest):
             self.live(1)
             self.assertEqual(hero.agent.is_walking, asked_for)
 
+    def test_nobody_strikes_while_they_cast(self):
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), (0.0, 20.0), "Caster", FOE, 200.0, 16.0, 100)
+        agent.skills = [BURST]
+        life = Creature(self.place, self.place.add(agent))
+        life.victim = self.hero.agent
+        self.place.lives.append(life)
+        self.live(0.5)
+        begun = [kind for kind, who, *_ in self.hero.take("AgentEventWithTarget") if who == agent.id]
+        self.assertEqual(begun, [Event.SKILL])
+
     def test_interruptions_do_not_wait_for_the_own_blow(self):
         for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
             with self.subTest(skill):
