@@ -211,6 +211,12 @@ class Party:
         if self.chooses:
             self.leader.show_battles(other.players)
 
+    def share_mission(self):
+        """Behind those who have joined, on the map where others are on one."""
+        if any(player.is_on_mission for player in self.players):
+            for player in self.players:
+                player.join_mission()
+
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
         for player in players:
@@ -339,6 +345,7 @@ class Parties(Person):
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
         hosts.absorb(self.party)
+        hosts.share_mission()
         self.introduce_party(arrives=False)
 
     def find_invitation(self, number, is_own=False):

@@ -353,7 +353,8 @@ class World:
         mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
         if mate and mate.ticket.place != ticket.place:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
-            ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
+            ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
+            ticket.mission_ends = mate.ticket.mission_ends
             ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
         return bool(mate)
 

@@ -595,13 +595,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
             with self.subTest(how):
                 world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                world.tickets[b"shown"].character.on_mission = True
                 client = GameConnection(self.realm, None, unittest.mock.Mock())
                 client.send = unittest.mock.Mock()
                 client.admit(bytes(12) + b"shown")
                 client.greet()
                 self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
                 [ticket] = world.tickets.values()
-                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission, ticket.character.on_mission), (2, 2, False, False))
 
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
@@ -2159,6 +2160,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_who_joins_a_party_on_a_mission_takes_part(self):
+        """Also when it is the guest who was on one."""
+        host, guest = self.hero, self.friend
+        for first, later in (host, guest), (guest, host):
+            first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
+            first.show_mission()
+            first.win()
+            await host.invite_player(guest.agent.id)
+            await guest.accept_invitation(host.party.id)
+            self.assertEqual(later.ticket.mission_ends, first.ticket.mission_ends)
+            for _ in range(FOES - 1):
+                later.win()
+            self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
+            guest.leave_party()
+            guest.begin_party()
+        await asyncio.sleep(0)
+        for timer in host.timers + guest.timers:
+            timer.cancel()
 
     async def test_missions_begin_anew_when_one_has_left_them(self):
         hero, character = self.hero, self.hero.ticket.character
