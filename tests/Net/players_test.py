@@ -1734,7 +1734,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         waits = ally.agent.end
         self.assertGreater(distance(waits, hero.agent.at), ELBOW_ROOM)
         self.assertLess(waits[0], 0)
-        place.remove(hero.agent)
+        hero.agent.health = 0.0                     # the fallen are in nobody's way
         place.approach(ally.agent, foe)
         self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
