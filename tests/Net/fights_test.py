@@ -457,6 +457,27 @@ class Fights(PlaceTest):
             healer.wander()
             self.assertEqual(self.hero.agent.health, expected)
 
+    def test_a_spirit_takes_the_place_of_the_former_one(self):
+        for user in self.hero, self.hero, self.friend:
+            user.agent.resting.clear()
+            self.use(SPIRIT, user=user)
+        spirits = [agent.master for agent in self.place.agents.values() if agent.master]
+        self.assertEqual(spirits, [self.hero, self.friend])
+
+    def test_nobody_uses_skills_in_vain_by_themselves(self):
+        """Most creatures cast no spells, and whoever does nothing can't be kept from it."""
+        life = next(life for life in self.place.lives if life.agent is self.other)
+        life.victim, caster = self.hero.agent, self.hero
+        for skill in ECHO, HALT:
+            with self.subTest(find_skill(skill).name):
+                caster.ticket.character.bar[0] = GASH, 0
+                self.assertFalse(life.helps_now(find_skill(skill), self.other))
+                caster.ticket.character.bar[0] = LANCE, 0
+                caster.agent.resting.clear()
+                caster.try_skill(caster.life, LANCE, 0, self.foe.id)
+                self.assertTrue(life.helps_now(find_skill(skill), self.other))
+                caster.stop_acting()
+
     def test_one_sees_a_spirit_fall(self):
         self.use(SPIRIT, seconds=4)
         spirit = next(life.agent for life in self.place.lives if isinstance(life, Spirit))
@@ -665,6 +686,18 @@ class Fights(PlaceTest):
             life.leave_things()
             *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
             self.assertEqual(kept_from(), [], "nor for whom the realm plays")
+
+    def test_what_both_need_is_for_one_after_the_other(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops, life.agent.winner = "pelt", self.hero
+        for _ in range(9):
+            with mock.patch.object(Hero, "needs", lambda player, drops: True):
+                life.leave_things()
+                life.leave_things()
+            pelts = [agent for agent in self.place.agents.values() if agent.item]
+            self.assertEqual({pelt.owner for pelt in pelts}, {self.hero.agent, self.friend.agent})
+            for pelt in pelts:
+                self.place.remove(pelt)
 
     def test_everybody_sees_who_is_cursed_or_bleeds(self):
         for skill, sign in (WILTING, CharStateFlags.CURSED), (GASH, CharStateFlags.AFFLICTED):
