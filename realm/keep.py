@@ -68,7 +68,7 @@ class Keeper:
             former = account.find(character.name)
             if not former and any(values['name'] == character.name for values in before.get('character', ())):
                 continue            # whom the player has renamed or deleted since
-            if former and former.seen:
+            if former and (former.seen or former.name in account.mercenaries.values()):
                 print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
                 continue
             if former:
