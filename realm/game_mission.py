@@ -64,8 +64,9 @@ class Missions(Person):
             self.send('CountdownCreate', coded.text(TIME_LEFT), 0, elapsed, SECONDS * 1000)
 
     async def run_out(self, seconds):
+        ends = self.ticket.mission_ends
         await asyncio.sleep(seconds)
-        if self.is_on_mission:
+        if self.is_on_mission and self.ticket.mission_ends == ends:     # and not on a later one
             self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
             self.end_mission()
 

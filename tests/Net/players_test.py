@@ -2176,8 +2176,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
             guest.leave_party()
             guest.begin_party()
+        host.party.absorb(guest.party)
+        guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
+        await host.invite_player(newcomer.agent.id)
+        await newcomer.accept_invitation(host.party.id)
+        self.assertEqual([player.is_on_mission for player in (newcomer, host)], [True, False], "who has won it does not begin again")
+        newcomer.timers.append(asyncio.create_task(newcomer.run_out(0.01)))
         await asyncio.sleep(0)
-        for timer in host.timers + guest.timers:
+        newcomer.ticket.mission_ends += 1
+        await newcomer.timers[-1]
+        self.assertTrue(newcomer.is_on_mission, "the time of a former mission ends no later one")
+        for timer in host.timers + guest.timers + newcomer.timers:
             timer.cancel()
 
     async def test_missions_begin_anew_when_one_has_left_them(self):
@@ -3435,6 +3444,20 @@ class Kept(unittest.TestCase):
         self.assertEqual(account.left.stored, 40, "the storage was with who played last")
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
+
+    def test_mercenaries_keep_what_they_have(self):
+        """Also who was never played himself."""
+        world, keeper = self.begin()
+        account = world.find_account("tester@example.test")
+        second, account.mercenaries = account.find("Second Hero"), {28: "Second Hero"}
+        second.inventory.wear_or_carry(Item(KINDS["blade"]))
+        self.end(keeper)
+        changed, described = self.folder / "world.toml", (PROJECT / "realm/world.toml").read_text()
+        changed.write_text(described.replace("level = 20", "level = 2"))
+        (self.folder / "news.txt").touch()
+        account = self.begin(changed)[0].find_account("tester@example.test")
+        self.assertEqual(account.mercenaries, {28: "Second Hero"})
+        self.assertIn("blade", [item.kind.name for item in account.find("Second Hero").inventory.items])
 
     def test_guilds_keep_what_players_have_made_of_them(self):
         """Also when the file says something else of them now, unless that is what they have changed."""
