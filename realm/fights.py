@@ -142,8 +142,10 @@ class Spirit:
     """Stands where it was summoned, and sends something at foes."""
     victim, is_striking = None, False
 
-    def __init__(self, place, agent, points, ends):
+    def __init__(self, place, agent, points, ends, source):
+        """The source is who summoned it, and by which skill."""
         self.place, self.agent, self.points, self.ends, self.next = place, agent, points, ends, place.clock + INTERVAL
+        self.source = source
         self.has_fallen = False
 
     def struck(self, attacker):
@@ -517,9 +519,12 @@ class Fights:
         return messages
 
     def spirit(self, agent, target, points, skill):
-        """Its level and its time are numbers of the tip, too."""
+        """Its level and its time are numbers of the tip, too. It takes the place of a former one."""
         rank = agent.rank(skill)
         level, seconds = scale(skill.row.valueA, rank), scale(skill.row.valueC, rank) * longer(agent, SWORN_DUTY)
+        for life in self.lives:
+            if isinstance(life, Spirit) and life.source == (agent, skill):
+                life.ends = self.clock
         spirit = self.summon(agent, SPIRIT, skill.name, level, SPIRIT_HEALTH * level)
-        self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000))
+        self.lives.append(Spirit(self, spirit, points, self.clock + seconds * 1000, (agent, skill)))
         return []

@@ -2,7 +2,7 @@
 
 from connection import Refused, answers, expect
 from game_heroes import Heroes
-from game_skills import PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
+from game_skills import LONGEST_WAY, PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
 from inventory import HANDS, NOWHERE
 from mastery import list_ranks
 from words import ItCliContainerKind
@@ -111,8 +111,15 @@ class HeroGear(Heroes, Skills):
         if self.find_known(ally).issuperset(chosen) and chosen == leave_fitting(chosen, *ally.agent.professions):
             ally.agent.skills = self.ticket.character.hero_bars[ally.hero.id] = skills
             self.ticket.character.unused[ally.hero.id] = unused
+            if self.place.clock < ally.corrected_until:
+                self.show_hero_bar(ally)
         else:
-            self.show_hero_bar(ally)
+            self.correct_hero_bar(ally)
+
+    def correct_hero_bar(self, ally):
+        """As with the own one: the client may have changed it again before it hears of this."""
+        ally.corrected_until = self.place.clock + LONGEST_WAY
+        self.show_hero_bar(ally)
 
     def exchange_hero_skills(self, agent, skill, slot):
         """With what the hero was told of them."""
@@ -123,7 +130,9 @@ class HeroGear(Heroes, Skills):
             bar[slot], bar[other] = bar[other], bar[slot]
             if (unused >> slot ^ unused >> other) & 1:
                 unused ^= 1 << slot | 1 << other
-        self.change_hero_bar(agent, bar, unused)
+            self.change_hero_bar(agent, bar, unused)
+        else:
+            self.correct_hero_bar(ally)
 
     @answers('ProfessionSet')
     async def choose_profession(self, agent, profession):
@@ -137,7 +146,7 @@ class HeroGear(Heroes, Skills):
         self.show_hero_ranks(ally)
         former = ally.agent.skills
         ally.agent.skills = character.hero_bars[ally.hero.id] = leave_fitting(former, *ally.agent.professions)
-        return former == ally.agent.skills or self.show_hero_bar(ally)
+        return former == ally.agent.skills or self.correct_hero_bar(ally)
 
     @answers('SkillBarSetSlot')
     async def put_skill(self, agent, slot, skill, copy):
@@ -155,7 +164,7 @@ class HeroGear(Heroes, Skills):
         ally = self.find_hero_ally(agent)
         skills, is_whole = self.leave_known(skills, self.find_known(ally))
         self.change_hero_bar(agent, skills, 0)
-        return is_whole or self.show_hero_bar(ally)
+        return is_whole or self.correct_hero_bar(ally)
 
     @answers('SkillBarSwap')
     async def swap_skills(self, agent, skill, copy, other, other_copy):

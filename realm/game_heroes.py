@@ -39,6 +39,7 @@ class Ally(Player):
         self.own_flag = None                # of this one only
         self.flag = self.post = None        # where it was sent, and where it found room there
         self.is_stepping, self.steps = False, 0     # aside, as it fights; when it may do so again
+        self.corrected_until = 0            # by the clock of the place: until then the client may have another bar of a hero
 
     def live(self):
         if not self.victim and not self.agent.is_dead:

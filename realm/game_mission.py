@@ -49,6 +49,14 @@ class Missions(Person):
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
+    def join_mission(self):
+        """On which others of the party are that one has just joined."""
+        if not self.is_on_mission:
+            ticket = self.ticket
+            ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
+            self.show_mission()
+            self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))        # clients may have a former one there
+
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
         if self.is_on_mission:
@@ -56,8 +64,9 @@ class Missions(Person):
             self.send('CountdownCreate', coded.text(TIME_LEFT), 0, elapsed, SECONDS * 1000)
 
     async def run_out(self, seconds):
+        ends = self.ticket.mission_ends
         await asyncio.sleep(seconds)
-        if self.is_on_mission:
+        if self.is_on_mission and self.ticket.mission_ends == ends:     # and not on a later one
             self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
             self.end_mission()
 

@@ -211,6 +211,14 @@ class Party:
         if self.chooses:
             self.leader.show_battles(other.players)
 
+    def share_mission(self, newcomers):
+        """With them, or theirs with the others. Whoever has won it already doesn't begin again."""
+        others = [player for player in self.players if player not in newcomers]
+        has_one = any(player.is_on_mission for player in others)
+        if has_one or any(player.is_on_mission for player in newcomers):
+            for player in newcomers if has_one else others:
+                player.join_mission()
+
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
         for player in players:
@@ -338,7 +346,9 @@ class Parties(Person):
         if self.party.size + hosts.size > MOST:
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         hosts.end_invitation(self.party, 'Accepted')
-        hosts.absorb(self.party)
+        guests = self.party
+        hosts.absorb(guests)
+        hosts.share_mission(guests.players)
         self.introduce_party(arrives=False)
 
     def find_invitation(self, number, is_own=False):

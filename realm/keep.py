@@ -1,5 +1,6 @@
 """Keeps what players have made of their accounts and guilds, from one start of the realm to the next."""
 
+import copy
 import fcntl
 import itertools
 import os
@@ -27,12 +28,16 @@ class Keeper:
                 self.load()
 
     def load(self):
-        """What the world's file says anew of an account or a guild counts; all else is as players have left it."""
+        new = copy.deepcopy((self.world.accounts, self.world.guilds))
         try:
-            accounts, guilds, described = pickle.loads(self.path.read_bytes())
+            self.take_over(*pickle.loads(self.path.read_bytes()))
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
+            self.world.accounts, self.world.guilds = new
             aside = self.path.rename(self.find_place_aside())
-            return warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
+            warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
+
+    def take_over(self, accounts, guilds, described):
+        """What the world's file says anew of an account or a guild counts; all else is as players have left it."""
         self.renew(accounts)
         former = {account.described.get('name', account.name): account for account in accounts}
         for account in self.world.accounts:
@@ -63,7 +68,7 @@ class Keeper:
             former = account.find(character.name)
             if not former and any(values['name'] == character.name for values in before.get('character', ())):
                 continue            # whom the player has renamed or deleted since
-            if former and former.seen:
+            if former and (former.seen or former.name in account.mercenaries.values()):
                 print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
                 continue
             if former:
@@ -73,7 +78,7 @@ class Keeper:
     def recall_guilds(self, guilds, described):
         """With their members. What the file says anew of one counts unless players have changed the same; one of which it says nothing
         any more is gone."""
-        before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_guilds(described), self.world.guilds))
+        before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_former_guilds(described), self.world.guilds))
         kept = [guild for guild in guilds if guild.name in now or guild.name not in before]
         for guild in kept:
             if guild.name in before and guild.name in now:

@@ -4,7 +4,7 @@ import math
 import random
 
 import coded
-from deeds import find_skill
+from deeds import SPELLS, find_skill
 from fights import FALLS
 from inventory import KINDS, Item
 from motion import distance
@@ -91,10 +91,10 @@ class Creature:
                 return None
             agent.lies_until = 0
             place.tell(*place.show_state(agent))        # it can walk again
+        if self.uses_skills and place.clock >= self.thinks and not agent.use:
+            self.choose_skill()
         if agent.use and agent.use.live():
             return None
-        if self.uses_skills and place.clock >= self.thinks:
-            self.choose_skill()
         if not self.victim and self.is_hostile:
             self.victim = place.near(agent.at, SIGHT, self.is_prey)
         if self.victim:
@@ -212,7 +212,12 @@ class Creature:
         return distance(other.at, self.agent.at) <= REACH or self.pursues_to(other.at)
 
     def helps_now(self, skill, wounded):
-        """Whether somebody needs it. Skills for foes only want one."""
+        """Whether somebody needs it. Most skills for foes only want one."""
+        foe = self.victim
+        if foe and skill.does('interrupt') and not (foe.use and foe.use.has_begun):
+            return False
+        if foe and skill.does('echo') and not any(used and find_skill(used).type in SPELLS for used, _ in foe.bar):
+            return False
         if skill.target == SkillTarget.ENEMY:
             return True
         if skill.does('heal'):
@@ -288,7 +293,8 @@ class Creature:
         agent = self.agent
         if self.drops:
             winners = self.find_winners()
-            needy = [winner for winner in winners if winner.needs(self.drops)]        # for a quest
+            served = [other.owner for other in self.place.agents.values() if other.item and other.item.kind.name == self.drops]
+            needy = [winner for winner in winners if winner.needs(self.drops) and winner.agent not in served]       # for a quest
             owner = random.choice(needy or winners).agent if len(winners) > 1 else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 

@@ -46,6 +46,9 @@ class Person:
     def win(self):
         """One has beaten somebody, or a hero or pet has."""
 
+    def join_mission(self):
+        """Others of the party are on one."""
+
     def count_foe(self):
         """The party has beaten one."""
 

@@ -617,7 +617,7 @@ class Place(Fights):
         others."""
         at, reach = agent.at, agent.reach(other) if fights else agent.arm(other)
         there = other.motion.at(self.clock + FORESEES) if fights else other.at
-        ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
+        ends = [one.end for one in self.agents.values() if one.most_health and not one.is_dead and one not in (agent, other)]
 
         def find_room(spot):
             return min((distance(spot, end) for end in ends), default=math.inf)

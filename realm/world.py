@@ -1,5 +1,6 @@
 """What the realm's file says: accounts and their characters, maps, content, and what goes wrong."""
 
+import inspect
 import itertools
 import random
 import secrets
@@ -311,6 +312,11 @@ class World:
     def make_guilds(described):
         return [Guild(**values) for values in described]
 
+    def make_former_guilds(self, described):
+        """As a file said that was for another realm, which took more."""
+        known = inspect.signature(Guild).parameters
+        return self.make_guilds([{name: value for name, value in values.items() if name in known} for values in described])
+
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
         a match that they watch in the same way, and come back from it, also when nobody of the party is there yet. The others may
@@ -347,7 +353,8 @@ class World:
         mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
         if mate and mate.ticket.place != ticket.place:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
-            ticket.on_mission, ticket.mission_ends = mate.ticket.on_mission, mate.ticket.mission_ends
+            ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
+            ticket.mission_ends = mate.ticket.mission_ends
             ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
         return bool(mate)
 

@@ -384,6 +384,16 @@ class Fights(PlaceTest):
             self.live(1)
             self.assertEqual(hero.agent.is_walking, asked_for)
 
+    def test_nobody_strikes_while_they_cast(self):
+        agent = Agent(self.place, AgentType.CHARACTER, self.place.define(420100, 1), (0.0, 20.0), "Caster", FOE, 200.0, 16.0, 100)
+        agent.skills = [BURST]
+        life = Creature(self.place, self.place.add(agent))
+        life.victim = self.hero.agent
+        self.place.lives.append(life)
+        self.live(0.5)
+        begun = [kind for kind, who, *_ in self.hero.take("AgentEventWithTarget") if who == agent.id]
+        self.assertEqual(begun, [Event.SKILL])
+
     def test_interruptions_do_not_wait_for_the_own_blow(self):
         for skill, waits in (HALT, False), (SLAM, False), (LANCE, True):
             with self.subTest(skill):
@@ -446,6 +456,27 @@ class Fights(PlaceTest):
             self.hero.agent.struck_at = self.place.clock - since
             healer.wander()
             self.assertEqual(self.hero.agent.health, expected)
+
+    def test_a_spirit_takes_the_place_of_the_former_one(self):
+        for user in self.hero, self.hero, self.friend:
+            user.agent.resting.clear()
+            self.use(SPIRIT, user=user)
+        spirits = [agent.master for agent in self.place.agents.values() if agent.master]
+        self.assertEqual(spirits, [self.hero, self.friend])
+
+    def test_nobody_uses_skills_in_vain_by_themselves(self):
+        """Most creatures cast no spells, and whoever does nothing can't be kept from it."""
+        life = next(life for life in self.place.lives if life.agent is self.other)
+        life.victim, caster = self.hero.agent, self.hero
+        for skill in ECHO, HALT:
+            with self.subTest(find_skill(skill).name):
+                caster.ticket.character.bar[0] = GASH, 0
+                self.assertFalse(life.helps_now(find_skill(skill), self.other))
+                caster.ticket.character.bar[0] = LANCE, 0
+                caster.agent.resting.clear()
+                caster.try_skill(caster.life, LANCE, 0, self.foe.id)
+                self.assertTrue(life.helps_now(find_skill(skill), self.other))
+                caster.stop_acting()
 
     def test_one_sees_a_spirit_fall(self):
         self.use(SPIRIT, seconds=4)
@@ -655,6 +686,18 @@ class Fights(PlaceTest):
             life.leave_things()
             *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
             self.assertEqual(kept_from(), [], "nor for whom the realm plays")
+
+    def test_what_both_need_is_for_one_after_the_other(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        life.drops, life.agent.winner = "pelt", self.hero
+        for _ in range(9):
+            with mock.patch.object(Hero, "needs", lambda player, drops: True):
+                life.leave_things()
+                life.leave_things()
+            pelts = [agent for agent in self.place.agents.values() if agent.item]
+            self.assertEqual({pelt.owner for pelt in pelts}, {self.hero.agent, self.friend.agent})
+            for pelt in pelts:
+                self.place.remove(pelt)
 
     def test_everybody_sees_who_is_cursed_or_bleeds(self):
         for skill, sign in (WILTING, CharStateFlags.CURSED), (GASH, CharStateFlags.AFFLICTED):

@@ -4,6 +4,7 @@ import contextlib
 import gc
 import itertools
 import math
+import pickle
 import random
 import re
 import tempfile
@@ -594,13 +595,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
             with self.subTest(how):
                 world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
+                world.tickets[b"shown"].character.on_mission = True
                 client = GameConnection(self.realm, None, unittest.mock.Mock())
                 client.send = unittest.mock.Mock()
                 client.admit(bytes(12) + b"shown")
                 client.greet()
                 self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
                 [ticket] = world.tickets.values()
-                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission), (2, 2, False))
+                self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission, ticket.character.on_mission), (2, 2, False, False))
 
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
@@ -1733,7 +1735,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         waits = ally.agent.end
         self.assertGreater(distance(waits, hero.agent.at), ELBOW_ROOM)
         self.assertLess(waits[0], 0)
-        place.remove(hero.agent)
+        hero.agent.health = 0.0                     # the fallen are in nobody's way
         place.approach(ally.agent, foe)
         self.assertLess(distance(ally.agent.end, foe.at), ally.agent.reach(foe) + 1)
 
@@ -2172,6 +2174,34 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_who_joins_a_party_on_a_mission_takes_part(self):
+        """Also when it is the guest who was on one."""
+        host, guest = self.hero, self.friend
+        for first, later in (host, guest), (guest, host):
+            first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
+            first.show_mission()
+            first.win()
+            await host.invite_player(guest.agent.id)
+            await guest.accept_invitation(host.party.id)
+            self.assertEqual(later.ticket.mission_ends, first.ticket.mission_ends)
+            for _ in range(FOES - 1):
+                later.win()
+            self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
+            guest.leave_party()
+            guest.begin_party()
+        host.party.absorb(guest.party)
+        guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
+        await host.invite_player(newcomer.agent.id)
+        await newcomer.accept_invitation(host.party.id)
+        self.assertEqual([player.is_on_mission for player in (newcomer, host)], [True, False], "who has won it does not begin again")
+        newcomer.timers.append(asyncio.create_task(newcomer.run_out(0.01)))
+        await asyncio.sleep(0)
+        newcomer.ticket.mission_ends += 1
+        await newcomer.timers[-1]
+        self.assertTrue(newcomer.is_on_mission, "the time of a former mission ends no later one")
+        for timer in host.timers + guest.timers + newcomer.timers:
+            timer.cancel()
 
     async def test_missions_begin_anew_when_one_has_left_them(self):
         hero, character = self.hero, self.hero.ticket.character
@@ -2844,7 +2874,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                             (lambda: hero.put_skills(ysolde.id, [3, 904]), [3, 904])):
             await carry_out(hero, change())
             self.assertEqual(ysolde.skills, [*bar, *[0] * 8][:8])
-        self.assertEqual([agent for agent, *_ in hero.take("SkillBarLoad")], [ysolde.id] * 3)
+        self.assertEqual([*hero.take("SkillBarLoad")[-1][1]], ysolde.skills)
         AVOIDS = 2
         await hero.set_mode(ysolde.id, AVOIDS)
         hero.dismiss(hero.heroes[0])
@@ -2981,6 +3011,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 await hero.choose_profession(agent, ALCHEMIST)
             self.assertEqual(hero.take("SkillBarLoad"), [])
         self.assertEqual(([skill for skill, _ in hero.ticket.character.bar[:3]], hero.heroes[0].agent.skills[:3]), ([POWDER, 3, 0],) * 2)
+
+    async def test_a_refused_change_hides_no_later_one(self):
+        """Clients may have made that before they hear of the refusal, and then show the bar as it was."""
+        hero, HEALS, RETURN, UNKNOWN = self.hero, 1, 2, 900
+        hero.ticket.character.skills = HEALS, RETURN
+        hero.ticket.account.skills = {HEALS, RETURN}
+        hero.add(1)
+        ally = hero.heroes[0].agent
+        for agent, read_bar in ((hero.agent.id, lambda: [skill for skill, _ in hero.ticket.character.bar]), (ally.id, lambda: ally.skills)):
+            await hero.put_skills(agent, [HEALS, RETURN])
+            await hero.put_skill(agent, 4, UNKNOWN, 0)
+            hero.take("SkillBarLoad")
+            await hero.move_skill(agent, HEALS, 0, 5)
+            self.assertEqual(read_bar(), [0, RETURN, 0, 0, 0, HEALS, 0, 0])
+            self.assertEqual([[*skills] for _, skills, *_ in hero.take("SkillBarLoad")], [read_bar()])
 
     async def test_every_hero_learns_another_profession_and_its_skills(self):
         hero, ALCHEMIST, BARD, POWDER = self.hero, 3, 4, 452
@@ -3414,6 +3459,20 @@ class Kept(unittest.TestCase):
         self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
+    def test_mercenaries_keep_what_they_have(self):
+        """Also who was never played himself."""
+        world, keeper = self.begin()
+        account = world.find_account("tester@example.test")
+        second, account.mercenaries = account.find("Second Hero"), {28: "Second Hero"}
+        second.inventory.wear_or_carry(Item(KINDS["blade"]))
+        self.end(keeper)
+        changed, described = self.folder / "world.toml", (PROJECT / "realm/world.toml").read_text()
+        changed.write_text(described.replace("level = 20", "level = 2"))
+        (self.folder / "news.txt").touch()
+        account = self.begin(changed)[0].find_account("tester@example.test")
+        self.assertEqual(account.mercenaries, {28: "Second Hero"})
+        self.assertIn("blade", [item.kind.name for item in account.find("Second Hero").inventory.items])
+
     def test_guilds_keep_what_players_have_made_of_them(self):
         """Also when the file says something else of them now, unless that is what they have changed."""
         described = (PROJECT / "realm/world.toml").read_text()
@@ -3431,6 +3490,13 @@ class Kept(unittest.TestCase):
                 guild = world.find_guild("Newcomer")
                 self.assertEqual((guild.message, [*guild.members], len(world.guilds)), (expected, ["Test Hero", "Mira", "Newcomer"], 2))
                 self.end(keeper)
+
+    def test_guilds_are_kept_of_which_an_older_file_said_more(self):
+        world, keeper = self.begin()
+        world.described_guilds = [{**values, "news": ["Mira has joined"]} for values in world.described_guilds]
+        world.guilds[0].members["Newcomer"] = GuildRank.LOWEST
+        self.end(keeper)
+        self.assertTrue(self.begin()[0].find_guild("Newcomer"))
 
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
@@ -3454,10 +3520,12 @@ class Kept(unittest.TestCase):
         world, keeper = self.begin()
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
         self.end(keeper)
-        self.path.write_bytes(b"damaged, too")
-        self.begin()
-        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)],
-                         [b"damaged", b"damaged, too"])
+        stray = pickle.dumps(([Account("stray@example.test")], [], [{"tag": "nameless"}]))
+        self.path.write_bytes(stray)
+        world = self.begin()[0]
+        self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
+        self.assertFalse(world.find_account("stray@example.test"))
+        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)], [b"damaged", stray])
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]
