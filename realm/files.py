@@ -30,6 +30,7 @@ PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])   
 # Versions share the client's archive with ids: its backups and files under way lie from 0x40000000 up.
 NEW_VERSIONS = range(0x10000000, 0x20000000)
 COUNTED_VERSIONS = NEW_VERSIONS[len(NEW_VERSIONS) // 2:]     # the realm gives these itself
+FIRST_VERSIONS = COUNTED_VERSIONS[:len(COUNTED_VERSIONS) // 2]
 TABLE_VERSIONS = range(0x20000000, 0x30000000)
 
 # Chunked files that name others: the chunks of models with names, and how such chunks of maps begin.
@@ -58,14 +59,15 @@ def find_needs(path):
 
 
 def count_versions(files, path):
-    """What the files hold. One that was another the last time gets the next number, or clients would keep what they have."""
+    """What the files hold. One that was another the last time gets the next number, or clients would keep what they have; and the
+    first time all get new ones, since nobody knows what clients have by then."""
     known = json.loads(path.read_text()) if path.exists() else {}
-    last = max((version for version, _ in known.values()), default=0)
+    is_first, last = not known, max((version for version, _ in known.values()), default=random.choice(FIRST_VERSIONS))
     contents = {}
     for file in files:
         content = file.path.read_bytes()
         check = zlib.crc32(content)
-        file.version, former = known.get(file.path.name, (file.id, check))
+        file.version, former = known.get(file.path.name, (file.id, None if is_first else check))
         if check != former:
             file.version = last = max(last + 1, COUNTED_VERSIONS[0])
         known[file.path.name] = file.version, check

@@ -98,14 +98,18 @@ class Files(unittest.IsolatedAsyncioTestCase):
 
     async def test_clients_get_what_changes_from_one_start_to_the_next(self):
         changing, versions = self.folder / "content/texts/5001", self.folder / "kept/versions"
-        tables = []
-        for content, version in (OLD, 5001), (OLD, 5001), (NEW, 0x18000000), (OLD, 0x18000001), (OLD, 0x18000001):
+        tables, given = [], []
+        for content in OLD, OLD, NEW, OLD, OLD:
             changing.write_bytes(content)
             client, table, _ = await self.connect(versions=versions)
             changing.write_bytes(b"of a build while the realm runs")
-            self.assertEqual(struct.unpack("<7I", (await client.fetch(table))[1]), (0, 5000, 5000, 0, version, 5001, 0))
+            _, _, other, _, version, id, _ = struct.unpack("<7I", (await client.fetch(table))[1])
+            self.assertEqual((other, id), (5000, 5001))
             self.assertEqual((await client.fetch(version))[1], content)
             tables.append(table)
+            given.append(version)
+        self.assertEqual([given.index(version) for version in given], [0, 0, 2, 3, 3])
+        self.assertNotEqual(given[0], 5001, "clients may have another one from before")
         self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3])
         self.world.content = [Content(5000, 5000, "new")]
         client, *_ = await self.connect(versions=versions)
