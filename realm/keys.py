@@ -83,7 +83,7 @@ def write_settings(keys, program_key, path):
     lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
              'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent'],
              'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
-    text = path.read_text(encoding='utf-8') if path.exists() else ''
+    text = former = path.read_text(encoding='utf-8') if path.exists() else ''
     if not re.search(r'^\[Keys\]', text, re.M):
         text += '\n[Keys]\n'
     for name, number in reversed(lines.items()):     # new lines go right below the header
@@ -91,6 +91,8 @@ def write_settings(keys, program_key, path):
         text, found = re.subn(rf'^{name} *=.*$', line, text, flags=re.M)
         if not found:
             text = re.sub(r'^\[Keys\].*\n', lambda header: header[0] + line + '\n', text, flags=re.M)
+    if text == former:      # a full disk keeps nobody from playing
+        return
     changed = path.with_suffix(f'.{os.getpid()}')
     changed.write_text(text, encoding='utf-8')
     changed.replace(path)     # whole or not at all: the client may be starting
