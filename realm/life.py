@@ -313,8 +313,13 @@ class Creature:
         return not (player.captured or player.life.victim or any(life.victim in company for life in self.place.lives))
 
     def return_anew(self):
+        """Where no foe stands who would meet it out of nothing."""
         place, agent = self.place, self.agent
-        self.agent = place.add(Agent(place, agent.kind, agent.spawn_value, self.home, agent.name, agent.tag, agent.speed,
+        foes = [other.at for other in place.agents.values() if agent.harms(other)]
+        ways = ([random.uniform(-self.range, self.range) for _ in 'xy'] for _ in range(10))
+        spots = [spot for way in ways if (spot := place.step(self.home, way))] or [self.home]
+        home = max(spots, key=lambda spot: min((distance(spot, foe) for foe in foes), default=0))
+        self.agent = place.add(Agent(place, agent.kind, agent.spawn_value, home, agent.name, agent.tag, agent.speed,
                                      agent.radius, agent.most_health))
         self.agent.skills = agent.skills
 

@@ -120,6 +120,13 @@ class Fights(PlaceTest):
         with self.assertRaises(Refused):
             self.hero.try_skill(self.hero.life, LANCE, 0, self.foe.id)       # isn't in the bar
 
+    def test_beaten_foes_come_back_elsewhere(self):
+        """And not within those who wait where they fell."""
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        for _ in range(10):
+            life.return_anew()
+            self.assertGreater(min(distance(life.agent.at, one.agent.at) for one in (self.hero, self.friend)), 150)
+
     def test_what_clients_bar_in_matches_does_nothing_there(self):
         NEEDLE = 6
         for match in SimpleNamespace(find_team=lambda agent: 0, bring_back=lambda life: None), None:
