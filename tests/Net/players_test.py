@@ -2177,6 +2177,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
             first.show_mission()
             first.win()
+            if later is guest:
+                later.ticket.on_mission = True          # on one of his own
+                later.show_mission()
             await host.invite_player(guest.agent.id)
             await guest.accept_invitation(host.party.id)
             self.assertEqual(later.ticket.mission_ends, first.ticket.mission_ends)
