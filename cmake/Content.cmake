@@ -112,7 +112,7 @@ ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/models ${cont
 
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
-ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}
+ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >\"$0\"" ${content}/forms/96337 ${forms}
            DEPENDS ${forms})
 
 get_property(steps GLOBAL PROPERTY KY_CONTENT)

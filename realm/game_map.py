@@ -21,6 +21,7 @@ STORAGE = 795               # its name
 MARKET = 450.0              # how far apart signs are, at least
 
 FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
+LOOKS = 30                              # between two looks at the clock, at most
 
 
 def pack_runs(cells):
@@ -65,12 +66,15 @@ class Maps(Person):
             self.timers.append(asyncio.create_task(carry_out(self, self.celebrate())))
 
     async def celebrate(self):
-        """Everybody sees the fireworks begin and end at the same time."""
+        """Everybody sees the fireworks begin and end at the same time, also when the computer has slept meanwhile."""
+        shown = None
         while True:
             since = time.time() % FESTIVAL
             is_on = since < FIREWORKS
-            self.send('EnvironmentMode', EnvironmentMode.FIREWORKS if is_on else EnvironmentMode.USUAL)
-            await asyncio.sleep((FIREWORKS if is_on else FESTIVAL) - since + 1)
+            if is_on is not shown:
+                self.send('EnvironmentMode', EnvironmentMode.FIREWORKS if is_on else EnvironmentMode.USUAL)
+                shown = is_on
+            await asyncio.sleep(min((FIREWORKS if is_on else FESTIVAL) - since + 1, LOOKS))
 
     def find_markets(self):
         """Where people trade, and its name, if it has one. Those who stand close together share a sign."""

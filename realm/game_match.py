@@ -11,6 +11,7 @@ from words import ChatChannel
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
+LOOKS = 30                          # seconds between two looks at the clock, at most
 WATCHES = 45812                     # a text, with a name
 CUP = 46519                         # a text
 JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
@@ -141,13 +142,17 @@ class Matches(Searches):
             self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TAKES_PART, self.guild.name)
 
     async def follow_tournaments(self):
-        """Tells who has won, whenever one ends."""
+        """Tells who has won, whenever one ends. The computer may have slept meanwhile, or its clock been set."""
+        number = count_tournaments()
         while True:
-            await asyncio.sleep(TOURNAMENT - time.time() % TOURNAMENT + 1)
-            await self.begin_tournament()
+            await asyncio.sleep(min(TOURNAMENT - time.time() % TOURNAMENT + 1, LOOKS))
+            if count_tournaments() > number:
+                ended, number = number, count_tournaments()
+                await self.begin_tournament(ended)
 
-    async def begin_tournament(self):
-        ranked = self.realm.world.rank_guilds(count_tournaments() - 1)
+    async def begin_tournament(self, ended):
+        """Behind that one."""
+        ranked = self.realm.world.rank_guilds(ended)
         for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)
             self.tell(ChatChannel.NOTICE, coded.text(HAS_WON, winner.name))       # for whoever looks later

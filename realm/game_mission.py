@@ -50,12 +50,14 @@ class Missions(Person):
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
     def join_mission(self):
-        """On which others of the party are that one has just joined."""
-        if not self.is_on_mission:
-            ticket = self.ticket
-            ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
-            self.show_mission()
-            self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))        # clients may have a former one there
+        """On which others of the party are that one has just joined. It takes the place of an own one that isn't further."""
+        if self.is_on_mission and self.beaten > max(player.beaten for player in self.party.players if player.is_on_mission and player is not self):
+            return
+        self.end_mission()
+        ticket = self.ticket
+        ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
+        self.show_mission()
+        self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))        # clients may have a former one there
 
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""

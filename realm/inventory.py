@@ -118,9 +118,10 @@ class Kind:
 
 
 def recall_kind(values):
-    """Of the class that has such values."""
-    make = next(make for make in (Kind, *Kind.__subclasses__()) if values.keys() <= make.__dataclass_fields__.keys())
-    return make(**values).renewed
+    """Of the class that has most such values: a newer realm may have kept others, too."""
+    kinds = {make: values.keys() & make.__dataclass_fields__.keys() for make in (Kind, *Kind.__subclasses__())}
+    make = max(kinds, key=lambda make: len(kinds[make]))
+    return make(**{name: values[name] for name in kinds[make]}).renewed
 
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}

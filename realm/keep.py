@@ -5,6 +5,7 @@ import fcntl
 import itertools
 import os
 import pickle
+import time
 
 
 def warn(text):
@@ -103,6 +104,9 @@ class Keeper:
         """At every moment there is a whole file."""
         if not self.path:
             return
+        for client in self.world.clients:       # who may end with the realm
+            if client.character:
+                client.character.left_at = int(time.time())
         new = self.path.with_suffix('.new')
         try:
             with open(new, 'wb') as file:

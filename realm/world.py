@@ -351,7 +351,7 @@ class World:
         mates = [player for player in self.players if player.ticket is not ticket and player.ticket.party == ticket.party
                  and not (player.has_left or player.only_follows or player.ticket.observes)]
         mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
-        if mate and mate.ticket.place != ticket.place:
+        if mate and (mate.ticket.place, mate.ticket.mission_ends) != (ticket.place, ticket.mission_ends):
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
             ticket.mission_ends = mate.ticket.mission_ends
@@ -556,7 +556,8 @@ class World:
     def count_away(self, name):
         """For how many seconds; 0 for those who are here, and who never were."""
         character = self.find_character(name)
-        return int(time.time()) - character.left_at if character and character.left_at and not self.is_online(name) else 0
+        is_away = character and character.left_at and not self.is_online(name)
+        return max(int(time.time()) - character.left_at, 0) if is_away else 0       # the clock may have been set back
 
     def is_online(self, name):
         """As far as others know."""

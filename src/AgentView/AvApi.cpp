@@ -158,6 +158,16 @@ void AvUpdate(float seconds)
     AvShadowApplyPending();
 }
 
+void AvBeginDeeds()
+{
+    AvManagerForEach(
+        [](IAgentView& view)
+        {
+            if (view.kind == AV_KIND_CHARACTER)
+                static_cast<CharView&>(view).BeginDeeds();
+        });
+}
+
 AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
 {
     const size_t first = models.size();

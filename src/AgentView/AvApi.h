@@ -72,6 +72,7 @@ enum AvKind : uint32_t
 void AvStartup();
 void AvShutdown();
 void AvUpdate(float seconds);
+void AvBeginDeeds();     // behind the messages of a frame, so that what they tell is seen in its picture
 
 struct AvCollected
 {

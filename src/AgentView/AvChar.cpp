@@ -89,6 +89,13 @@ void CharView::Update(float seconds)
         m_bar.SetFraction(Health());
 }
 
+void CharView::BeginDeeds()
+{
+    ProcessUnboundEvents();
+    if (!isDeathPending)
+        ProcessActions();
+}
+
 void CharView::OnAllShown()
 {
     const CCharData& record = AvCharGetRecord(agent);

@@ -128,6 +128,7 @@ public:
     AvRing GetSelectionRing(bool isPrimary) const override;
     AvTag GetTagInfo(AvTagDetail* detail) const override;
     void Update(float seconds) override;
+    void BeginDeeds();
     bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override;
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
     std::optional<float> MatchesFilter(uint32_t filter) const override;

@@ -19,7 +19,7 @@ public:
     void QueueAction(const CharAction& action);
     void QueueEvent(const CharEvent& event);
 
-    void ProcessUnboundEvents();     // once a frame, and then:
+    void ProcessUnboundEvents();     // in each frame, and then:
     void ProcessActions();
     void Reset() override;
     void FlushActions();      // does all that waits at once

@@ -127,6 +127,14 @@ TEST_F(DeedTest, SkillsAreTold)
     }
 }
 
+// Whoever wants to break off a spell has little time.
+TEST_F(DeedTest, WhatIsToldIsSeenInTheSameFrame)
+{
+    AvCharActivateSkill(AGENT, OTHER, SKILL);
+    AvBeginDeeds();
+    EXPECT_EQ(Posted(), "SkillStarted ");
+}
+
 // Whatever servers send, in an order that makes little sense.
 TEST_F(DeedTest, EveryDeedEnds)
 {

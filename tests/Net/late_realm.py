@@ -1,6 +1,6 @@
 """The realm's side of LateRealm in ChCliWalkTest.cpp: a hero on an open plane, and a foe and a thing that only stand there. Each
 line that comes in says when something arrives, and what the hero asks for. What the realm has told until then of how the hero moves
-goes out, up to a line with a point."""
+goes out, up to a line with a point. A line with an exclamation mark says what it refuses."""
 import ast
 import asyncio
 import sys
@@ -32,10 +32,10 @@ class Hero(Told, GameConnection):
         self.appear()
 
     def log(self, text):
-        """The test asks for nothing that can't be."""
+        print("!", text)
 
     def tell_why_not(self, text, *parameters):
-        """Likewise."""
+        self.log(f"text {text}")
 
     def has_business_with(self, other):
         return True

@@ -30,7 +30,7 @@ from fights import Ground, Shot
 from game import GameConnection
 from game_calls import Calls
 from game_creation import Creation
-from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment
+from game_equipment import FOUND_OUT, ITEMS, UNLOCKS, Equipment, MatchKind
 from game_guild import LEADER, LOWEST, OFFICER, Guilds
 from game_hero_gear import HeroGear
 from game_heroes import AVOIDS, FIGHTS, GUARDS
@@ -604,6 +604,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 [ticket] = world.tickets.values()
                 self.assertEqual((ticket.map.id, ticket.character.map, ticket.on_mission, ticket.character.on_mission), (2, 2, False, False))
 
+    async def test_whoever_comes_back_is_on_the_mission_of_the_others(self):
+        """Who may have begun another one on the same map."""
+        world = self.realm.world
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[19], 7, on_mission=True, mission_ends=900)
+        for ends, beaten in (900, 3), (300, 0):
+            lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, beaten=3, lost_at=time.monotonic())
+            self.assertTrue(world.lead_back(lost))
+            self.assertEqual((lost.mission_ends, lost.beaten), (900, beaten))
+
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
         self.realm.place = lambda map, district: self.place
@@ -821,7 +830,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         now = count_tournaments()
         self.assertEqual(world.rank_guilds(now), [(knots, 2), (ropes, 1)])
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
-            await self.hero.begin_tournament()
+            await self.hero.begin_tournament(now)
         for piece in "TextPiece", "ChatPiece":
             self.assertEqual(read("".join(text for text, in self.hero.take(piece))), "Knots has won the tournament.")
         self.assertEqual(standings(), [(0, "Knots"), (0, "Ropes")], "all begin anew")
@@ -829,7 +838,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         match.points = [10, 1]
         match.tell_end()
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
-            await self.hero.begin_tournament()
+            await self.hero.begin_tournament(now)
         self.assertEqual(len(self.hero.take("TextNoticeEnd")), 1 + 2, "both have as many victories now")
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
@@ -2182,6 +2191,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
             first.show_mission()
             first.win()
+            if later is guest:
+                later.ticket.on_mission = True          # on one of his own
+                later.show_mission()
             await host.invite_player(guest.agent.id)
             await guest.accept_invitation(host.party.id)
             self.assertEqual(later.ticket.mission_ends, first.ticket.mission_ends)
@@ -3526,6 +3538,22 @@ class Kept(unittest.TestCase):
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
         self.assertFalse(world.find_account("stray@example.test"))
         self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)], [b"damaged", stray])
+
+    def test_who_plays_until_the_realm_ends_was_there_then(self):
+        world, keeper = self.begin()
+        hero = world.find_account("tester@example.test").find("Test Hero")
+        world.clients.append(SimpleNamespace(character=hero, status=1))
+        self.end(keeper)
+        world = self.begin()[0]
+        for passed, away in (60, 60), (-60, 0):        # the clock was set back
+            with unittest.mock.patch.object(time, "time", lambda now=time.time() + passed: now):
+                self.assertAlmostEqual(world.count_away("Test Hero"), away, delta=2)
+
+    def test_things_of_a_newer_realm_are_recalled(self):
+        """As far as this one knows them."""
+        for kind in KINDS["blade"], MatchKind("blade", 1, ItemType.BLADE, row=2):
+            recall, (values,) = kind.__reduce__()
+            self.assertEqual(type(recall({**values, "glows": True})), type(kind))
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]

@@ -496,7 +496,10 @@ private:
         dprintf(m_ends[0], "(%u, %s)\n", m_now, request.c_str());
         char line[200];
         while (std::fgets(line, sizeof line, m_answers) && *line != '.')
-            m_told.emplace_back(Arrival(m_told), line);
+            if (*line == '!')
+                ADD_FAILURE() << "the realm can't do what is asked for" << line + 1;
+            else
+                m_told.emplace_back(Arrival(m_told), line);
         ASSERT_FALSE(std::feof(m_answers)) << "the realm has ended";
     }
 

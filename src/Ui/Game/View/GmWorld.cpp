@@ -146,6 +146,7 @@ public:
     }
     void Update(const FrUpdateMsg& in)
     {
+        AvBeginDeeds();
         const GmCamView& view = GmCamUpdate(in.seconds);
         GmCamAim();
         AvSetCamera(view.eye, view.target);
