@@ -3350,7 +3350,7 @@ class Kept(unittest.TestCase):
             shown = admit(world, kept)
             self.end(keeper)
             world, keeper = self.begin()
-            self.assertIsNone(world.take_ticket(shown[:-1] + b"?"))
+            self.assertIsNone(world.take_ticket(shown[:-1] + bytes([shown[-1] ^ 1])))
             ticket = world.take_ticket(shown)
             self.assertEqual((ticket.character.name, ticket.map.id, ticket.character.map), ("Test Hero", wakes, wakes))
             self.assertIsNone(world.take_ticket(shown), "once")
