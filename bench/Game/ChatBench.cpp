@@ -1,5 +1,6 @@
 // A line comes to a chat log that is full.
 
+#include "Base/rtl/Time.h"
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
 #include "Graphics/Image/Font/FntConv.h"
@@ -20,6 +21,7 @@ BENCH(ChatLog)
     const EmptyArchive archive;
     PropContext* const context = PropContextCreate(PROP_INTERACTIVE);
     PropSetContext(context);
+    TimeSetVirtual(TimeGetRealMs(), TIME_EPOCH_FILE_TIME);
     const BenchDevice device;
     FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
