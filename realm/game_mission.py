@@ -13,7 +13,7 @@ from shared import read_table
 FOES, SECONDS = 5, 600
 LEFT, BEATEN, TIME_IS_OVER, TIME_LEFT = 64880, 64879, 45904, 45295      # texts; all but the last with a number
 IS_OVER = 45918             # likewise, and how one goes on
-OBJECTIVE, METER, ARROWS = 1, 0, 0
+METER, ARROWS = 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
 LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
@@ -21,6 +21,8 @@ COUNT = 1912                        # a skill whose icon counts enemies
 
 
 class Missions(Person):
+    objective = 0           # the number of the last one
+
     def show_mission(self):
         """On entering. Whoever comes back after a lost connection goes on with it, as far as the party has come."""
         ticket = self.ticket
@@ -35,7 +37,8 @@ class Missions(Person):
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
         self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
         self.show_countdown()
-        self.send('ObjectiveAdd', OBJECTIVE, 0, coded.text(LEFT, self.beaten))
+        self.objective += 1         # clients know the former ones on this map
+        self.send('ObjectiveAdd', self.objective, 0, coded.text(LEFT, self.beaten))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
@@ -49,15 +52,17 @@ class Missions(Person):
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
+    def leave_mission(self):
+        """For that of others whom one has just met."""
+        if self.is_on_mission:
+            self.send('ObjectiveReplace', self.objective, '')
+            self.end_mission()
+
     def join_mission(self):
-        """On which others of the party are that one has just joined. It takes the place of an own one that isn't further."""
-        if self.is_on_mission and self.beaten > max(player.beaten for player in self.party.players if player.is_on_mission and player is not self):
-            return
-        self.end_mission()
+        """On which others of the party are."""
         ticket = self.ticket
         ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
         self.show_mission()
-        self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))        # clients may have a former one there
 
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
@@ -73,7 +78,7 @@ class Missions(Person):
             self.end_mission()
 
     def announce_end(self, result):
-        self.send('ObjectiveReplace', OBJECTIVE, result)
+        self.send('ObjectiveReplace', self.objective, result)
         self.send('Announcement', coded.lines(result, coded.text(IS_OVER)))
 
     def end_mission(self):
@@ -100,11 +105,11 @@ class Missions(Person):
         self.ticket.beaten = self.beaten
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         if self.beaten < FOES:
-            self.send('ObjectiveReplace', OBJECTIVE, coded.text(LEFT, self.beaten))
+            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
             self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
             return
         self.announce_end(coded.text(BEATEN, self.beaten))
-        self.send('ObjectiveComplete', OBJECTIVE)
+        self.send('ObjectiveComplete', self.objective)
         self.change_morale(TRIUMPH)
         experience = EXPERIENCE * week.factor(week.MISSIONS)
         self.send('RewardOffer151', FIRST_GOAL, 0, experience, 0, GOLD)

@@ -212,12 +212,18 @@ class Party:
             self.leader.show_battles(other.players)
 
     def share_mission(self, newcomers):
-        """With them, or theirs with the others. Whoever has won it already doesn't begin again."""
-        others = [player for player in self.players if player not in newcomers]
-        has_one = any(player.is_on_mission for player in others)
-        if has_one or any(player.is_on_mission for player in newcomers):
-            for player in newcomers if has_one else others:
-                player.join_mission()
+        """All go on with the one that is furthest. Whoever has won it already doesn't begin again."""
+        first = max((player for player in self.players if player.is_on_mission), key=lambda player: player.beaten, default=None)
+        if not first:
+            return
+        hosts = [player for player in self.players if player not in newcomers]
+        come = newcomers if any(player.is_on_mission for player in hosts) else hosts
+        joining = [player for player in self.players if (player.ticket.mission_ends != first.ticket.mission_ends if player.is_on_mission
+                                                         else player in come)]
+        for player in joining:
+            player.leave_mission()
+        for player in joining:
+            player.join_mission()
 
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())

@@ -7,6 +7,8 @@ import os
 import pickle
 import time
 
+from words import FriendStatus
+
 
 def warn(text):
     """In the log, from which ./play shows it to the player."""
@@ -104,8 +106,8 @@ class Keeper:
         """At every moment there is a whole file."""
         if not self.path:
             return
-        for client in self.world.clients:       # who may end with the realm
-            if client.character:
+        for client in self.world.clients:       # who may end with the realm; those who hide were last seen before
+            if client.character and client.status != FriendStatus.OFFLINE:
                 client.character.left_at = int(time.time())
         new = self.path.with_suffix('.new')
         try:

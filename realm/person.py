@@ -49,6 +49,9 @@ class Person:
     def join_mission(self):
         """Others of the party are on one."""
 
+    def leave_mission(self):
+        """For that of others."""
+
     def count_foe(self):
         """The party has beaten one."""
 

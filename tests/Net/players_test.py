@@ -2191,12 +2191,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
             first.show_mission()
             first.win()
-            if later is guest:
-                later.ticket.on_mission = True          # on one of his own
-                later.show_mission()
+            later.ticket.on_mission = later is guest        # on one of his own
+            later.show_mission()
+            for player in host, guest:
+                player.take("ObjectiveAdd")
+                player.take("ObjectiveReplace")
             await host.invite_player(guest.agent.id)
             await guest.accept_invitation(host.party.id)
             self.assertEqual(later.ticket.mission_ends, first.ticket.mission_ends)
+            self.assertEqual((first.take("ObjectiveAdd"), len(later.take("ObjectiveAdd"))), ([], 1))
+            self.assertEqual(later.take("ObjectiveReplace"), [(1, "")] if later is guest else [])
             for _ in range(FOES - 1):
                 later.win()
             self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
@@ -3542,12 +3546,16 @@ class Kept(unittest.TestCase):
     def test_who_plays_until_the_realm_ends_was_there_then(self):
         world, keeper = self.begin()
         hero = world.find_account("tester@example.test").find("Test Hero")
-        world.clients.append(SimpleNamespace(character=hero, status=1))
+        account = world.find_account("tester@example.test")
+        account.find("Second Hero").left_at = 5
+        world.clients += [SimpleNamespace(character=hero, status=FriendStatus.ONLINE),
+                          SimpleNamespace(character=account.find("Second Hero"), status=FriendStatus.OFFLINE)]
         self.end(keeper)
         world = self.begin()[0]
         for passed, away in (60, 60), (-60, 0):        # the clock was set back
             with unittest.mock.patch.object(time, "time", lambda now=time.time() + passed: now):
                 self.assertAlmostEqual(world.count_away("Test Hero"), away, delta=2)
+        self.assertEqual(world.find_character("Second Hero").left_at, 5, "whoever hides stays hidden")
 
     def test_things_of_a_newer_realm_are_recalled(self):
         """As far as this one knows them."""
