@@ -218,8 +218,8 @@ class Party:
             return
         hosts = [player for player in self.players if player not in newcomers]
         come = newcomers if any(player.is_on_mission for player in hosts) else hosts
-        joining = [player for player in self.players if (player.ticket.mission_ends != first.ticket.mission_ends if player.is_on_mission
-                                                         else player in come)]
+        stands = lambda player: (player.ticket.mission_ends, player.beaten)
+        joining = [player for player in self.players if (stands(player) != stands(first) if player.is_on_mission else player in come)]
         for player in joining:
             player.leave_mission()
         for player in joining:

@@ -2207,6 +2207,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             guest.leave_party()
             guest.begin_party()
         host.party.absorb(guest.party)
+        for player, beaten in (host, 1), (guest, 2):        # who has left the party meanwhile, and beaten another one
+            player.is_on_mission, player.ticket.mission_ends, player.beaten = True, time.monotonic() // 1 + 100, beaten
+        host.party.share_mission([guest])
+        self.assertEqual((host.beaten, guest.beaten), (2, 2))
+        host.end_mission()
         guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
         await host.invite_player(newcomer.agent.id)
         await newcomer.accept_invitation(host.party.id)
