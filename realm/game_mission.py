@@ -24,8 +24,10 @@ class Missions(Person):
     objective = 0           # the number of the last one
 
     def show_mission(self):
-        """On entering. Whoever comes back after a lost connection goes on with it, as far as the party has come."""
+        """On entering. Whoever comes back after a lost connection, or from watching a match, goes on with it, as far as the party has
+        come; who has won it stays out."""
         ticket = self.ticket
+        ticket.on_mission |= not ticket.mission_ends and any(player.is_on_mission for player in self.party.players)
         if not ticket.on_mission:
             return
         others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)

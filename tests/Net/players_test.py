@@ -2311,8 +2311,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
         back.show_mission()                         # the reward is had once
         self.assertEqual(back.take("CountdownCreate"), [])
+        friend.is_on_mission, watched = True, Client(self.realm, self.place, "Who has watched a match")
+        friend.party.absorb(watched.party)
+        for player in back, watched:
+            player.show_mission()
+        self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
         await asyncio.sleep(0)
-        for player in hero, friend, back:
+        for player in hero, friend, back, watched:
             player.timers[0].cancel()
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
