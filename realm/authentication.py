@@ -67,7 +67,7 @@ class AuthenticationConnection(MessageConnection):
         name, world = self.character.name, self.realm.world
         world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):
-            if member.name != name and member.party:        # whoever still loads a map is told of all members then
+            if member.name != name and (member.party or member.ticket.observes):     # whoever still loads a map is told of all members then
                 member.tell_presence(name)
 
     def done(self, request, code=Result.DONE):

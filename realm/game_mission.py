@@ -54,6 +54,12 @@ class Missions(Person):
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
+    def share_mission(self):
+        """On entering, with those of the party who were there before, unless they have won one."""
+        for player in self.party.players if self.is_on_mission else ():
+            if not (player.is_on_mission or player.ticket.mission_ends):
+                player.join_mission()
+
     def leave_mission(self):
         """For that of others whom one has just met."""
         if self.is_on_mission:

@@ -6,7 +6,7 @@ import math
 import coded
 import week
 from connection import Refused, answers, command, expect
-from person import Person
+from person import USUAL_MORALE, Person
 from words import ChatChannel, PartyResult
 
 MOST = 8
@@ -101,6 +101,9 @@ class Party:
         for player in self.players:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
+            for other in self.players:
+                if other.morale != USUAL_MORALE:
+                    player.send('Morale', other.agent.id, other.morale)
             if player.minions and player.served_party is not self:
                 player.list_minions_anew()
         self.show_size()

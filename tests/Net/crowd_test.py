@@ -471,7 +471,7 @@ class Crowd:
 
     async def take_turn(self, person, chance):
         client = person.client
-        if client and client.has_left:      # another client plays the account
+        if client and client.has_left and not client.order:      # another client plays the account
             client = person.client = None
         if not client:
             self.tell("comes")

@@ -2316,6 +2316,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for player in back, watched:
             player.show_mission()
         self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
+        watched.leave_mission()
+        watched.ticket.mission_ends = 0
+        friend.share_mission()
+        self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
         await asyncio.sleep(0)
         for player in hero, friend, back, watched:
             player.timers[0].cancel()
