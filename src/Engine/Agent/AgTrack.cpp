@@ -272,6 +272,36 @@ bool StepsBack(const AgAgent& shown, const Vec2& way)
            Vec2Dot(way, server->motion.facing) < 0;
 }
 
+void LeadTo(AgAgent& shown, PathPos aim, const AgSample* pace)
+{
+    const bool stepsBack = StepsBack(shown, aim.Point() - shown.Position().Point());
+    shown.SetPace(pace ? pace->speedFactor : 1, stepsBack || !pace ? AG_FACING_KEPT : pace->facingMode);
+    shown.MoveTo(aim, AgentId{});
+}
+
+// Whether it stands nearer to where the server leads it than the server's agent is.
+bool StandsAhead(const AgAgent& shown)
+{
+    const AgAgent* server = shown.context.server.FindActive(shown.id);
+    if (!server || !server->IsMoving() || shown.IsMoving())
+        return false;
+    const Vec2 aim = server->motion.leg.Point();
+    return Vec2LengthSquared(aim - shown.Position().Point()) < Vec2LengthSquared(aim - server->Position().Point());
+}
+
+// It goes from where it is to where the server leads it by now. False when a wall or somebody is between.
+bool Rejoins(AgAgent& shown, const AgTrackEntry& entry)
+{
+    if (AgIsSamePlace(entry.aim, shown.goal))
+        return true;
+    std::array<PathPos, 4> points;
+    if (!g_agGround.findPath(shown.Position(), entry.aim, PREDICTION_FAR, points) ||
+        !AgIsSamePlace(points[0], entry.aim) || !shown.IsWayClear(entry.aim))
+        return false;
+    LeadTo(shown, entry.aim, FindSample(shown.context.track, entry.newest));
+    return true;
+}
+
 // Whether the server has stopped it elsewhere than the player did, as it does when the line has paused.
 bool IsLeftElsewhere(const AgTrackEntry& entry, const AgAgent& server, const AgAgent& shown)
 {
@@ -345,21 +375,16 @@ void AgTrackCorrect(AgAgent& shown)
     const PathPos place = shown.Position();
     const TrackState state = FindState(track, *entry, place, shown.IsMoving(), shown.Now());
     const bool isOff = !IsNear(state.position, place, NEAR);
+    // What the player does is a round trip ahead of the server. When that leads on, nobody is thrown back or turns round.
+    if (shown.id == track.lastCommanded && (StandsAhead(shown) || (isOff && Rejoins(shown, *entry))))
+        return;
     if (isOff)
         shown.PlaceAt(AgClampToMap(shown.context, state.position));
     else if (!state.sample && !shown.IsMoving() && !AgIsSamePlace(state.position, place))
-    {
-        // Its last steps began and ended between two frames.
-        shown.SetPace(1, AG_FACING_KEPT);
-        return shown.MoveTo(state.position, AgentId{});
-    }
-    if (!state.aim || AgIsSamePlace(*state.aim, isOff ? state.position : place) ||
-        (!isOff && AgIsSamePlace(*state.aim, shown.goal)))
-        return;
-    const PathPos aim = *state.aim;
-    const bool stepsBack = StepsBack(shown, aim.Point() - shown.Position().Point());
-    shown.SetPace(state.sample->speedFactor, stepsBack ? AG_FACING_KEPT : state.sample->facingMode);
-    shown.MoveTo(aim, AgentId{});
+        return LeadTo(shown, state.position, nullptr);     // its last steps began and ended between two frames
+    if (state.aim && !AgIsSamePlace(*state.aim, isOff ? state.position : place) &&
+        (isOff || !AgIsSamePlace(*state.aim, shown.goal)))
+        LeadTo(shown, *state.aim, state.sample);
 }
 
 void AgTrackFace(AgAgent& shown)

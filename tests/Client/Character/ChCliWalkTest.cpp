@@ -394,6 +394,14 @@ protected:
 
     static void Run(const Vec2& direction) { CharCliPlayerWalk(direction, 1, 768, 0, true); }
 
+    void Click(const Vec2& place)
+    {
+        CharAgentMoveToward(*s_client->own, {place.x, place.y});
+        std::ostringstream text;
+        text << "'walk_toward', ((" << place.x << ", " << place.y << ", 0),)";
+        m_requests.emplace_back(Arrival(m_requests), text.str());
+    }
+
     // Who stood elsewhere is so far from the hero now, on both sides of the line.
     void Meet(AgentId other, const Vec2& way)
     {
@@ -581,6 +589,34 @@ TEST_P(LateRealm, LetsTheQuickDoAnything)
                 CharCliPlayerSyncPosition();
                 Play(600);
             }
+}
+
+// It does so from where it had them a round trip ago.
+TEST_P(LateRealm, LeadsThePlayerOnFromWhereTheyAre)
+{
+    Receive(In::ClockStep{.milliseconds = 330});     // as in play, where pictures are behind it
+    Meet(FOE, {1000, 0});
+    Run({1, 0});
+    Play(700);
+    CharCliAttack(FOE, false);
+    EXPECT_LE(Play(700), 0) << "who runs straight at a foe";
+    Run({0, 1});
+    Play(300);
+    CharCliAttack(FOE, false);
+    EXPECT_LE(Play(1000), 0) << "who steps aside on the way there";
+    CharCliCancelAction();
+    CharCliPlayerSyncPosition();
+    Play(1000);
+
+    Click(START.Point());
+    Play(150);
+    const Vec2 place = AgGetAgentPoint(HERO);
+    CharCliPlayerUseSkill(HERO, 0, FOE, false);
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        EXPECT_LE(Play(16), 0) << "who clicks on the ground and then uses a skill";
+        EXPECT_LE(Vec2LengthSquared(AgGetAgentPoint(HERO) - place), 25 * 25) << "who should stand there";
+    }
 }
 
 // It has run on meanwhile.

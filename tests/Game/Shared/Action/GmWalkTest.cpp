@@ -264,6 +264,19 @@ TEST_F(GmWalk, FramesAreLongerThanTaps)
         EXPECT_EQ(Asked(), c.asked);
     }
 
+    for (const auto& [action, asked] : {std::pair(ACTION_WALK, "walk goto "), {ACTION_TURN_LEFT, "turn goto turned "}})
+    {
+        Down(action);
+        Run(160, 80);
+        Up(action);
+        walker.Click({1, 0});
+        walker.ReleasePrimary();
+        Run(240, 80);
+        EXPECT_EQ(Asked(), asked) << "with a click as short";
+        body.Stop();
+        Asked();
+    }
+
     body.facing = {1, 0};
     Down(ACTION_TURN_LEFT);
     Run(1000, 1000);

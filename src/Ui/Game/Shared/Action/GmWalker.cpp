@@ -390,7 +390,10 @@ void GmWalker::Click(const Vec2& screen)
     m_turnsAround = false;
     m_turnAroundTime.reset();
     if (const std::optional<PathPos> ground = m_body->GroundAt(screen))
+    {
         SetTarget(*ground);
+        m_before.forward = m_before.strafe = 0;     // a key that is let go no longer stops anything
+    }
 }
 
 void GmWalker::BeginMouseWalk()
