@@ -21,8 +21,7 @@ constexpr size_t FIRST_SAMPLES = 256;
 constexpr int32_t WINDOW = 250;
 constexpr float NEAR = 25;
 constexpr float PREDICTION_NEAR = 100, PREDICTION_FAR = 300;
-constexpr float LONGEST_LEG = 5000;
-constexpr float CATCHES_UP = 1.3f;         // times as fast
+constexpr float CATCHES_UP = 1.3f;         // times as fast as the server's agent
 constexpr int32_t ANSWER_TAKES = 1000;     // at most, to what the player does
 
 AgTrackEntry* FindEntry(AgTrack& track, AgentId agent)
@@ -291,17 +290,19 @@ bool StandsAhead(const AgAgent& shown)
     return Vec2LengthSquared(aim - shown.Position().Point()) < Vec2LengthSquared(aim - server->Position().Point());
 }
 
-// It goes from where it is to where the server leads it by now. False when there is no way, or somebody is in it.
-bool Rejoins(AgAgent& shown, const AgTrackEntry& entry)
+// It goes from where it is to where the server leads it by now, or round a corner to where the track has it. False when
+// that is far, or somebody is in the way.
+bool Rejoins(AgAgent& shown, const AgTrackEntry& entry, const PathPos& track)
 {
     if (AgIsSamePlace(entry.aim, shown.goal))
         return true;
+    const PathPos place = shown.Position();
     std::array<PathPos, 4> points;
-    const size_t count = g_agGround.findPath(shown.Position(), entry.aim, LONGEST_LEG, points);
-    if (!count || (count < points.size() && !AgIsSamePlace(points[count - 1], entry.aim)))
+    const auto findWay = [&](const PathPos& to) { return g_agGround.findPath(place, to, PREDICTION_FAR, points) > 0; };
+    const bool isStraight = findWay(entry.aim) && AgIsSamePlace(points[0], entry.aim);
+    const bool isOtherFloor = Vec2LengthSquared(track.Point() - place.Point()) <= NEAR * NEAR;
+    if (!isStraight && (isOtherFloor || !IsNear(place, track, PREDICTION_FAR) || !findWay(track)))
         return false;
-    if (AgIsSamePlace(points[0], shown.goal))
-        return true;
     if (!shown.IsWayClear(points[0]))
         return false;
     LeadTo(shown, points[0], FindSample(shown.context.track, entry.newest));
@@ -315,10 +316,10 @@ void CatchUp(AgAgent& shown, const AgAgent& server)
         return;
     const Vec2 way = server.motion.PositionAt(shown.Now()).Point() - shown.Position().Point();
     const bool isBehind = Vec2LengthSquared(way) > NEAR * NEAR && Vec2Dot(way, shown.motion.velocity) > 0;
-    const float factor = server.speedFactor * (isBehind ? CATCHES_UP : 1);
-    if (factor == shown.speedFactor)
+    const float pace = (server.IsMoving() ? server.speedFactor : 1) * (isBehind ? CATCHES_UP : 1);
+    if (pace == shown.speedFactor)
         return;
-    shown.SetPace(factor, shown.facingMode);
+    shown.SetPace(pace, shown.facingMode);
     shown.MoveTo(shown.goal, shown.target);
 }
 
@@ -399,10 +400,8 @@ void AgTrackCorrect(AgAgent& shown)
     const PathPos place = shown.Position();
     const TrackState state = FindState(track, *entry, place, shown.IsMoving(), shown.Now());
     const bool isOff = !IsNear(state.position, place, NEAR);
-    const bool isFar =
-        Vec2LengthSquared(state.position.Point() - place.Point()) > NEAR * NEAR;     // not on another floor
     // What the player does is a round trip ahead of the server. When that leads on, nobody is thrown back or turns round.
-    if (shown.id == track.lastCommanded && (StandsAhead(shown) || (isFar && Rejoins(shown, *entry))))
+    if (shown.id == track.lastCommanded && (StandsAhead(shown) || (isOff && Rejoins(shown, *entry, state.position))))
         return;
     if (isOff)
         shown.PlaceAt(AgClampToMap(shown.context, state.position));
