@@ -1579,6 +1579,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.place.map = Map(1, 410000, kind=kind)
                 await hero.choose_visible(bits, 0b1111)
                 self.assertEqual((emblem(), cap.id in self.friend.take("EquipmentSetAll")[-1]), ([expected], expected))
+        await hero.found_guild(0, "Testers", "Test")
+        self.assertEqual(emblem(), [False], "also the cape that one has only now")
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
