@@ -221,8 +221,13 @@ class Party:
             return
         hosts = [player for player in self.players if player not in newcomers]
         come = newcomers if any(player.is_on_mission for player in hosts) else hosts
-        stands = lambda player: (player.ticket.mission_ends, player.beaten)
-        joining = [player for player in self.players if (stands(player) != stands(first) if player.is_on_mission else player in come)]
+
+        def joins(player):
+            if player.ticket.mission_ends == first.ticket.mission_ends:     # as those have who entered it together
+                return player.is_on_mission and player.beaten < first.beaten
+            return player.is_on_mission or player in come
+
+        joining = [player for player in self.players if joins(player)]
         for player in joining:
             player.leave_mission()
         for player in joining:

@@ -2215,6 +2215,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
         host.end_mission()
         guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
+        guest.leave_party()                                 # before the others won it, and comes back
+        guest.begin_party()
+        await host.invite_player(guest.agent.id)
+        await guest.accept_invitation(host.party.id)
         await host.invite_player(newcomer.agent.id)
         await newcomer.accept_invitation(host.party.id)
         self.assertEqual([player.is_on_mission for player in (newcomer, host)], [True, False], "who has won it does not begin again")
