@@ -187,7 +187,7 @@ class Party:
         """The others may bring who leads from now on."""
         players = other.players + self.players if leads else self.players + other.players
         players.sort(key=lambda player: player.only_follows)
-        changes = players[0] is not self.leader
+        numbers, changes = {self.number, other.number}, players[0] is not self.leader
         if changes:
             self.end_invitations()
             self.end_choice()
@@ -205,6 +205,7 @@ class Party:
             if self.search is not None:
                 player.send('SearchOwnEntry', self.id)
                 self.show_asked(player)
+        self.expect_back(numbers - {self.number})
         self.gather()
         self.update_search()
         if changes and self.search is not None:
@@ -213,6 +214,14 @@ class Party:
             self.show_start(other.players)
         if self.chooses:
             self.leader.show_battles(other.players)
+
+    def expect_back(self, numbers):
+        """Whoever knows the party by its former numbers, and is away, comes back to all of it."""
+        away = [ticket for number in numbers for ticket in self.leader.realm.world.find_away(number, None)]
+        for ticket in away:
+            ticket.party, ticket.leads = self.number, False
+        for player in self.players if away else ():
+            player.ticket.party = self.number
 
     def share_mission(self, newcomers):
         """All go on with the one that is furthest. Whoever has won it already doesn't begin again."""

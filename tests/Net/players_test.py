@@ -613,6 +613,28 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertTrue(world.lead_back(lost))
             self.assertEqual((lost.mission_ends, lost.beaten), (900, beaten))
 
+    async def test_who_leads_a_party_follows_it_after_a_match_that_he_has_watched(self):
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[19], 7)
+        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        client.send, client.shown = unittest.mock.Mock(), b"there"
+        client.ticket = Ticket(Account(), Character("Hero"), world.maps[12], 7, leads=True, observes=True)
+        client.travel(2)
+        [ticket] = world.tickets.values()
+        self.assertTrue(world.lead_back(ticket))
+        self.assertEqual((ticket.map.id, ticket.leads), (19, True))
+
+    async def test_whoever_is_away_comes_back_to_those_whom_the_party_has_joined(self):
+        world, party = self.realm.world, self.friend.party
+        lost = Ticket(Account(), Character("Lost"), self.place.map, party.number, leads=True, lost_at=time.monotonic())
+        world.tickets = {b"shown": lost}
+        self.hero.party.absorb(party)
+        self.hero.ticket.map = world.maps[377]
+        await self.friend.leave()
+        world.players.remove(self.friend)
+        self.assertTrue(world.lead_back(lost))
+        self.assertEqual((lost.map.id, lost.leads), (377, False))
+
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
         self.realm.place = lambda map, district: self.place
