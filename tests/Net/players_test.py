@@ -17,7 +17,7 @@ from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 from types import SimpleNamespace
 
-from stage import PROJECT, Told     # it finds the realm, too
+from stage import PROJECT, KnowsParty, Told     # it finds the realm, too
 import coded
 import mastery
 import week
@@ -59,7 +59,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+class Client(KnowsParty, Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     send_away = GameConnection.send_away
 
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
@@ -73,7 +73,6 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
         self.appear()
         realm.world.players.append(self)
         self.inventory.player = self
-        self.parties, self.own_party, self.leads, self.sent, self.received = {}, None, False, set(), set()
         self.begin_party()
 
     def log(self, text):
@@ -85,28 +84,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
 
     def send(self, *message):
         super().send(*message)
-        if message[0].startswith("Party"):
-            self.follow_party(*message)
-
-    def follow_party(self, message, party=None, *fields):
-        """As the client does, which refuses what it doesn't know."""
-        if message == "PartyBegin":
-            self.parties[party] = []
-        elif message == "PartyPlayerAdd":
-            self.parties[party].append(fields[0])
-        elif message == "PartyPlayerRemove":
-            self.parties[party].remove(fields[0])
-        elif message == "PartyOwn":
-            self.own_party, self.leads = party, fields[0]
-        elif message == "PartyLeader":
-            self.leads = bool(party)
-        elif message in ("PartyInvitationSent", "PartyInvitationReceived"):
-            assert party in self.parties and party not in self.sent | self.received
-            (self.sent if message.endswith("Sent") else self.received).add(party)
-        elif message in ("PartyInvitationSentEnd", "PartyInvitationSentAccepted"):
-            self.sent.remove(party)
-        elif message in ("PartyInvitationReceivedEnd", "PartyInvitationAccepted"):
-            self.received.remove(party)
+        self.hear_of_party(*message)
 
     def own(self, kind, count=1):
         item = Item(KINDS[kind], count)
@@ -241,12 +219,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(who, deed())
             largest = max(largest, who.party.size)
             for person in people:
-                members = [player.number for player in person.party.players]
-                self.assertEqual((person.own_party, person.parties[person.own_party]), (person.party.id, members))
-                self.assertEqual(person.leads, person.party.leader is person)
-                if person.leads:
-                    self.assertEqual((person.sent, person.received), tuple(
-                        {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
+                person.check_party()
         self.assertEqual(largest, len(people))
 
     async def test_parties_have_room_for_eight_with_their_heroes(self):
