@@ -125,6 +125,7 @@ bool BeginWay(CharWalk& walk, const PathPos& from, size_t count)
 {
     walk.count = count;
     walk.next = 0;
+    walk.isHeldUp = false;
     while (walk.next < count && walk.way[walk.next].plane == from.plane &&
            g_agGround.getDistance(walk.way[walk.next], from, SAME_PLACE) <= SAME_PLACE)
         ++walk.next;
@@ -447,6 +448,7 @@ void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
         AgTrackLeave(record.agent);
     }
     EndWay(record);
+    record.walk.isHeldUp = false;
     NoteMove(record);
     if (IsOwn(record))
         GamePost(OwnStopped{});

@@ -242,7 +242,8 @@ struct CharWalk
     Vec2 direction;                 // of the last keys; zero after a click
     uint32_t directionCode = 1;     // as facing modes say it
     bool isByKeys = false;
-    float factor = 1;     // of the speed
+    bool isHeldUp = false;     // by a skill that hasn't begun, while keys led on
+    float factor = 1;          // of the speed
 };
 struct CharTurn
 {
