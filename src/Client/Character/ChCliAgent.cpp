@@ -123,9 +123,9 @@ void EndWay(CharAgentRecord& record)
 // Begins a way, without the points where it stands already; false when none are left.
 bool BeginWay(CharWalk& walk, const PathPos& from, size_t count)
 {
+    walk.isHeldUp = false;
     walk.count = count;
     walk.next = 0;
-    walk.isHeldUp = false;
     while (walk.next < count && walk.way[walk.next].plane == from.plane &&
            g_agGround.getDistance(walk.way[walk.next], from, SAME_PLACE) <= SAME_PLACE)
         ++walk.next;
