@@ -47,7 +47,7 @@ class KnowsParty:
             self.parties[party] = []
         elif message == "PartyPlayerAdd":
             self.parties[party].append(fields[0])
-        elif message == "PartyPlayerRemove":
+        elif message == "PartyPlayerRemove" and party in self.parties:      # else it is one of a match, and over
             self.parties[party].remove(fields[0])
         elif message == "PartyOwn":
             self.own_party, self.leads = party, bool(fields[0])
