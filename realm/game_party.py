@@ -216,8 +216,10 @@ class Party:
             self.leader.show_battles(other.players)
 
     def expect_back(self, numbers):
-        """Whoever knows the party by its former numbers, and is away, comes back to all of it."""
-        away = [ticket for number in numbers for ticket in self.leader.realm.world.find_away(number, None)]
+        """Whoever knows the party by its former numbers, and is away or still loads the map, comes to all of it."""
+        world = self.leader.realm.world
+        tickets = *world.tickets.values(), *(player.ticket for player in world.players if not player.party)
+        away = [ticket for ticket in tickets if ticket.party in numbers]
         for ticket in away:
             ticket.party, ticket.leads = self.number, False
         for player in self.players if away else ():

@@ -599,14 +599,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
 
     async def test_whoever_is_away_comes_back_to_those_whom_the_party_has_joined(self):
         world, party = self.realm.world, self.friend.party
-        lost = Ticket(Account(), Character("Lost"), self.place.map, party.number, leads=True, lost_at=time.monotonic())
-        world.tickets = {b"shown": lost}
+        late = [Ticket(Account(), Character("Late"), self.place.map, party.number, leads=True, lost_at=lost_at)
+                for lost_at in (time.monotonic(), 0)]                       # was cut off, or is on the way
+        world.tickets = dict(enumerate(late))
         self.hero.party.absorb(party)
         self.hero.ticket.map = world.maps[377]
         await self.friend.leave()
         world.players.remove(self.friend)
-        self.assertTrue(world.lead_back(lost))
-        self.assertEqual((lost.map.id, lost.leads), (377, False))
+        for ticket in late:
+            self.assertTrue(world.lead_back(ticket))
+            self.assertEqual((ticket.map.id, ticket.leads), (377, False))
 
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
