@@ -123,6 +123,7 @@ void EndWay(CharAgentRecord& record)
 // Begins a way, without the points where it stands already; false when none are left.
 bool BeginWay(CharWalk& walk, const PathPos& from, size_t count)
 {
+    walk.isHeldUp = false;
     walk.count = count;
     walk.next = 0;
     while (walk.next < count && walk.way[walk.next].plane == from.plane &&
@@ -447,6 +448,7 @@ void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
         AgTrackLeave(record.agent);
     }
     EndWay(record);
+    record.walk.isHeldUp = false;
     NoteMove(record);
     if (IsOwn(record))
         GamePost(OwnStopped{});

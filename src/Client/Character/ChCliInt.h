@@ -234,6 +234,7 @@ struct CharEvents
 // How the own character walks before the server answers: one point of its way after the other.
 struct CharWalk
 {
+    bool isHeldUp = false;     // by a skill that hasn't begun, while keys led on
     std::array<PathPos, 9> way;
     PathPos goal;     // of a click, to which a longer way leads on
     size_t count = 0;

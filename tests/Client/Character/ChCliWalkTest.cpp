@@ -19,6 +19,7 @@ constexpr AgentId OWN{5}, OTHER{6};
 constexpr PlayerId PLAYER{2};
 constexpr uint32_t TAG = 77;
 constexpr PathPos START{5000, 5000};
+constexpr SkillId SPELL{907}, BLOW{150};
 
 class ChCliWalk : public ClientRun
 {
@@ -58,6 +59,16 @@ protected:
         Spawn(OWN, CharCliPlayerDefinition(PLAYER));
         Receive(In::AgentReport{.agent = OWN, .flags = 3});
         Events();
+    }
+    // Every skill may be used on an open map, whatever the account has.
+    void LoadSkills(AgentId agent)
+    {
+        MapId open{};
+        while (!ConstSealedDeckIsOpenMap(open))
+            open = MapId{IdNumber(open) + 1};
+        Enter(0);
+        Receive(In::SkillBarLoad{.agent = agent, .skills = {2, {SPELL, BLOW}}, .isNew = 1});
+        Enter(1, PLAYER, open);
     }
     void Pass(TimeMs milliseconds)
     {
@@ -198,6 +209,43 @@ TEST_F(ChCliWalk, WhoRunsIntoACornerDoesNothingElse)
     g_agGround.goStraight = [](const PathPos&, const Vec2&, bool, std::span<PathPos>) { return size_t(0); };
     CharCliPlayerWalk({1, 0}, 1, 2000, 0, true);
     EXPECT_TRUE(Events<OwnStopped>().empty());
+}
+
+// Who flees and heals too early doesn't stand there with the key down.
+TEST_F(ChCliWalk, KeysLeadOnWhenNoSkillBeginsForWhichTheyStopped)
+{
+    LoadSkills(OWN);
+    SpawnOwn();
+    const auto runs = [] { CharCliPlayerWalk({1, 0}, 1, 2000, 0, false); };
+    const auto begins = [&]
+    {
+        Receive(In::AgentEventWithTarget{
+            .eventKind = AgentEventKind::SKILL, .agent = OWN, .target = OWN, .value = IdNumber(SPELL)});
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> before, meanwhile;
+        bool leadsOn;
+    } cases[] = {{"stands", [] {}, [] {}, false},
+                 {"runs", runs, [] {}, true},
+                 {"begins the skill", runs, begins, false},
+                 {"wants to stop", runs, CharCliCancelAction, false},
+                 {"attacks instead", runs, [] { CharCliAttack(OTHER, false); }, false}};
+    for (const auto& test : cases)
+    {
+        test.before();
+        for (const uint32_t slot : {0, 0, 1})
+            CharCliPlayerUseSkill(OWN, slot, OTHER, false);
+        Pass(100);
+        test.meanwhile();
+        for (const SkillId refused : {SPELL, BLOW, SPELL})
+        {
+            EXPECT_FALSE(CharCliOwnStoppedInVain()) << "another one may begin";
+            Receive(In::SkillPendingRemove{.agent = OWN, .skill = refused});
+        }
+        EXPECT_EQ(CharCliOwnStoppedInVain(), test.leadsOn) << "who " << test.name;
+    }
 }
 
 // The server only answers after a while, and has them stop where they did it.
@@ -369,18 +417,11 @@ class LateRealm : public ChCliWalk, public testing::WithParamInterface<TimeMs>
 {
 protected:
     static constexpr AgentId HERO{1}, FOE{2}, THING{3};     // as the realm numbers them
-    static constexpr SkillId SPELL{907}, BLOW{150};
     static constexpr float SPEED = 288;
 
     LateRealm()
     {
-        // Every skill may be used on an open map, whatever the account has.
-        MapId open{};
-        while (!ConstSealedDeckIsOpenMap(open))
-            open = MapId{IdNumber(open) + 1};
-        Enter(0);
-        Receive(In::SkillBarLoad{.agent = HERO, .skills = {2, {SPELL, BLOW}}, .isNew = 1});
-        Enter(1, PLAYER, open);
+        LoadSkills(HERO);
         Receive(In::PlayerJoin{.player = PLAYER, .agent = HERO, .name = u"Ana"});
         Spawn(HERO, CharCliPlayerDefinition(PLAYER));
         Spawn(FOE, CharCliNpcDefinition(3));
