@@ -320,7 +320,11 @@ void CharAgentSetState(CharAgentRecord& record, uint32_t flags)
 {
     const uint32_t changed = std::exchange(record.stateFlags, flags) ^ flags;
     if (changed & flags & (CHAR_DEAD | CHAR_HELD))
+    {
         AgPredictStop(record.agent);
+        AgTrackReturn(record.agent);
+        EndWay(record);
+    }
     if (!(changed & CHAR_DEAD))
         return;
     if (IsDead(record))
