@@ -251,6 +251,28 @@ TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysWhereTheServerHasThem)
     }
 }
 
+// The server says that it begins when pictures still show the last steps.
+TEST_F(ChCliWalk, WhoUsesASkillTurnsToTheFoeOnceTheyStand)
+{
+    SpawnOwn();
+    Spawn(OTHER, CharCliNpcDefinition(3));
+    for (const bool walksOn : {true, false})
+    {
+        Receive(In::AgentMove{.agent = OWN, .goal = PathPos{AgGetAgentPoint(OWN).x + 100, START.y}});
+        Pass(800);
+        Receive(
+            In::AgentEventWithTarget{.eventKind = AgentEventKind::SKILL, .agent = OWN, .target = OTHER, .value = 907});
+        if (walksOn)
+        {
+            CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
+            Pass(100);
+            CharCliPlayerSyncPosition();
+        }
+        Pass(2500);
+        EXPECT_NEAR(AgGetAgentDirection(OWN).x, walksOn ? 1 : -1, 0.01f);
+    }
+}
+
 TEST_F(ChCliWalk, ItTurnsToWhereItWantsToLook)
 {
     SpawnOwn();
