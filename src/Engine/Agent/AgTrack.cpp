@@ -21,6 +21,8 @@ constexpr size_t FIRST_SAMPLES = 256;
 constexpr int32_t WINDOW = 250;
 constexpr float NEAR = 25;
 constexpr float PREDICTION_NEAR = 100, PREDICTION_FAR = 300;
+constexpr float LONGEST_LEG = 5000;
+constexpr float CATCHES_UP = 1.3f;         // times as fast
 constexpr int32_t ANSWER_TAKES = 1000;     // at most, to what the player does
 
 AgTrackEntry* FindEntry(AgTrack& track, AgentId agent)
@@ -289,17 +291,35 @@ bool StandsAhead(const AgAgent& shown)
     return Vec2LengthSquared(aim - shown.Position().Point()) < Vec2LengthSquared(aim - server->Position().Point());
 }
 
-// It goes from where it is to where the server leads it by now. False when a wall or somebody is between.
+// It goes from where it is to where the server leads it by now. False when there is no way, or somebody is in it.
 bool Rejoins(AgAgent& shown, const AgTrackEntry& entry)
 {
     if (AgIsSamePlace(entry.aim, shown.goal))
         return true;
     std::array<PathPos, 4> points;
-    if (!g_agGround.findPath(shown.Position(), entry.aim, PREDICTION_FAR, points) ||
-        !AgIsSamePlace(points[0], entry.aim) || !shown.IsWayClear(entry.aim))
+    const size_t count = g_agGround.findPath(shown.Position(), entry.aim, LONGEST_LEG, points);
+    if (!count || (count < points.size() && !AgIsSamePlace(points[count - 1], entry.aim)))
         return false;
-    LeadTo(shown, entry.aim, FindSample(shown.context.track, entry.newest));
+    if (AgIsSamePlace(points[0], shown.goal))
+        return true;
+    if (!shown.IsWayClear(points[0]))
+        return false;
+    LeadTo(shown, points[0], FindSample(shown.context.track, entry.newest));
     return true;
+}
+
+// Whoever was led on from behind the server's agent goes faster until they have caught up.
+void CatchUp(AgAgent& shown, const AgAgent& server)
+{
+    if (!shown.IsMoving() || shown.flags & AG_DETOUR)
+        return;
+    const Vec2 way = server.motion.PositionAt(shown.Now()).Point() - shown.Position().Point();
+    const bool isBehind = Vec2LengthSquared(way) > NEAR * NEAR && Vec2Dot(way, shown.motion.velocity) > 0;
+    const float factor = server.speedFactor * (isBehind ? CATCHES_UP : 1);
+    if (factor == shown.speedFactor)
+        return;
+    shown.SetPace(factor, shown.facingMode);
+    shown.MoveTo(shown.goal, shown.target);
 }
 
 // Whether the server has stopped it elsewhere than the player did, as it does when the line has paused.
@@ -360,7 +380,11 @@ void AgTrackUpdate(AgContext& context)
         const AgSample* newest = FindSample(context.track, entry.newest);
         const bool isOld = !newest || TimeDiff(now, newest->time) > SAMPLE_RENEWED;
         if (!entry.isPending)
+        {
             AgTrackCorrect(*shown);
+            if (agent == context.track.lastCommanded)
+                CatchUp(*shown, *server);
+        }
         if (isOld)
             Record(*source);
     }
@@ -375,8 +399,10 @@ void AgTrackCorrect(AgAgent& shown)
     const PathPos place = shown.Position();
     const TrackState state = FindState(track, *entry, place, shown.IsMoving(), shown.Now());
     const bool isOff = !IsNear(state.position, place, NEAR);
+    const bool isFar =
+        Vec2LengthSquared(state.position.Point() - place.Point()) > NEAR * NEAR;     // not on another floor
     // What the player does is a round trip ahead of the server. When that leads on, nobody is thrown back or turns round.
-    if (shown.id == track.lastCommanded && (StandsAhead(shown) || (isOff && Rejoins(shown, *entry))))
+    if (shown.id == track.lastCommanded && (StandsAhead(shown) || (isFar && Rejoins(shown, *entry))))
         return;
     if (isOff)
         shown.PlaceAt(AgClampToMap(shown.context, state.position));

@@ -691,6 +691,43 @@ TEST_P(LateRealm, LeadsThePlayerOnFromWhereTheyAre)
     }
 }
 
+// Each step back is a round trip that they are behind it.
+TEST_P(LateRealm, LetsThePlayerCatchUp)
+{
+    static PathPos corner;
+    Meet(FOE, {4000, 0});
+    CharCliAttack(FOE, false);
+    Play(700);
+    const auto stepBack = [this]
+    {
+        CharCliPlayerWalk({-1, 0}, -1, 768, 0, true);
+        Play(300);
+        CharCliAttack(FOE, false);
+    };
+    for (int step = 0; step < 3; ++step)
+    {
+        stepBack();
+        EXPECT_LE(Play(1200), 0);
+        const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
+        EXPECT_LE(Vec2LengthSquared(off), 30 * 30) << "after step " << step;
+    }
+
+    for (int step = 0; step < 3; ++step)
+    {
+        stepBack();
+        EXPECT_LE(Play(300), 0);
+    }
+    corner = AgGetContext()->server.FindActive(HERO)->Position();
+    g_agGround.findPath = [](const PathPos& from, const PathPos& to, float, std::span<PathPos> points)
+    {
+        points[0] = corner;
+        points[1] = to;
+        return from.x < corner.x - 1 ? size_t(2) : (points[0] = to, size_t(1));
+    };
+    Meet(FOE, {0, 1500});
+    EXPECT_LE(Play(2000), 0) << "who is behind at a corner";
+}
+
 // It has run on meanwhile.
 TEST_P(LateRealm, HasThePlayerWhereTheyStandAlsoAfterAPause)
 {
