@@ -307,7 +307,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes,
-            bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting))
+            bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting,
+            lost_at=time.monotonic() if self.ticket.observes and not observes else 0))
 
     def send_away(self, ticket):
         self.has_left, ticket.former = True, self.shown

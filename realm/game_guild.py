@@ -5,6 +5,7 @@ from connection import Refused, answers, command, expect
 from game_party import DECLINES, IS_INVITED
 from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
+from place import CAPE
 from world import Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
 
@@ -136,7 +137,8 @@ class Guilds(Person):
         """The messages that show it: who sees it may not have heard of the guild."""
         if not (guild := self.guild):
             return [('AgentEvent', event, self.agent.id, 0)]
-        return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number)]
+        return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number),
+                ('AgentEmblemShown', self.agent.id, self.agent.shows(CAPE))]
 
     def wear_cape(self, event=Event.GUILD):
         """Whoever still loads the map, or only watches there, has no body."""

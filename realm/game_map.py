@@ -8,7 +8,7 @@ import time
 import coded
 from connection import answers, carry_out, expect
 from motion import distance
-from person import Person
+from person import Person, wait_by_clock
 from words import EnvironmentMode
 
 SIDE = 64                   # cells of each map, in both directions
@@ -21,7 +21,6 @@ STORAGE = 795               # its name
 MARKET = 450.0              # how far apart signs are, at least
 
 FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
-LOOKS = 30                              # between two looks at the clock, at most
 
 
 def pack_runs(cells):
@@ -66,7 +65,7 @@ class Maps(Person):
             self.timers.append(asyncio.create_task(carry_out(self, self.celebrate())))
 
     async def celebrate(self):
-        """Everybody sees the fireworks begin and end at the same time, also when the computer has slept meanwhile."""
+        """Everybody sees the fireworks begin and end at the same time."""
         shown = None
         while True:
             since = time.time() % FESTIVAL
@@ -74,7 +73,7 @@ class Maps(Person):
             if is_on is not shown:
                 self.send('EnvironmentMode', EnvironmentMode.FIREWORKS if is_on else EnvironmentMode.USUAL)
                 shown = is_on
-            await asyncio.sleep(min((FIREWORKS if is_on else FESTIVAL) - since + 1, LOOKS))
+            await wait_by_clock((FIREWORKS if is_on else FESTIVAL) - since)
 
     def find_markets(self):
         """Where people trade, and its name, if it has one. Those who stand close together share a sign."""

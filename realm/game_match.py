@@ -1,17 +1,16 @@
 """Watching matches, and the tournament of those who take part in them."""
 
-import asyncio
 import time
 
 import coded
 from connection import answers, expect
 from game_search import Searches
 from match import ARENA_MATCH, TEAMS
+from person import wait_by_clock
 from words import ChatChannel
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
-LOOKS = 30                          # seconds between two looks at the clock, at most
 WATCHES = 45812                     # a text, with a name
 CUP = 46519                         # a text
 JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
@@ -142,10 +141,10 @@ class Matches(Searches):
             self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TAKES_PART, self.guild.name)
 
     async def follow_tournaments(self):
-        """Tells who has won, whenever one ends. The computer may have slept meanwhile, or its clock been set."""
+        """Tells who has won, whenever one ends."""
         number = count_tournaments()
         while True:
-            await asyncio.sleep(min(TOURNAMENT - time.time() % TOURNAMENT + 1, LOOKS))
+            await wait_by_clock(TOURNAMENT - time.time() % TOURNAMENT)
             if count_tournaments() > number:
                 ended, number = number, count_tournaments()
                 await self.begin_tournament(ended)

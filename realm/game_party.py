@@ -187,7 +187,7 @@ class Party:
         """The others may bring who leads from now on."""
         players = other.players + self.players if leads else self.players + other.players
         players.sort(key=lambda player: player.only_follows)
-        changes = players[0] is not self.leader
+        numbers, changes = {self.number, other.number}, players[0] is not self.leader
         if changes:
             self.end_invitations()
             self.end_choice()
@@ -205,6 +205,7 @@ class Party:
             if self.search is not None:
                 player.send('SearchOwnEntry', self.id)
                 self.show_asked(player)
+        self.expect_back(numbers - {self.number})
         self.gather()
         self.update_search()
         if changes and self.search is not None:
@@ -214,6 +215,16 @@ class Party:
         if self.chooses:
             self.leader.show_battles(other.players)
 
+    def expect_back(self, numbers):
+        """Whoever knows the party by its former numbers, and is away or still loads the map, comes to all of it."""
+        world = self.leader.realm.world
+        tickets = *world.tickets.values(), *(player.ticket for player in world.players if not player.party)
+        away = [ticket for ticket in tickets if ticket.party in numbers]
+        for ticket in away:
+            ticket.party, ticket.leads = self.number, False
+        for player in self.players if away else ():
+            player.ticket.party = self.number
+
     def share_mission(self, newcomers):
         """All go on with the one that is furthest. Whoever has won it already doesn't begin again."""
         first = max((player for player in self.players if player.is_on_mission), key=lambda player: player.beaten, default=None)
@@ -221,8 +232,13 @@ class Party:
             return
         hosts = [player for player in self.players if player not in newcomers]
         come = newcomers if any(player.is_on_mission for player in hosts) else hosts
-        stands = lambda player: (player.ticket.mission_ends, player.beaten)
-        joining = [player for player in self.players if (stands(player) != stands(first) if player.is_on_mission else player in come)]
+
+        def joins(player):
+            if player.ticket.mission_ends == first.ticket.mission_ends:     # as those have who entered it together
+                return player.is_on_mission and player.beaten < first.beaten
+            return player.is_on_mission or player in come
+
+        joining = [player for player in self.players if joins(player)]
         for player in joining:
             player.leave_mission()
         for player in joining:

@@ -12,6 +12,12 @@ SPEED = 288.0               # units a second
 USUAL_MORALE = 100
 GREETING = 1                # a hint
 LAG, LOOKS = 40.0, 0.25     # units that others get ahead before one follows them, and how often one looks, in seconds
+CLOCK_LOOKS = 30            # seconds between two looks at the clock, at most
+
+
+async def wait_by_clock(seconds):
+    """Or less: the computer may sleep meanwhile, or its clock be set, so whoever waits looks again."""
+    await asyncio.sleep(min(seconds + 1, CLOCK_LOOKS))
 
 
 class Person:

@@ -504,7 +504,7 @@ class Place(Fights):
         if player:
             messages.append(('AgentEvent', Event.LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
-                messages += [*player.cape(), ('AgentEmblemShown', agent.id, agent.shows(CAPE))]
+                messages += player.cape()
         messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
         if team := self.match and self.match.find_team(agent):
             messages.append(('AgentEvent', Event.TEAM_COLOR, agent.id, team))

@@ -264,7 +264,7 @@ class Ticket:
     beaten: int = 0                  # enemies on that mission, by the party,
     felled: int = 0                  # and by oneself
     morale: int = 100                # there
-    lost_at: float = 0               # when the connection was lost, in the same way
+    lost_at: float = 0               # when the connection was lost, or the match left that one watched, in the same way
     former: bytes = b''              # what the client showed on the map before
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back

@@ -24,7 +24,7 @@ from importlib.machinery import SourceFileLoader
 from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 
-from stage import PROJECT       # it finds the realm, too
+from stage import PROJECT, KnowsParty       # it finds the realm, too
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Ended, Refused
@@ -112,20 +112,33 @@ class Login(AuthenticationConnection):
             self.way = fields
 
 
-class Client(GameConnection):
-    """Keeps what it is told of its things, as clients do."""
+class Client(KnowsParty, GameConnection):
+    """Keeps what it is told of its things, of its party and of who is there, as clients do."""
     def __init__(self, realm):
         super().__init__(realm, None, Line())
-        self.outgoing, self.order = Line(), None
+        self.outgoing, self.order, self.neighbours = Line(), None, set()
         self.slots, self.counts, self.owners, self.purse, self.stored = {}, {}, {}, 0, 0
 
     def log(self, text):
         pass
 
-    def send(self, message, *fields):
-        super().send(message, *fields)
+    def send(self, *message):
+        super().send(*message)
+        self.hear(*message)
+
+    def send_together(self, messages):
+        super().send_together(messages)
+        for message in messages:
+            self.hear(*message)
+
+    def hear(self, message, *fields):
+        self.hear_of_party(message, *fields)
         if message == "TransferOrder":
             self.order = fields
+        elif message == "AgentSpawn":
+            self.neighbours.add(fields[0])
+        elif message == "AgentRemove":
+            self.neighbours.remove(fields[0])
         elif message == "InventoryCreate" and not fields[1]:
             self.slots, self.counts, self.owners, self.purse, self.stored = {}, {}, {}, 0, 0
         elif message == "ContainerAdd":
@@ -165,6 +178,8 @@ class Client(GameConnection):
         assert (self.purse, self.stored) == (mine.gold, mine.stored), f"{self.name} sees other gold than there is"
         assert all(player.place is self.place for player in self.party.players), "a party is in two places"
         assert self in self.party.players and self.party.size <= 8, "a party is not as it can be"
+        self.check_party()
+        assert self.neighbours == self.place.agents.keys(), f"{self.name} sees others than are there"
 
 
 class Person:

@@ -15,7 +15,7 @@ from world import Account, Character, Map, Ticket
 
 START, FOES_PLACE = (5000.0, 5000.0), (5700.0, 5100.0)
 SPELL, BLOW = 907, 150
-TOLD = {'ClockStep', 'AgentMove', 'AgentFollow', 'AgentPace', 'AgentFacing'}
+TOLD = {'ClockStep', 'AgentStateFlags', 'AgentStateFlagsLater', 'AgentMove', 'AgentFollow', 'AgentPace', 'AgentFacing'}
 
 
 class Hero(Told, GameConnection):
@@ -40,6 +40,9 @@ class Hero(Told, GameConnection):
     def has_business_with(self, other):
         return True
 
+    def fall(self, seconds):
+        """Nobody counts them."""
+
     def speak_to(self, other):
         """It is enough to be there."""
 
@@ -54,6 +57,15 @@ class Hero(Told, GameConnection):
         self.agent.energy, self.agent.energy_at = 1.0, self.place.clock
         self.agent.resting.clear()
         self.place.put(self.place.agents[agent], spot)
+
+    async def be_thrown(self, seconds):
+        self.agent.lies_until = self.place.clock + seconds * 1000
+        self.place.stop(self.agent)
+        self.place.tell(*self.place.show_state(self.agent))
+
+    async def die(self):
+        self.agent.spared_until = 0
+        self.place.hurt(self.agent, self.agent, float('inf'))
 
 
 def flatten(fields):

@@ -17,7 +17,7 @@ from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 from types import SimpleNamespace
 
-from stage import PROJECT, Told     # it finds the realm, too
+from stage import PROJECT, KnowsParty, Told     # it finds the realm, too
 import coded
 import mastery
 import week
@@ -59,7 +59,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
+class Client(KnowsParty, Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guilds, Missions):
     send_away = GameConnection.send_away
 
     def __init__(self, realm, place, name, party=0, leads=False, leader=""):
@@ -73,7 +73,6 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
         self.appear()
         realm.world.players.append(self)
         self.inventory.player = self
-        self.parties, self.own_party, self.leads, self.sent, self.received = {}, None, False, set(), set()
         self.begin_party()
 
     def log(self, text):
@@ -85,28 +84,7 @@ class Client(Told, Equipment, HeroGear, Calls, Matches, Trades, Merchants, Guild
 
     def send(self, *message):
         super().send(*message)
-        if message[0].startswith("Party"):
-            self.follow_party(*message)
-
-    def follow_party(self, message, party=None, *fields):
-        """As the client does, which refuses what it doesn't know."""
-        if message == "PartyBegin":
-            self.parties[party] = []
-        elif message == "PartyPlayerAdd":
-            self.parties[party].append(fields[0])
-        elif message == "PartyPlayerRemove":
-            self.parties[party].remove(fields[0])
-        elif message == "PartyOwn":
-            self.own_party, self.leads = party, fields[0]
-        elif message == "PartyLeader":
-            self.leads = bool(party)
-        elif message in ("PartyInvitationSent", "PartyInvitationReceived"):
-            assert party in self.parties and party not in self.sent | self.received
-            (self.sent if message.endswith("Sent") else self.received).add(party)
-        elif message in ("PartyInvitationSentEnd", "PartyInvitationSentAccepted"):
-            self.sent.remove(party)
-        elif message in ("PartyInvitationReceivedEnd", "PartyInvitationAccepted"):
-            self.received.remove(party)
+        self.hear_of_party(*message)
 
     def own(self, kind, count=1):
         item = Item(KINDS[kind], count)
@@ -241,12 +219,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(who, deed())
             largest = max(largest, who.party.size)
             for person in people:
-                members = [player.number for player in person.party.players]
-                self.assertEqual((person.own_party, person.parties[person.own_party]), (person.party.id, members))
-                self.assertEqual(person.leads, person.party.leader is person)
-                if person.leads:
-                    self.assertEqual((person.sent, person.received), tuple(
-                        {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
+                person.check_party()
         self.assertEqual(largest, len(people))
 
     async def test_parties_have_room_for_eight_with_their_heroes(self):
@@ -612,6 +585,30 @@ class Players(unittest.IsolatedAsyncioTestCase):
             lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, beaten=3, lost_at=time.monotonic())
             self.assertTrue(world.lead_back(lost))
             self.assertEqual((lost.mission_ends, lost.beaten), (900, beaten))
+
+    async def test_who_leads_a_party_follows_it_after_a_match_that_he_has_watched(self):
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[19], 7)
+        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        client.send, client.shown = unittest.mock.Mock(), b"there"
+        client.ticket = Ticket(Account(), Character("Hero"), world.maps[12], 7, leads=True, observes=True)
+        client.travel(2)
+        [ticket] = world.tickets.values()
+        self.assertTrue(world.lead_back(ticket))
+        self.assertEqual((ticket.map.id, ticket.leads), (19, True))
+
+    async def test_whoever_is_away_comes_back_to_those_whom_the_party_has_joined(self):
+        world, party = self.realm.world, self.friend.party
+        late = [Ticket(Account(), Character("Late"), self.place.map, party.number, leads=True, lost_at=lost_at)
+                for lost_at in (time.monotonic(), 0)]                       # was cut off, or is on the way
+        world.tickets = dict(enumerate(late))
+        self.hero.party.absorb(party)
+        self.hero.ticket.map = world.maps[377]
+        await self.friend.leave()
+        world.players.remove(self.friend)
+        for ticket in late:
+            self.assertTrue(world.lead_back(ticket))
+            self.assertEqual((ticket.map.id, ticket.leads), (377, False))
 
     async def test_whoever_waits_for_files_follows_the_party(self):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
@@ -1579,6 +1576,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.place.map = Map(1, 410000, kind=kind)
                 await hero.choose_visible(bits, 0b1111)
                 self.assertEqual((emblem(), cap.id in self.friend.take("EquipmentSetAll")[-1]), ([expected], expected))
+        await hero.found_guild(0, "Testers", "Test")
+        self.assertEqual(emblem(), [False], "also the cape that one has only now")
 
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
@@ -2213,6 +2212,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
         host.end_mission()
         guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
+        guest.leave_party()                                 # before the others won it, and comes back
+        guest.begin_party()
+        await host.invite_player(guest.agent.id)
+        await guest.accept_invitation(host.party.id)
         await host.invite_player(newcomer.agent.id)
         await newcomer.accept_invitation(host.party.id)
         self.assertEqual([player.is_on_mission for player in (newcomer, host)], [True, False], "who has won it does not begin again")

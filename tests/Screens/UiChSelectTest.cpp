@@ -2,6 +2,7 @@
 
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcApi.h"
+#include "Platform/Pref/PrApi.h"
 #include "Ui/Screens/Character/UiChDelete.h"
 #include "Ui/Screens/Character/UiChOrder.h"
 #include "Ui/Screens/Character/UiChRename.h"
@@ -179,6 +180,7 @@ TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
     OpenList();
     UiWaitFor(m_opened, WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG);
     GcAccountFindCharacter(u"Aldo Hill")->flag = 3600;
+    PrSetString(PR_STRING_SECURITY_CHARACTER, u"Aldo Hill");
     TakeHeard();
     Arrives(GcCharacterReply{.name = u"Aldo Hill"});
     EXPECT_TRUE(FrIsEnabled(m_opened));
@@ -186,6 +188,7 @@ TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
     const auto list = UiChOrderList(UiChSort::BY_HAND, 4);
     EXPECT_EQ(std::u16string_view(list[0].name), u"");
     EXPECT_EQ(std::u16string_view(list[1].name), u"Bert Hill");
+    EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), u"Bert Hill");
 }
 
 TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
@@ -201,8 +204,10 @@ TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
 
     UiWaitFor(At(DIALOG), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
     StrCopyW(GcAccountFindCharacter(u"Mira Vale")->name, u"Mira Hill", GC_CHARACTER_NAME_SIZE);
+    PrSetString(PR_STRING_SECURITY_CHARACTER, u"Mira Vale");
     TakeHeard();
     Arrives(GcRenameReply{.newName = u"Mira Hill", .oldName = u"Mira Vale"});
     EXPECT_NE(TakeHeard().find("UiChRenamed"), std::string::npos);
     EXPECT_EQ(Info().substr(0, 9), "Mira Hill");
+    EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), u"Mira Hill");
 }

@@ -404,6 +404,7 @@ void CharCliOwnSetFacing(const Vec2& facing);
 void CharCliOwnEnableTurn(bool on);     // towards where it faces
 bool CharCliOwnIsMovementLocked();
 bool CharCliOwnHasRecentTarget();
+bool CharCliOwnStoppedInVain();     // for skills of which none has begun, while keys led on
 
 void CharCliPlayerWalk(const Vec2& direction, float forward, float length, float strafe, bool sends);
 void CharCliPlayerMoveToward(const PathPos& point);

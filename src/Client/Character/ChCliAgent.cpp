@@ -16,8 +16,9 @@ constexpr float SLOWEST_TURN = 0.1f;             // of the full rate; less isn't
 
 constexpr TimeMs TURN_DELAY = 250;
 constexpr TimeMs FOLLOW_DELAY = 100;
-constexpr TimeMs FOLLOW_TIME = 2000;     // after the last move
-constexpr float SAME_PLACE = 1;          // world units
+constexpr TimeMs FOLLOW_TIME = 2000;         // after the last move
+constexpr int32_t LAST_STEPS_TAKE = 500;     // at most, as pictures are behind the server
+constexpr float SAME_PLACE = 1;              // world units
 constexpr float SEARCH_RANGE = 10000;
 
 // Slower backwards and aside. The codes are those of facing modes.
@@ -118,13 +119,16 @@ void FollowWalk(CharAgentRecord& record)
 void EndWay(CharAgentRecord& record)
 {
     record.walk.count = record.walk.next = 0;
+    record.walk.facesThen = {};
 }
 
 // Begins a way, without the points where it stands already; false when none are left.
 bool BeginWay(CharWalk& walk, const PathPos& from, size_t count)
 {
+    walk.isHeldUp = false;
     walk.count = count;
     walk.next = 0;
+    walk.facesThen = {};
     while (walk.next < count && walk.way[walk.next].plane == from.plane &&
            g_agGround.getDistance(walk.way[walk.next], from, SAME_PLACE) <= SAME_PLACE)
         ++walk.next;
@@ -181,8 +185,10 @@ void WalkEnded(CharAgentRecord& record, const AgNotice& notice)
     // What ended may be a leg of before, and it walks again.
     if (notice.value != walk.token && IsMoving(record))
         return;
+    const AgentId other = TimeDiff(AgGetServerTime(), walk.facesTime) < LAST_STEPS_TAKE ? walk.facesThen : AgentId{};
     EndWay(record);
     ArmTurn(record);
+    CharAgentFace(record, other);
 }
 
 // --- What the agent store tells ---
@@ -320,7 +326,11 @@ void CharAgentSetState(CharAgentRecord& record, uint32_t flags)
 {
     const uint32_t changed = std::exchange(record.stateFlags, flags) ^ flags;
     if (changed & flags & (CHAR_DEAD | CHAR_HELD))
+    {
         AgPredictStop(record.agent);
+        AgTrackReturn(record.agent);
+        EndWay(record);
+    }
     if (!(changed & CHAR_DEAD))
         return;
     if (IsDead(record))
@@ -361,13 +371,18 @@ void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item)
         record.weaponType = ItCliItemExists(item) ? ItCliItemGetData(item).type : uint32_t{ITEM_TYPE_NONE};
 }
 
-void CharAgentFace(const CharAgentRecord& record, AgentId other)
+void CharAgentFace(CharAgentRecord& record, AgentId other)
 {
     const CharDefinition* definition = CharCliDefinitionFind(record.definition);
     const bool turns =
         CharCliIsPlayerDefinition(record.definition) || !definition || !(definition->flags & CHAR_NEVER_TURNS);
     if (!turns || !AgIsAgentActive(other))
         return;
+    if (IsMoving(record) && !record.walk.count)
+    {
+        record.walk.facesThen = other;
+        record.walk.facesTime = AgGetServerTime();
+    }
     if (const Vec2 way = AgGetAgentPoint(other) - AgGetAgentPoint(record.agent); way != Vec2())
         AgPredictTurn(record.agent, 0, Angle(way), FULL_TURN_RATE);
 }
@@ -447,6 +462,7 @@ void CharAgentStop(CharAgentRecord& record, AgentId other, float distance)
         AgTrackLeave(record.agent);
     }
     EndWay(record);
+    record.walk.isHeldUp = false;
     NoteMove(record);
     if (IsOwn(record))
         GamePost(OwnStopped{});

@@ -78,7 +78,10 @@ constexpr bool IsKept(AgentEventKind kind)
     {
         CharAgentSetValue(*record, kind, target, value);
         if (turns)
+        {
             CharAgentFace(*record, target);
+            record->walk.isHeldUp = false;
+        }
     }
     if (kind == CAUSE)
         events.value = value;

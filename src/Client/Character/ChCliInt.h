@@ -234,6 +234,7 @@ struct CharEvents
 // How the own character walks before the server answers: one point of its way after the other.
 struct CharWalk
 {
+    bool isHeldUp = false;     // by a skill that hasn't begun, while keys led on
     std::array<PathPos, 9> way;
     PathPos goal;     // of a click, to which a longer way leads on
     size_t count = 0;
@@ -243,6 +244,10 @@ struct CharWalk
     uint32_t directionCode = 1;     // as facing modes say it
     bool isByKeys = false;
     float factor = 1;     // of the speed
+
+    // Whom it should have turned to while the server led it, or none, and when. It does when that way ends soon.
+    AgentId facesThen{};
+    TimeMs facesTime = 0;
 };
 struct CharTurn
 {
@@ -291,7 +296,7 @@ constexpr bool CharAgentKeepsValue(AgentEventKind kind)
 }
 void CharAgentSetValue(CharAgentRecord& record, AgentEventKind kind, AgentId other, uint32_t value);
 void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item);
-void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns to somebody
+void CharAgentFace(CharAgentRecord& record, AgentId other);     // turns to somebody, once it stands
 
 // The own one. Those that answer something tell whether there was a way, or it may not move at all.
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);

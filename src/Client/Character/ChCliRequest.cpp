@@ -87,7 +87,12 @@ void CharCliPlayerUseSkill(AgentId agent, uint32_t slot, AgentId target, bool ca
         return;
     const bool isAttack = skill.type == SKILL_TYPE_ATTACK;
     if (!ConstSkillIsSpecialType(skill.type) && !(skill.flags & SKILL_KEEPS_ACTION))
+    {
+        CharWalk& walk = s_client->own->walk;
+        const bool runsByKeys = walk.isHeldUp || (walk.isByKeys && walk.count);
         isAttack ? OwnStopsToFight(target) : CharAgentStop(*s_client->own);
+        walk.isHeldUp = runsByKeys;
+    }
 
     SkillPendingAdd(agent, used);
     if (isAttack)
@@ -142,8 +147,10 @@ void CharCliTradeRequest(AgentId agent)
 
 void CharCliCancelAction()
 {
-    if (OwnLives())
-        GameSend(Out::ActionCancel{});
+    if (!OwnLives())
+        return;
+    s_client->own->walk.isHeldUp = false;
+    GameSend(Out::ActionCancel{});
 }
 
 void CharCliBuffDrop(BuffId buff)

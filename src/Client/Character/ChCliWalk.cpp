@@ -61,6 +61,13 @@ bool CharCliOwnHasRecentTarget()
     return own && own->targetTime && TimeDiff(AgGetServerTime(), own->targetTime) < TARGET_IS_RECENT;
 }
 
+bool CharCliOwnStoppedInVain()
+{
+    const CharAgentRecord* own = s_client->own;
+    const SkillBar* bar = own && own->walk.isHeldUp ? s_client->skills.bars.Find(own->agent) : nullptr;
+    return bar && bar->pending.IsEmpty();
+}
+
 void CharCliPlayerWalk(const Vec2& direction, float forward, float length, float strafe, bool sends)
 {
     CharAgentRecord* own = CharOwnAlive();

@@ -509,6 +509,16 @@ void AgTrackRelease(AgentId agent)
         Release(*entry);
 }
 
+void AgTrackReturn(AgentId agent)
+{
+    const AgContext* context = AgGetContext();
+    const AgAgent* server = context ? context->server.FindActive(agent) : nullptr;
+    if (!server || !AgTrackIsPending(*context, agent))
+        return;
+    AgTrackRelease(agent);
+    Record(*server);
+}
+
 void AgTrackResync()
 {
     AgContext* context = AgGetContext();

@@ -127,6 +127,7 @@ void AgPredictTurn(AgentId agent, uint32_t token, float angle, float rate);     
 void AgPredictStopTurn(AgentId agent, uint32_t token);
 
 void AgTrackRelease(AgentId agent);     // it follows the server again
+void AgTrackReturn(AgentId agent);      // likewise, and goes to where that has it by now
 void AgTrackResync();                   // all agents stand where the server has them
 
 // It follows the server again as soon as that leads it somewhere by itself. What is still told of the player's way doesn't.

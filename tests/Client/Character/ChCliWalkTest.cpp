@@ -19,6 +19,7 @@ constexpr AgentId OWN{5}, OTHER{6};
 constexpr PlayerId PLAYER{2};
 constexpr uint32_t TAG = 77;
 constexpr PathPos START{5000, 5000};
+constexpr SkillId SPELL{907}, BLOW{150};
 
 class ChCliWalk : public ClientRun
 {
@@ -58,6 +59,16 @@ protected:
         Spawn(OWN, CharCliPlayerDefinition(PLAYER));
         Receive(In::AgentReport{.agent = OWN, .flags = 3});
         Events();
+    }
+    // Every skill may be used on an open map, whatever the account has.
+    void LoadSkills(AgentId agent)
+    {
+        MapId open{};
+        while (!ConstSealedDeckIsOpenMap(open))
+            open = MapId{IdNumber(open) + 1};
+        Enter(0);
+        Receive(In::SkillBarLoad{.agent = agent, .skills = {2, {SPELL, BLOW}}, .isNew = 1});
+        Enter(1, PLAYER, open);
     }
     void Pass(TimeMs milliseconds)
     {
@@ -200,6 +211,43 @@ TEST_F(ChCliWalk, WhoRunsIntoACornerDoesNothingElse)
     EXPECT_TRUE(Events<OwnStopped>().empty());
 }
 
+// Who flees and heals too early doesn't stand there with the key down.
+TEST_F(ChCliWalk, KeysLeadOnWhenNoSkillBeginsForWhichTheyStopped)
+{
+    LoadSkills(OWN);
+    SpawnOwn();
+    const auto runs = [] { CharCliPlayerWalk({1, 0}, 1, 2000, 0, false); };
+    const auto begins = [&]
+    {
+        Receive(In::AgentEventWithTarget{
+            .eventKind = AgentEventKind::SKILL, .agent = OWN, .target = OWN, .value = IdNumber(SPELL)});
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> before, meanwhile;
+        bool leadsOn;
+    } cases[] = {{"stands", [] {}, [] {}, false},
+                 {"runs", runs, [] {}, true},
+                 {"begins the skill", runs, begins, false},
+                 {"wants to stop", runs, CharCliCancelAction, false},
+                 {"attacks instead", runs, [] { CharCliAttack(OTHER, false); }, false}};
+    for (const auto& test : cases)
+    {
+        test.before();
+        for (const uint32_t slot : {0, 0, 1})
+            CharCliPlayerUseSkill(OWN, slot, OTHER, false);
+        Pass(100);
+        test.meanwhile();
+        for (const SkillId refused : {SPELL, BLOW, SPELL})
+        {
+            EXPECT_FALSE(CharCliOwnStoppedInVain()) << "another one may begin";
+            Receive(In::SkillPendingRemove{.agent = OWN, .skill = refused});
+        }
+        EXPECT_EQ(CharCliOwnStoppedInVain(), test.leadsOn) << "who " << test.name;
+    }
+}
+
 // The server only answers after a while, and has them stop where they did it.
 TEST_F(ChCliWalk, WhoDoesSomethingElseRunsOnlyToWhomTheyMean)
 {
@@ -235,7 +283,7 @@ TEST_F(ChCliWalk, WhomTheServerLeadsStopsAtOnceWhenThePlayerWantsIt)
     ExpectAt(place, START.y);
 }
 
-TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysThere)
+TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysWhereTheServerHasThem)
 {
     SpawnOwn();
     CharAgentRecord& own = *s_client->own;
@@ -244,11 +292,32 @@ TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysThere)
         CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
         Pass(100);
         CharAgentSetState(own, state);
-        const Vec2 place = AgGetAgentPoint(OWN);
         CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
-        Pass(100);
-        ExpectAt(place.x, place.y);
+        Pass(600);
+        ExpectAt(START.x, START.y);
         CharAgentSetState(own, 0);
+    }
+}
+
+// The server says that it begins when pictures still show the last steps.
+TEST_F(ChCliWalk, WhoUsesASkillTurnsToTheFoeOnceTheyStand)
+{
+    SpawnOwn();
+    Spawn(OTHER, CharCliNpcDefinition(3));
+    for (const bool walksOn : {true, false})
+    {
+        Receive(In::AgentMove{.agent = OWN, .goal = PathPos{AgGetAgentPoint(OWN).x + 100, START.y}});
+        Pass(800);
+        Receive(
+            In::AgentEventWithTarget{.eventKind = AgentEventKind::SKILL, .agent = OWN, .target = OTHER, .value = 907});
+        if (walksOn)
+        {
+            CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
+            Pass(100);
+            CharCliPlayerSyncPosition();
+        }
+        Pass(2500);
+        EXPECT_NEAR(AgGetAgentDirection(OWN).x, walksOn ? 1 : -1, 0.01f);
     }
 }
 
@@ -369,18 +438,11 @@ class LateRealm : public ChCliWalk, public testing::WithParamInterface<TimeMs>
 {
 protected:
     static constexpr AgentId HERO{1}, FOE{2}, THING{3};     // as the realm numbers them
-    static constexpr SkillId SPELL{907}, BLOW{150};
     static constexpr float SPEED = 288;
 
     LateRealm()
     {
-        // Every skill may be used on an open map, whatever the account has.
-        MapId open{};
-        while (!ConstSealedDeckIsOpenMap(open))
-            open = MapId{IdNumber(open) + 1};
-        Enter(0);
-        Receive(In::SkillBarLoad{.agent = HERO, .skills = {2, {SPELL, BLOW}}, .isNew = 1});
-        Enter(1, PLAYER, open);
+        LoadSkills(HERO);
         Receive(In::PlayerJoin{.player = PLAYER, .agent = HERO, .name = u"Ana"});
         Spawn(HERO, CharCliPlayerDefinition(PLAYER));
         Spawn(FOE, CharCliNpcDefinition(3));
@@ -410,6 +472,24 @@ protected:
         text << "'meet', (" << IdNumber(other) << ", (" << place.x << ", " << place.y << "))";
         Ask(text.str());
         Receive(In::AgentPlace{.agent = other, .place = PathPos{place.x, place.y}});
+    }
+
+    void Ask(const std::string& request)
+    {
+        dprintf(m_ends[0], "(%u, %s)\n", m_now, request.c_str());
+        char line[200];
+        while (std::fgets(line, sizeof line, m_answers) && *line != '.')
+            if (*line == '!')
+                ADD_FAILURE() << "the realm can't do what is asked for" << line + 1;
+            else
+                m_told.emplace_back(Arrival(m_told), line);
+        ASSERT_FALSE(std::feof(m_answers)) << "the realm has ended";
+    }
+
+    static float HowFarOff()
+    {
+        const Vec2 there = AgGetContext()->server.FindActive(HERO)->Position().Point();
+        return std::sqrt(Vec2LengthSquared(AgGetAgentPoint(HERO) - there));
     }
 
     // Answers by how much the figure has jumped at most.
@@ -499,18 +579,6 @@ private:
         return text.str();
     }
 
-    void Ask(const std::string& request)
-    {
-        dprintf(m_ends[0], "(%u, %s)\n", m_now, request.c_str());
-        char line[200];
-        while (std::fgets(line, sizeof line, m_answers) && *line != '.')
-            if (*line == '!')
-                ADD_FAILURE() << "the realm can't do what is asked for" << line + 1;
-            else
-                m_told.emplace_back(Arrival(m_told), line);
-        ASSERT_FALSE(std::feof(m_answers)) << "the realm has ended";
-    }
-
     void Hear(const std::string& line)
     {
         std::istringstream words(line);
@@ -523,6 +591,8 @@ private:
         if (name == "ClockStep")
             return Receive(In::ClockStep{.milliseconds = number});
         words >> x;
+        if (name.starts_with("AgentStateFlags"))
+            return Receive(In::AgentStateFlags{.agent = agent, .flags = static_cast<uint32_t>(x)});
         if (name == "AgentPace")
         {
             words >> number;
@@ -543,18 +613,20 @@ private:
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()), 0);
         return ends;
     }
-    static int BeRealm(int line)
+
+    // Other threads may have held the memory when it was copied, so it takes none.
+    int BeRealm() const
     {
-        const std::string script = Realm::ServersFolder().parent_path() / "tests/Net/late_realm.py";
-        dup2(line, STDIN_FILENO);
-        dup2(line, STDOUT_FILENO);
-        return execl("/usr/bin/python3", "python3", "-B", script.c_str(), nullptr);
+        dup2(m_ends[1], STDIN_FILENO);
+        dup2(m_ends[1], STDOUT_FILENO);
+        return execl("/usr/bin/python3", "python3", "-B", m_script.c_str(), nullptr);
     }
 
     Vec2 m_place;
     Line m_requests, m_told;
     std::array<int, 2> m_ends = Connect();
-    ChildProcess m_realm{[this] { return BeRealm(m_ends[1]); }};
+    const std::string m_script = Realm::ServersFolder().parent_path() / "tests/Net/late_realm.py";
+    ChildProcess m_realm{[this] { return BeRealm(); }};
     FILE* m_answers = (close(m_ends[1]), fdopen(m_ends[0], "r"));
 };
 }
@@ -665,8 +737,24 @@ TEST_P(LateRealm, HasThePlayerWhereTheyStandAlsoAfterAPause)
     m_pauseEnds = m_now + 400;
     CharCliPlayerUseSkill(HERO, 0, FOE, false);
     EXPECT_LE(Play(2500), 0);
-    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
-    EXPECT_LE(Vec2LengthSquared(off), 1);
+    EXPECT_LE(HowFarOff(), 1);
+}
+
+TEST_P(LateRealm, HasTheFallenWhereTheyLie)
+{
+    for (const char* fall : {"'be_thrown', (2,)", "'die', ()"})
+    {
+        Run({1, 0});
+        Play(1000);
+        Ask(fall);
+        for (int i = 0; i < 16; ++i)     // the key is still held
+        {
+            EXPECT_LE(Play(50), 0) << fall;
+            Run({1, 0});
+        }
+        EXPECT_LE(HowFarOff(), 1) << fall;
+        Play(1500);
+    }
 }
 
 TEST_P(LateRealm, ThrowsNobodyBack)
@@ -689,8 +777,7 @@ TEST_P(LateRealm, ThrowsNobodyBack)
     Play(100);
     Run({0.6f, 0.8f});
     EXPECT_LE(Play(5000), 0) << "who turns while the line pauses";
-    const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
-    EXPECT_LE(Vec2LengthSquared(off), 1);
+    EXPECT_LE(HowFarOff(), 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(, LateRealm, testing::Values(0, 80, 200, 250));

@@ -134,6 +134,11 @@ public:
         UiPlaySound(ROSE);
     }
     void Stop() { GmWalkSuspend(); }
+    void GoOn(const SkillPendingChanged& in)
+    {
+        if (!in.isPending && CharCliOwnStoppedInVain())
+            GmWalkResume();
+    }
     void AllowLeaving() { GamePost(LeaveConfirmed{true}); }
 
     // --- Items ---
@@ -439,6 +444,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<OwnDied, &GmView::Die>,
     FrHear<OwnRose, &GmView::Rise>,
     FrHear<OwnStopped, &GmView::Stop>,
+    FrHear<SkillPendingChanged, &GmView::GoOn>,
     FrHear<ScreenEffectWanted, &GmView::ShowEffect>,
     FrHear<LeaveAllowed, &GmView::AllowLeaving>,
     // items

@@ -130,6 +130,13 @@ public:
 constexpr FrRow<InfoBack> INFO_BACK_ROWS[] = {FrOn<FrBuildMsg, &InfoBack::Build>};
 constinit const FrClass InfoBackProc = {.rows = INFO_BACK_ROWS};
 
+// The log-in screen fills in the name of a character whom the account has.
+void ReplaceAtLogin(const std::u16string& former, const char16_t* name)
+{
+    if (former == PrGetString(PR_STRING_SECURITY_CHARACTER))
+        PrSetString(PR_STRING_SECURITY_CHARACTER, name);
+}
+
 // --- The screen ---
 
 class UiChSelect : public CtlInstance
@@ -484,6 +491,7 @@ void UiChSelect::OnDeleted(const UiWaitDone& in)
         return;
     Choose(nullptr, false);
     List();
+    ReplaceAtLogin(name, m_known.empty() ? u"" : m_known.front().character.name);
     if (!m_count)
         FrNotifyParent(Frame(), UiChCreateWanted{0});
 }
@@ -498,6 +506,7 @@ void UiChSelect::OnRenamed(const UiChNameChanged& in)
     FrNotifyParent(Frame(), UiChRenamed{oldName.c_str(), newName.c_str()});
     FrSendMessage(Child(CARDS), UiChSelectorRenameMsg{oldName.c_str(), newName.c_str()});
     Choose(newName.c_str(), false);
+    ReplaceAtLogin(oldName, newName.c_str());
     ChangeAccount();
 }
 
