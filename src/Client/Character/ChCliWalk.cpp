@@ -108,7 +108,7 @@ void CharCliPlayerTurn(float rate)
 void CharCliPlayerSyncPosition()
 {
     const CharAgentRecord* own = CharOwnAlive();
-    if (!own)
+    if (!own || own->stateFlags & CHAR_HELD)
         return;
     const PathPos place = AgGetAgentPosition(own->agent);
     PathPos& last = s_client->lastSent;

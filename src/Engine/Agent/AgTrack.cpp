@@ -513,7 +513,7 @@ void AgTrackReturn(AgentId agent)
 {
     const AgContext* context = AgGetContext();
     const AgAgent* server = context ? context->server.FindActive(agent) : nullptr;
-    if (!server || !AgTrackIsPending(*context, agent))
+    if (!server)
         return;
     AgTrackRelease(agent);
     Record(*server);

@@ -757,6 +757,26 @@ TEST_P(LateRealm, HasTheFallenWhereTheyLie)
     }
 }
 
+TEST_P(LateRealm, HasTheFallenThereWhateverThePlayerDidLast)
+{
+    Run({1, 0});
+    Play(1000);
+    Ask("'be_thrown', (2,)");
+    Play(GetParam() / 2 + 100);
+    CharCliPlayerSyncPosition();
+    Play(1500);
+    EXPECT_LE(HowFarOff(), 1) << "who breaks off what they do";
+
+    Play(2000);
+    Meet(FOE, {3000, 0});
+    Run({1, 0});
+    Play(60);
+    CharCliAttack(FOE, false);
+    Ask("'die', ()");
+    Play(2500);
+    EXPECT_LE(HowFarOff(), 1) << "who attacks right after a step";
+}
+
 TEST_P(LateRealm, ThrowsNobodyBack)
 {
     Run({1, 0});
