@@ -25,6 +25,7 @@ LITTER = 300000                 # until what it left vanishes, if nobody takes i
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
+RISES = 1500                    # until it stands, and others can see it use one
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
 IS_BACK = 45335                 # of data/texts: what a healer says
 HASTE = ('speed', 'self'), ('speed', 'target')      # deeds that help nobody who stands at a foe
@@ -85,7 +86,8 @@ class Creature:
         place.pass_time(agent)
         if agent.is_dead:
             return self.lie()
-        self.goes = None
+        if self.goes is not None:           # has just risen
+            self.goes, self.thinks = None, place.clock + RISES
         if agent.lies_until:
             if place.clock < agent.lies_until:
                 return None

@@ -235,8 +235,8 @@ BENCH(MessagesDeciphered)
             nullptr, PROTOCOL, [](void*, uint32_t) { return true; }, block, seed);
         Receive(connection, packet);
         CptRc4 cipher = MsgCipherInit(key);
-        ours.push_back(SecondsOf([&] { Receive(connection, enciphered); }));
-        rival.push_back(SecondsOf([&] { cipher.Crypt(enciphered, stream.data()); }));
+        ours.push_back(SecondsOf<ProcessorClock>([&] { Receive(connection, enciphered); }));
+        rival.push_back(SecondsOf<ProcessorClock>([&] { cipher.Crypt(enciphered, stream.data()); }));
         ratios.push_back(rival.back() / ours.back());
         MsgConnDestroy(connection, false, 0);
     }

@@ -73,12 +73,12 @@ using ProcessorClock = RunClock<CLOCK_PROCESS_CPUTIME_ID>;
 using ThreadClock = RunClock<CLOCK_THREAD_CPUTIME_ID>;
 
 // Seconds that a single call takes.
-template <typename Work>
+template <typename Clock = std::chrono::steady_clock, typename Work>
 double SecondsOf(Work&& work)
 {
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = Clock::now();
     work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
 // Seconds that one call of the procedure takes, over enough calls to be measured.

@@ -283,6 +283,20 @@ TEST_F(ChCliWalk, WhomTheServerLeadsStopsAtOnceWhenThePlayerWantsIt)
     ExpectAt(place, START.y);
 }
 
+TEST_F(ChCliWalk, WhomTheServerLedElsewhereLooksWhereTheKeysLead)
+{
+    SpawnOwn();
+    CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
+    Pass(300);
+    CharAgentStop(*s_client->own, AgentId{}, 0);
+    Receive(In::AgentMove{.agent = OWN, .goal = PathPos{START.x, START.y + 500}});
+    Pass(1000);
+    EXPECT_GT(AgGetAgentDirection(OWN).y, 0.9f);
+    CharCliPlayerWalk({1, 0}, 1, 2000, 0, false);
+    Pass(1000);
+    EXPECT_GT(AgGetAgentDirection(OWN).x, 0.9f);
+}
+
 TEST_F(ChCliWalk, WhoIsDeadOrHeldStaysWhereTheServerHasThem)
 {
     SpawnOwn();
