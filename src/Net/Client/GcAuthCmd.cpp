@@ -539,6 +539,7 @@ void GcAuthClose()
 {
     GcConnCloseKind(GcServer::AUTH);
     LeaveAll();     // requests must not use them until the socket thread has closed them
+    GcProcessRequests();     // nobody tells of the end of one that was still being connected
 }
 
 void GcAuthSendRecord(uint32_t size, const uint32_t* record)

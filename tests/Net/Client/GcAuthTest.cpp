@@ -145,6 +145,17 @@ TEST_F(Auth, TellsWhenNobodyListens)
     EXPECT_TRUE(Ended(2, GC_CANCELLED));
 }
 
+TEST_F(Auth, NobodyWaitsForAConnectionThatIsGivenUpAsItBegins)
+{
+    Do(
+        []
+        {
+            GcRequestAdd(std::make_unique<Ask>(1));
+            GcAuthClose();
+        });
+    EXPECT_TRUE(Ended(1, GC_UNREACHABLE));
+}
+
 // The settings name no domain.
 TEST_F(NetRun, RequestsEndWhenNoServerHasAnAddress)
 {
