@@ -538,7 +538,7 @@ void GcAuthEnsure()
 void GcAuthClose()
 {
     GcConnCloseKind(GcServer::AUTH);
-    LeaveAll();     // requests must not use them until the socket thread has closed them
+    LeaveAll();              // requests must not use them until the socket thread has closed them
     GcProcessRequests();     // nobody tells of the end of one that was still being connected
 }
 
