@@ -150,7 +150,7 @@ class Matches(Searches):
                 await self.begin_tournament(ended)
 
     async def begin_tournament(self, ended):
-        """Behind that one."""
+        """The next one: tells who has won the one that ended."""
         ranked = self.realm.world.rank_guilds(ended)
         for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
             self.notify(HAS_WON, winner.name)

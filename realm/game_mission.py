@@ -37,7 +37,7 @@ class Missions(Person):
             return
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
-        self.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
+        self.beaten = ticket.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
         self.show_countdown()
         self.objective += 1         # clients know the former ones on this map
         self.send('ObjectiveAdd', self.objective, 0, coded.text(LEFT, self.beaten))

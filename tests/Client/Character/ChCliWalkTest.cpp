@@ -722,8 +722,7 @@ TEST_P(LateRealm, LetsThePlayerCatchUp)
     {
         stepBack();
         EXPECT_LE(Play(1200), 0);
-        const Vec2 off = AgGetAgentPoint(HERO) - AgGetContext()->server.FindActive(HERO)->Position().Point();
-        EXPECT_LE(Vec2LengthSquared(off), 30 * 30) << "after step " << step;
+        EXPECT_LE(HowFarOff(), 30) << "after step " << step;
     }
 
     for (int step = 0; step < 3; ++step)

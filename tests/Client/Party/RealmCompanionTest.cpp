@@ -17,6 +17,8 @@ namespace
 constexpr ItemId BLADE{6};        // behind the backpack and four pieces of armour
 constexpr float LONGEST = 30;     // seconds until the player gives up
 
+uint32_t s_paid = 0;
+
 void Note(const std::string& what, uint32_t number)
 {
     ClientProcess::Note(what + " " + std::to_string(number));
@@ -73,14 +75,15 @@ void OnPost(const FrType& type, void* event)
         TrdCliSubmitOffer(100);
     if (&type == &FR_TYPE<TradePartnerSubmitted>)
     {
-        Note("she pays", static_cast<TradePartnerSubmitted*>(event)->gold);
+        s_paid = static_cast<TradePartnerSubmitted*>(event)->gold;     // another price in some weeks
+        ClientProcess::Note(s_paid ? "she pays" : "she pays nothing");
         EvtTimerAdd([](uintptr_t, float) { TrdCliAccept(); }, 0, 0.2f);
     }
     if (&type == &FR_TYPE<TradeCompleted>)
         EvtTimerAdd(
             [](uintptr_t, float)
             {
-                Note("gold", ItCliGetGold());
+                Note("gold besides", ItCliGetGold() - s_paid);
                 ClientProcess::Note(ItCliItemIsPlaced(BLADE) ? "has the blade" : "without the blade");
                 GcGameLeave();
             },
@@ -105,6 +108,6 @@ TEST(RealmCompanion, JoinsWhispersAndTrades)
     const Realm realm(root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
-              "party of 1; party of 2; whisper; she pays 20; gold 420; without the blade; ")
+              "party of 1; party of 2; whisper; she pays; gold besides 400; without the blade; ")
         << realm.Log();
 }

@@ -241,8 +241,7 @@ private:
     void WatchTarget();
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
-    // Gadgets and items are only named, unless they are meant.
-    // Animals have names, but whoever looks for a friend would strike them next.
+    // Keys only name gadgets, items and animals, unless things are meant: whoever looks for a friend would strike an animal next.
     static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : FILTER_THINGS | FILTER_ANIMALS; }
     static AgentId AgentOfHero(HeroId hero);
     static void TogglePetOf(AgentId owner);
