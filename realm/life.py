@@ -87,7 +87,7 @@ class Creature:
         if agent.is_dead:
             return self.lie()
         if self.goes is not None:           # has just risen
-            self.goes, self.thinks = None, place.clock + RISES
+            self.goes, self.thinks = None, max(self.thinks, place.clock + RISES)
         if agent.lies_until:
             if place.clock < agent.lies_until:
                 return None

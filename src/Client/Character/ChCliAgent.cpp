@@ -119,7 +119,7 @@ void FollowWalk(CharAgentRecord& record)
 void EndWay(CharAgentRecord& record)
 {
     record.walk.count = record.walk.next = 0;
-    record.walk.direction = {};     // it may look elsewhere by the next one
+    record.walk.direction = {};     // before the next way begins, the server may turn it
     record.walk.facesThen = {};
 }
 

@@ -108,7 +108,7 @@ void CharCliPlayerTurn(float rate)
 void CharCliPlayerSyncPosition()
 {
     const CharAgentRecord* own = CharOwnAlive();
-    if (!own || own->stateFlags & CHAR_HELD)
+    if (!own)
         return;
     const PathPos place = AgGetAgentPosition(own->agent);
     PathPos& last = s_client->lastSent;
@@ -116,8 +116,11 @@ void CharCliPlayerSyncPosition()
         place.plane == last.plane)
         return;
     last = place;
-    AgPredictFace(own->agent, AgGetAgentDirection(own->agent), 1);     // else whom the server leads would go on
-    AgPredictStop(own->agent);
+    if (!(own->stateFlags & CHAR_HELD))     // who is on the way to where the server has them
+    {
+        AgPredictFace(own->agent, AgGetAgentDirection(own->agent), 1);     // else whom the server leads would go on
+        AgPredictStop(own->agent);
+    }
     GameSend(Out::PositionReport{.place = place});
 }
 
