@@ -72,6 +72,19 @@ class Missions(Person):
         ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
         self.show_mission()
 
+    def catch_up(self, beaten):
+        """With the party, as one comes back to it on the same mission."""
+        if self.is_on_mission and self.beaten < beaten:
+            self.beaten = beaten
+            self.show_beaten()
+
+    def show_beaten(self):
+        self.ticket.beaten = self.beaten
+        self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        if self.beaten < FOES:
+            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
+            self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
+
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
         if self.is_on_mission:
@@ -110,11 +123,8 @@ class Missions(Person):
         if not self.is_on_mission:
             return
         self.beaten += 1
-        self.ticket.beaten = self.beaten
-        self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        self.show_beaten()
         if self.beaten < FOES:
-            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
-            self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
             return
         self.announce_end(coded.text(BEATEN, self.beaten))
         self.send('ObjectiveComplete', self.objective)

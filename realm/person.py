@@ -58,6 +58,9 @@ class Person:
     def leave_mission(self):
         """For that of others."""
 
+    def catch_up(self, beaten):
+        """The party has beaten so many on the mission that one is on, too."""
+
     def count_foe(self):
         """The party has beaten one."""
 

@@ -2208,8 +2208,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         host.party.absorb(guest.party)
         for player, beaten in (host, 1), (guest, 2):        # who has left the party meanwhile, and beaten another one
             player.is_on_mission, player.ticket.mission_ends, player.beaten = True, time.monotonic() // 1 + 100, beaten
-        host.party.share_mission([guest])
+            player.felled = beaten
+        host.fall(20)
+        own = host.felled, host.morale
+        host.party.unite_missions([guest])
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
+        self.assertEqual((host.felled, host.morale), own, "the party's count changes neither")
         host.end_mission()
         guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
         guest.leave_party()                                 # before the others won it, and comes back
