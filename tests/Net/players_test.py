@@ -1341,6 +1341,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             lessons = [skill for some, in self.hero.take("VendorListA") for skill in some]
             self.assertIn(profession, {SKILLS[skill].profession for skill in lessons})
 
+    async def test_talks_last_until_one_answers_or_goes_off(self):
+        hero, maren = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        answers, moves = (lambda: hero.choose_answer(0x1001)), (lambda: asyncio.sleep(0, self.place.put(hero.agent, (900.0, 0.0))))
+        for end in answers, moves:
+            self.assertFalse(hero.is_talking)
+            hero.converse(maren, "Will you help?", (1, "Yes", 0x1001))
+            self.assertTrue(hero.is_talking)
+            await end()
+        self.assertFalse(hero.is_talking)
+
     async def test_keepers_say_what_is_missing(self):
         await self.friend.found_guild(0, "Rope Makers", "Rope")
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
@@ -1402,6 +1412,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         beast.skills = [8]
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
+        hero.take("TextPiece")
+        character.skills, hero.captured = (), (8,)      # as for another character of the account, to whom the client announces nothing
+        await hero.capture(8)
+        self.assertEqual((len(hero.take("SkillUnlocked")), read("".join(text for text, in hero.take("TextPiece")))),
+                         (1, "You have learned %s." % read(coded.text(SKILLS[8].name))))
 
         own = range(150, 158)
         character.skills, character.bar = (8, *own), [(skill, 0) for skill in own]      # it is full
