@@ -45,7 +45,8 @@ class Missions(Person):
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
-        self.felled, self.morale = ticket.felled, ticket.morale
+        ends, felled, morale = ticket.character.last_mission        # who comes back to it, in whatever way, is as weak as before
+        self.felled, self.morale = (felled, morale) if ends == ticket.mission_ends else (0, self.morale)
         self.grow()
         for player in self.party.players:
             if player.felled:
@@ -69,7 +70,7 @@ class Missions(Person):
     def join_mission(self):
         """On which others of the party are."""
         ticket = self.ticket
-        ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
+        ticket.on_mission, ticket.mission_ends, ticket.beaten, self.beaten = True, 0, 0, 0      # of a former one
         self.show_mission()
 
     def catch_up(self, beaten):
@@ -98,6 +99,10 @@ class Missions(Person):
             self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
             self.end_mission()
 
+    def note_mission(self):
+        """Something has happened there that is the player's own."""
+        self.ticket.character.last_mission = self.ticket.mission_ends, self.felled, self.morale
+
     def announce_end(self, result):
         self.send('ObjectiveReplace', self.objective, result)
         self.send('Announcement', coded.lines(result, coded.text(IS_OVER)))
@@ -115,7 +120,8 @@ class Missions(Person):
     def win(self):
         """All see who has beaten how many."""
         if self.is_on_mission:
-            self.felled = self.ticket.felled = self.felled + 1
+            self.felled += 1
+            self.note_mission()
             self.party.tell('AgentPair', self.agent.id, self.felled)
 
     def count_foe(self):
@@ -137,7 +143,7 @@ class Missions(Person):
 
     def change_morale(self, by):
         """On missions, who falls loses some of it. The whole party sees that."""
-        self.morale = self.ticket.morale = max(self.morale + by, LEAST_MORALE)
+        self.morale = max(self.morale + by, LEAST_MORALE)
         self.party.tell('Morale', self.agent.id, self.morale)
         self.grow()
 
@@ -145,3 +151,4 @@ class Missions(Person):
         super().fall(seconds)
         if self.is_on_mission:
             self.change_morale(FALL)
+            self.note_mission()

@@ -2346,6 +2346,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for player in hero, friend, back, watched:
             player.timers[0].cancel()
 
+    async def test_falls_on_a_mission_count_for_whoever_comes_back_to_it(self):
+        """From another map, or after logging out, when one has begun another one before the party is there."""
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for player in hero, friend:
+            player.ticket.on_mission = True
+            player.show_mission()
+        hero.win()
+        hero.fall(20)
+        await hero.leave()
+        for on_mission in False, True:
+            back = Client(self.realm, self.place, "Hero")
+            back.ticket = Ticket(Account(), hero.ticket.character, self.place.map, on_mission=on_mission)
+            with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 9: now):
+                back.show_mission()
+            self.assertEqual((back.felled, back.morale), (0, 100))
+            await friend.invite_player(back.agent.id)
+            await back.accept_invitation(friend.party.id)
+            self.assertEqual((back.ticket.mission_ends, back.felled, back.morale), (friend.ticket.mission_ends, 1, 85))
+            await back.leave()
+            await asyncio.sleep(0)
+            for timer in back.timers:
+                timer.cancel()
+        for player in hero, friend:
+            player.timers[0].cancel()
+
     async def test_bundles_are_carried_until_they_are_put_down(self):
         hero, blade = self.hero, self.hero.own("blade")
         hero.inventory.equip(blade)
