@@ -16,7 +16,7 @@ IS_OVER = 45918             # likewise, and how one goes on
 METER, ARROWS = 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
-LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
+LEAST_MORALE, MOST_MORALE, FALL, TRIUMPH = 40, 110, -15, 10
 COUNT = 1912                        # a skill whose icon counts enemies
 
 
@@ -24,20 +24,21 @@ class Missions(Person):
     objective = 0           # the number of the last one
 
     def show_mission(self):
-        """On entering. Whoever comes back after a lost connection, or from watching a match, goes on with it, as far as the party has
-        come; who has won it stays out."""
-        ticket = self.ticket
-        ticket.on_mission |= not ticket.mission_ends and any(player.is_on_mission for player in self.party.players)
+        """On entering. Whoever comes back, in whatever way, goes on with it as strong or weak as before, as far as the party has come;
+        who has won it stays out."""
+        ticket, mates = self.ticket, [player for player in self.party.players if player.is_on_mission]
+        ticket.on_mission |= bool(mates) and not ticket.mission_ends
         if not ticket.on_mission:
             return
-        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
-        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
-        left = ticket.mission_ends - time.monotonic()
-        if left <= 0:
+        ticket.mission_ends = ticket.mission_ends or next((mate.ticket.mission_ends for mate in mates), time.monotonic() + SECONDS)
+        left = ticket.mission_ends - time.monotonic()       # all have as long
+        beaten, felled, morale = ticket.character.missions.get(ticket.mission_ends, (0, 0, self.morale))
+        if left <= 0 or beaten >= FOES:
             return
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
-        self.beaten = ticket.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
+        self.beaten, self.felled, self.morale = max([beaten, *(mate.beaten for mate in mates)]), felled, morale
+        self.note_mission()
         self.show_countdown()
         self.objective += 1         # clients know the former ones on this map
         self.send('ObjectiveAdd', self.objective, 0, coded.text(LEFT, self.beaten))
@@ -45,8 +46,6 @@ class Missions(Person):
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
-        ends, felled, morale = ticket.character.last_mission        # who comes back to it, in whatever way, is as weak as before
-        self.felled, self.morale = (felled, morale) if ends == ticket.mission_ends else (0, self.morale)
         self.grow()
         for player in self.party.players:
             if player.felled:
@@ -69,8 +68,7 @@ class Missions(Person):
 
     def join_mission(self):
         """On which others of the party are."""
-        ticket = self.ticket
-        ticket.on_mission, ticket.mission_ends, ticket.beaten, self.beaten = True, 0, 0, 0      # of a former one
+        self.ticket.on_mission, self.ticket.mission_ends = True, 0      # it was that of a former one
         self.show_mission()
 
     def catch_up(self, beaten):
@@ -80,7 +78,7 @@ class Missions(Person):
             self.show_beaten()
 
     def show_beaten(self):
-        self.ticket.beaten = self.beaten
+        self.note_mission()
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         if self.beaten < FOES:
             self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
@@ -100,8 +98,10 @@ class Missions(Person):
             self.end_mission()
 
     def note_mission(self):
-        """Something has happened there that is the player's own."""
-        self.ticket.character.last_mission = self.ticket.mission_ends, self.felled, self.morale
+        """For whoever comes back to it. Those that are over don't matter any more."""
+        character, now = self.ticket.character, time.monotonic()
+        character.missions = {ends: noted for ends, noted in character.missions.items() if ends > now}
+        character.missions[self.ticket.mission_ends] = self.beaten, self.felled, self.morale
 
     def announce_end(self, result):
         self.send('ObjectiveReplace', self.objective, result)
@@ -143,7 +143,7 @@ class Missions(Person):
 
     def change_morale(self, by):
         """On missions, who falls loses some of it. The whole party sees that."""
-        self.morale = max(self.morale + by, LEAST_MORALE)
+        self.morale = min(max(self.morale + by, LEAST_MORALE), MOST_MORALE)
         self.party.tell('Morale', self.agent.id, self.morale)
         self.grow()
 

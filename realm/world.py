@@ -34,7 +34,7 @@ def count_levels(points):
 
 @dataclass
 class Character(Kept):
-    NEW, FRESH = ('name',), ('is_greeted', 'is_advised', 'last_mission')
+    NEW, FRESH = ('name',), ('is_greeted', 'is_advised', 'missions')
 
     name: str
     map: int = 1
@@ -75,7 +75,7 @@ class Character(Kept):
         self.left_at = 0             # by time.time()
         self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
-        self.last_mission = 0, 0, 100       # when it ends, how many one has beaten there, and the morale
+        self.missions = {}           # by when they end: enemies beaten there by the party and by oneself, and the morale
         self.deeds = {}              # that count for titles, by these
         self.streak = self.wins = 0  # matches won one after the other: now, and the most
         self.visibility = 0xFF       # which clothes others see, as the client says it
@@ -262,7 +262,6 @@ class Ticket:
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
-    beaten: int = 0                  # enemies on that mission, by the party
     lost_at: float = 0               # when the connection was lost, or the match left that one watched, in the same way
     former: bytes = b''              # what the client showed on the map before
     district: District = None        # that of the account's region, unless one has chosen another
@@ -353,7 +352,7 @@ class World:
         if mate and (mate.ticket.place, mate.ticket.mission_ends) != (ticket.place, ticket.mission_ends):
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
-            ticket.mission_ends, ticket.beaten = mate.ticket.mission_ends, 0        # they were of another mission
+            ticket.mission_ends = mate.ticket.mission_ends
         return bool(mate)
 
     def read_news(self, name):

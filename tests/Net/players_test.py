@@ -581,10 +581,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Who may have begun another one on the same map."""
         world = self.realm.world
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[19], 7, on_mission=True, mission_ends=900)
-        for ends, beaten in (900, 3), (300, 0):
-            lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, beaten=3, lost_at=time.monotonic())
+        for ends in 900, 300:
+            lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, lost_at=time.monotonic())
             self.assertTrue(world.lead_back(lost))
-            self.assertEqual((lost.mission_ends, lost.beaten), (900, beaten))
+            self.assertEqual(lost.mission_ends, 900)
 
     async def test_who_leads_a_party_follows_it_after_a_match_that_he_has_watched(self):
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
@@ -2202,7 +2202,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when it is the guest who was on one."""
         host, guest = self.hero, self.friend
         for first, later in (host, guest), (guest, host):
-            first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
+            first.ticket.on_mission, first.ticket.mission_ends, first.beaten = True, 0, 0
             first.show_mission()
             first.win()
             later.ticket.on_mission = later is guest        # on one of his own
@@ -2333,7 +2333,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
         back.show_mission()                         # the reward is had once
         self.assertEqual(back.take("CountdownCreate"), [])
-        friend.is_on_mission, watched = True, Client(self.realm, self.place, "Who has watched a match")
+        friend.is_on_mission, friend.beaten, watched = True, 1, Client(self.realm, self.place, "Who has watched a match")
         friend.party.absorb(watched.party)
         for player in back, watched:
             player.show_mission()
@@ -2346,7 +2346,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for player in hero, friend, back, watched:
             player.timers[0].cancel()
 
-    async def test_falls_on_a_mission_count_for_whoever_comes_back_to_it(self):
+    async def test_a_mission_is_the_same_for_whoever_comes_back_to_it(self):
         """From another map, or after logging out, when one has begun another one before the party is there."""
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
@@ -2356,7 +2356,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         hero.fall(20)
         await hero.leave()
-        for on_mission in False, True:
+        for on_mission, has_won in (False, False), (True, False), (False, True):
+            if has_won:                                     # while the friend was away
+                hero.ticket.character.missions[friend.ticket.mission_ends] = FOES, 1, 85
             back = Client(self.realm, self.place, "Hero")
             back.ticket = Ticket(Account(), hero.ticket.character, self.place.map, on_mission=on_mission)
             with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 9: now):
@@ -2364,7 +2366,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((back.felled, back.morale), (0, 100))
             await friend.invite_player(back.agent.id)
             await back.accept_invitation(friend.party.id)
-            self.assertEqual((back.ticket.mission_ends, back.felled, back.morale), (friend.ticket.mission_ends, 1, 85))
+            self.assertEqual(back.ticket.mission_ends, friend.ticket.mission_ends)
+            self.assertEqual((back.is_on_mission, back.felled, back.morale), (False, 0, 100) if has_won else (True, 1, 85))
             await back.leave()
             await asyncio.sleep(0)
             for timer in back.timers:
