@@ -2347,7 +2347,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.timers[0].cancel()
 
     async def test_a_mission_is_the_same_for_whoever_comes_back_to_it(self):
-        """From another map, or after logging out, when one has begun another one before the party is there."""
+        """From another map, or from another mission, as soon as the party is there; and not after it was won."""
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
         for player in hero, friend:
@@ -2356,11 +2356,12 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.win()
         hero.fall(20)
         await hero.leave()
+        character = hero.ticket.character
         for on_mission, has_won in (False, False), (True, False), (False, True):
             if has_won:                                     # while the friend was away
-                hero.ticket.character.missions[friend.ticket.mission_ends] = FOES, 1, 85
+                character.missions[friend.ticket.mission_ends] = FOES, 1, 85
             back = Client(self.realm, self.place, "Hero")
-            back.ticket = Ticket(Account(), hero.ticket.character, self.place.map, on_mission=on_mission)
+            back.ticket = Ticket(Account(), character, self.place.map, on_mission=on_mission)
             with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 9: now):
                 back.show_mission()
             self.assertEqual((back.felled, back.morale), (0, 100))
