@@ -49,7 +49,7 @@ class Missions(Person):
         self.grow()
         for player in self.party.players:
             if player.felled:
-                self.party.tell('AgentPair', player.agent.id, player.felled)
+                player.show_felled()
             if player.morale != USUAL_MORALE:
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
@@ -72,7 +72,9 @@ class Missions(Person):
         self.show_mission()
 
     def catch_up(self, beaten):
-        """With the party, as one comes back to it on the same mission."""
+        """With the party, as one comes back to it on the same mission, or others do."""
+        if self.is_on_mission and self.felled:
+            self.show_felled()
         if self.is_on_mission and self.beaten < beaten:
             self.beaten = beaten
             self.show_beaten()
@@ -122,7 +124,10 @@ class Missions(Person):
         if self.is_on_mission:
             self.felled += 1
             self.note_mission()
-            self.party.tell('AgentPair', self.agent.id, self.felled)
+            self.show_felled()
+
+    def show_felled(self):
+        self.party.tell('AgentPair', self.agent.id, self.felled)
 
     def count_foe(self):
         """One that the party has beaten."""

@@ -2226,7 +2226,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             player.felled = beaten
         host.fall(20)
         own = host.felled, host.morale
+        guest.take("AgentPair")
         host.party.unite_missions([guest])
+        self.assertEqual(guest.take("AgentPair"), [(host.agent.id, 1), (guest.agent.id, 2)], "both see who has beaten how many meanwhile")
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
         self.assertEqual((host.felled, host.morale), own, "the party's count changes neither")
         host.end_mission()
