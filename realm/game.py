@@ -305,9 +305,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.ticket.character.henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
         if leads and company and company.henchmen and not (target.kind or observes):
             self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
+        on_mission, ends = (self.ticket.on_mission, self.ticket.mission_ends) if observes else (bool(company) and company.on_mission, 0)
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes,
-            bool(company) and company.on_mission, company.leader.name if company else '', district=district, waiting=waiting,
+            on_mission, company.leader.name if company else '', ends, district=district, waiting=waiting,
             lost_at=time.monotonic() if self.ticket.observes and not observes else 0))
 
     def send_away(self, ticket):

@@ -754,12 +754,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         alone = Client(self.realm, self.place, "Alone")
         alone.shown = b"Alone"
         await alone.add_henchman(ines.id)
+        alone.ticket.on_mission, alone.ticket.mission_ends = True, 900
         with unittest.mock.patch.multiple(Client, create=True, find_matches=lambda _: [match], transfer=GameConnection.transfer):
             await alone.observe_match(1)
         again = Client(self.realm, self.place, "Alone")
         again.ticket = [*world.tickets.values()][-1]
         again.bring_company()
         self.assertEqual((again.party.henchmen, again.hired), ([ines], []))
+        self.assertEqual((again.ticket.on_mission, again.ticket.mission_ends), (True, 900))
 
     async def test_whoever_watches_too_long_leads_nobody(self):
         world = self.realm.world
