@@ -195,7 +195,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
         self.show_mission()         # objectives from before would be those of the last map
-        self.share_mission()
+        self.party.unite_missions()
         self.show_tournaments()     # now there is a place for the notice
         if self.party.start:        # the others have pressed "Enter" already
             self.party.show_start([self])

@@ -24,20 +24,20 @@ class Missions(Person):
     objective = 0           # the number of the last one
 
     def show_mission(self):
-        """On entering. Whoever comes back, in whatever way, goes on with it as strong or weak as before, as far as the party has come;
-        who has won it stays out."""
-        ticket, mates = self.ticket, [player for player in self.party.players if player.is_on_mission]
-        ticket.on_mission |= bool(mates) and not ticket.mission_ends
+        """On entering. Whoever comes back, in whatever way, goes on with it as strong or weak as before, as far as the party has come."""
+        ticket = self.ticket
         if not ticket.on_mission:
             return
-        ticket.mission_ends = ticket.mission_ends or next((mate.ticket.mission_ends for mate in mates), time.monotonic() + SECONDS)
-        left = ticket.mission_ends - time.monotonic()       # all have as long
-        beaten, felled, morale = ticket.character.missions.get(ticket.mission_ends, (0, 0, self.morale))
-        if left <= 0 or beaten >= FOES:
+        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
+        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
+        left = ticket.mission_ends - time.monotonic()
+        if left <= 0 or self.has_won(ticket.mission_ends):
+            ticket.on_mission = False
             return
+        beaten, self.felled, self.morale = ticket.character.missions.get(ticket.mission_ends, (0, 0, self.morale))
+        self.beaten = max(beaten, self.party.count_beaten(ticket.mission_ends))
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
-        self.beaten, self.felled, self.morale = max([beaten, *(mate.beaten for mate in mates)]), felled, morale
         self.note_mission()
         self.show_countdown()
         self.objective += 1         # clients know the former ones on this map
@@ -46,37 +46,31 @@ class Missions(Person):
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
-        self.grow()
-        for player in self.party.players:
-            if player.felled:
-                player.show_felled()
-            if player.morale != USUAL_MORALE:
-                self.party.tell('Morale', player.agent.id, player.morale)
+        self.show_felled()
+        self.show_morale()
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
 
-    def share_mission(self):
-        """On entering, with those of the party who were there before, unless they have won one."""
-        for player in self.party.players if self.is_on_mission else ():
-            if not (player.is_on_mission or player.ticket.mission_ends):
-                player.join_mission()
+    def has_won(self, ends):
+        """The mission that ends then."""
+        beaten, *_ = self.ticket.character.missions.get(ends, (0,))
+        return beaten >= FOES
 
-    def leave_mission(self):
-        """For that of others whom one has just met."""
+    def join_mission(self, ends):
+        """Whoever has won it goes on with their own, if any."""
+        is_on_it = self.is_on_mission and self.ticket.mission_ends == ends
+        if is_on_it or self.has_won(ends) or self.has_left:
+            return
         if self.is_on_mission:
             self.send('ObjectiveReplace', self.objective, '')
             self.end_mission()
-
-    def join_mission(self):
-        """On which others of the party are."""
-        self.ticket.on_mission, self.ticket.mission_ends = True, 0      # it was that of a former one
+        self.ticket.on_mission, self.ticket.mission_ends = True, ends
         self.show_mission()
 
-    def catch_up(self, beaten):
-        """With the party, as one comes back to it on the same mission, or others do."""
-        if self.is_on_mission and self.felled:
-            self.show_felled()
-        if self.is_on_mission and self.beaten < beaten:
-            self.beaten = beaten
+    def catch_up(self, ends):
+        """With the party."""
+        most = self.party.count_beaten(ends)
+        if self.is_on_mission and self.ticket.mission_ends == ends and self.beaten < most:
+            self.beaten = most
             self.show_beaten()
 
     def show_beaten(self):
@@ -147,8 +141,12 @@ class Missions(Person):
         self.end_mission()
 
     def change_morale(self, by):
-        """On missions, who falls loses some of it. The whole party sees that."""
+        """On missions, who falls loses some of it."""
         self.morale = min(max(self.morale + by, LEAST_MORALE), MOST_MORALE)
+        self.show_morale()
+
+    def show_morale(self):
+        """To the whole party."""
         self.party.tell('Morale', self.agent.id, self.morale)
         self.grow()
 

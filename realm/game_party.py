@@ -6,7 +6,7 @@ import math
 import coded
 import week
 from connection import Refused, answers, command, expect
-from person import USUAL_MORALE, Person
+from person import Person
 from words import ChatChannel, PartyResult
 
 MOST = 8
@@ -102,8 +102,8 @@ class Party:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
             for other in self.players:
-                if other.morale != USUAL_MORALE:
-                    player.send('Morale', other.agent.id, other.morale)
+                player.send('Morale', other.agent.id, other.morale)         # both may have changed since they parted
+                player.send('AgentPair', other.agent.id, other.felled)
             if player.minions and player.served_party is not self:
                 player.list_minions_anew()
         self.show_size()
@@ -225,21 +225,19 @@ class Party:
         for player in self.players if away else ():
             player.ticket.party = self.number
 
-    def unite_missions(self, newcomers):
-        """All go on with the one that is furthest. Whoever has won it already doesn't begin again."""
+    def count_beaten(self, ends):
+        """Enemies, on the mission that ends then."""
+        return max((player.beaten for player in self.players if player.is_on_mission and player.ticket.mission_ends == ends), default=0)
+
+    def unite_missions(self):
+        """Whenever somebody comes: all go on with the one that is furthest, unless they have won it."""
         first = max((player for player in self.players if player.is_on_mission), key=lambda player: player.beaten, default=None)
-        if not first:
-            return
-        hosts = [player for player in self.players if player not in newcomers]
-        come = newcomers if any(player.is_on_mission for player in hosts) else hosts
-        same = [player for player in self.players if player.ticket.mission_ends == first.ticket.mission_ends]   # they entered it together
-        joining = [player for player in self.players if player not in same and (player.is_on_mission or player in come)]
-        for player in joining:
-            player.leave_mission()
-        for player in joining:
-            player.join_mission()
-        for player in same:
-            player.catch_up(first.beaten)
+        if first:
+            ends = first.ticket.mission_ends
+            for player in self.players:
+                player.join_mission(ends)
+            for player in self.players:
+                player.catch_up(ends)
 
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
@@ -370,7 +368,7 @@ class Parties(Person):
         hosts.end_invitation(self.party, 'Accepted')
         guests = self.party
         hosts.absorb(guests)
-        hosts.unite_missions(guests.players)
+        hosts.unite_missions()
         self.introduce_party(arrives=False)
 
     def find_invitation(self, number, is_own=False):

@@ -53,14 +53,11 @@ class Person:
     def win(self):
         """One has beaten somebody, or a hero or pet has."""
 
-    def join_mission(self):
-        """Others of the party are on one."""
+    def join_mission(self, ends):
+        """That of others of the party, which ends then."""
 
-    def leave_mission(self):
-        """For that of others."""
-
-    def catch_up(self, beaten):
-        """The party has beaten so many on the mission that one is on, too."""
+    def catch_up(self, ends):
+        """With the others on that mission."""
 
     def count_foe(self):
         """The party has beaten one."""

@@ -2183,6 +2183,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         friend.party.absorb(hero.party)
         hero.ticket.on_mission = True
         hero.show_mission()
+        friend.told.clear()
         self.assertEqual([len(hero.take(name)) for name in ("CountdownCreate", "ObjectiveAdd", "ProgressCreate")], [1, 1, 1])
         hero.fall(20)
         hero.win()
@@ -2199,6 +2200,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_parties_see_that_somebody_is_as_strong_as_ever_again(self):
+        """Who was weaker as they parted."""
+        hero, friend = self.hero, self.friend
+        hero.party.absorb(friend.party)
+        friend.change_morale(-15)
+        await friend.go_alone()
+        friend.change_morale(15)
+        self.assertEqual(hero.take("Morale")[-1], (friend.agent.id, 85))
+        hero.party.absorb(friend.party)
+        self.assertIn((friend.agent.id, 100), hero.take("Morale"))
 
     async def test_who_joins_a_party_on_a_mission_takes_part(self):
         """Also when it is the guest who was on one."""
@@ -2222,20 +2234,21 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
             guest.leave_party()
             guest.begin_party()
-        host.party.absorb(guest.party)
         for player, beaten in (host, 1), (guest, 2):        # who has left the party meanwhile, and beaten another one
             player.is_on_mission, player.ticket.mission_ends, player.beaten = True, time.monotonic() // 1 + 100, beaten
             player.felled = beaten
         host.fall(20)
         own = host.felled, host.morale
         guest.take("AgentPair")
-        host.party.unite_missions([guest])
+        host.party.absorb(guest.party)
+        host.party.unite_missions()
         self.assertEqual(guest.take("AgentPair"), [(host.agent.id, 1), (guest.agent.id, 2)], "both see who has beaten how many meanwhile")
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
         self.assertEqual((host.felled, host.morale), own, "the party's count changes neither")
-        host.end_mission()
-        guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
-        guest.leave_party()                                 # before the others won it, and comes back
+        while host.is_on_mission:
+            host.count_foe()
+        newcomer = Client(self.realm, self.place, "Newcomer")
+        guest.leave_party()                                 # before the other won it, and comes back
         guest.begin_party()
         await host.invite_player(guest.agent.id)
         await guest.accept_invitation(host.party.id)
@@ -2329,8 +2342,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 100: now):
             back.show_mission()
         for player in back, friend:
-            self.assertEqual(player.take("Morale")[-1], (back.agent.id, 85))
-        self.assertEqual(back.take("AgentPair"), [(friend.agent.id, 2)])
+            self.assertIn((back.agent.id, 85), player.take("Morale"))
+        self.assertIn((friend.agent.id, 2), back.take("AgentPair"))
         self.assertAlmostEqual(back.take("CountdownCreate")[0][-2] / 1000, 100, delta=10)
         for _ in range(FOES - 2):
             friend.win()
@@ -2339,19 +2352,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(back.take("CountdownCreate"), [])
         friend.is_on_mission, friend.beaten, watched = True, 1, Client(self.realm, self.place, "Who has watched a match")
         friend.party.absorb(watched.party)
-        for player in back, watched:
-            player.show_mission()
-        self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
-        watched.leave_mission()
-        watched.ticket.mission_ends = 0
-        friend.share_mission()
+        friend.party.unite_missions()
         self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
         await asyncio.sleep(0)
         for player in hero, friend, back, watched:
             player.timers[0].cancel()
 
     async def test_a_mission_is_the_same_for_whoever_comes_back_to_it(self):
-        """From another map, or from another mission, as soon as the party is there; and not after it was won."""
+        """From another map, or from another mission, as soon as the party is there. Whoever has won it goes on with their own."""
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
         for player in hero, friend:
@@ -2361,7 +2369,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.fall(20)
         await hero.leave()
         character = hero.ticket.character
-        for on_mission, has_won in (False, False), (True, False), (False, True):
+        character.missions[friend.ticket.mission_ends] = 3, 1, 85       # two of them without the friend
+        for has_won, on_mission in itertools.product((False, True), repeat=2):
             if has_won:                                     # while the friend was away
                 character.missions[friend.ticket.mission_ends] = FOES, 1, 85
             back = Client(self.realm, self.place, "Hero")
@@ -2371,8 +2380,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((back.felled, back.morale), (0, 100))
             await friend.invite_player(back.agent.id)
             await back.accept_invitation(friend.party.id)
-            self.assertEqual(back.ticket.mission_ends, friend.ticket.mission_ends)
-            self.assertEqual((back.is_on_mission, back.felled, back.morale), (False, 0, 100) if has_won else (True, 1, 85))
+            self.assertEqual((back.is_on_mission, back.felled, back.morale), (on_mission, 0, 100) if has_won else (True, 1, 85))
+            self.assertEqual(friend.beaten, 3)
             await back.leave()
             await asyncio.sleep(0)
             for timer in back.timers:
