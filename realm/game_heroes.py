@@ -268,16 +268,21 @@ class Heroes(Combat, Looks):
         self.ticket.waiting = ()
 
     def find_henchmen(self, led, target, observes):
-        """Of the party that one leads, if any: those who come along, as characters have them; and those of a town who wait there until
-        one has watched a match, unless others of the party stay with them."""
+        """Of the party that one leads, if any: those who come along, as characters have them; and those who wait until one has watched
+        a match."""
         if not self.party:              # one has only watched, or still loads the map
             return self.ticket.character.henchmen if target.kind else (), self.ticket.waiting
-        coming, waiting = led.henchmen if led and target.kind else (), ()
+        coming = led.henchmen if led and target.kind else ()
         if observes:
             coming = [henchman for henchman in self.party.henchmen if henchman.master is self]
-            stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]
-            waiting = () if stay else [henchman for henchman in self.party.henchmen if not henchman.master]
-        return [(henchman.name, *self.place.describe_kind(henchman)) for henchman in coming], waiting
+        return [(henchman.name, *self.place.describe_kind(henchman)) for henchman in coming], self.find_waiting() if observes else ()
+
+    def find_waiting(self):
+        """Henchmen of a town, who wait there until one comes back, unless others of the party stay with them."""
+        if not self.party:
+            return self.ticket.waiting
+        stay = [player for player in self.party.players if player is not self and not (player.has_left or player.only_follows)]
+        return () if stay else [henchman for henchman in self.party.henchmen if not henchman.master]
 
     def dismiss_henchman(self, henchman):
         ally = next(ally for ally in self.hired if ally.agent is henchman)

@@ -16,7 +16,7 @@ IS_OVER = 45918             # likewise, and how one goes on
 METER, ARROWS = 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
-LEAST_MORALE, FALL, TRIUMPH = 40, -15, 10
+LEAST_MORALE, MOST_MORALE, FALL, TRIUMPH = 40, 110, -15, 10
 COUNT = 1912                        # a skill whose icon counts enemies
 
 
@@ -24,20 +24,21 @@ class Missions(Person):
     objective = 0           # the number of the last one
 
     def show_mission(self):
-        """On entering. Whoever comes back after a lost connection, or from watching a match, goes on with it, as far as the party has
-        come; who has won it stays out."""
-        ticket = self.ticket
-        ticket.on_mission |= not ticket.mission_ends and any(player.is_on_mission for player in self.party.players)
+        """On entering. Whoever comes back, in whatever way, goes on with it as strong or weak as before, as far as the party has come;
+        who has won it stays out."""
+        ticket, mates = self.ticket, [player for player in self.party.players if player.is_on_mission]
+        ticket.on_mission |= bool(mates) and not ticket.mission_ends
         if not ticket.on_mission:
             return
-        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
-        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
-        left = ticket.mission_ends - time.monotonic()
-        if left <= 0:
+        ticket.mission_ends = ticket.mission_ends or next((mate.ticket.mission_ends for mate in mates), time.monotonic() + SECONDS)
+        left = ticket.mission_ends - time.monotonic()       # all have as long
+        beaten, felled, morale = ticket.character.missions.get(ticket.mission_ends, (0, 0, self.morale))
+        if left <= 0 or beaten >= FOES:
             return
         ticket.character.on_mission = True
         self.is_on_mission, name = True, coded.text(read_table('Mission')[self.place.map.id].name)
-        self.beaten = ticket.beaten = max([ticket.beaten, *(player.beaten for player in self.party.players if player.is_on_mission)])
+        self.beaten, self.felled, self.morale = max([beaten, *(mate.beaten for mate in mates)]), felled, morale
+        self.note_mission()
         self.show_countdown()
         self.objective += 1         # clients know the former ones on this map
         self.send('ObjectiveAdd', self.objective, 0, coded.text(LEFT, self.beaten))
@@ -45,11 +46,10 @@ class Missions(Person):
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
-        self.felled, self.morale = ticket.felled, ticket.morale
         self.grow()
         for player in self.party.players:
             if player.felled:
-                self.party.tell('AgentPair', player.agent.id, player.felled)
+                player.show_felled()
             if player.morale != USUAL_MORALE:
                 self.party.tell('Morale', player.agent.id, player.morale)
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
@@ -68,9 +68,23 @@ class Missions(Person):
 
     def join_mission(self):
         """On which others of the party are."""
-        ticket = self.ticket
-        ticket.on_mission, ticket.mission_ends, ticket.beaten, ticket.felled, self.beaten = True, 0, 0, 0, 0     # of a former one
+        self.ticket.on_mission, self.ticket.mission_ends = True, 0      # it was that of a former one
         self.show_mission()
+
+    def catch_up(self, beaten):
+        """With the party, as one comes back to it on the same mission, or others do."""
+        if self.is_on_mission and self.felled:
+            self.show_felled()
+        if self.is_on_mission and self.beaten < beaten:
+            self.beaten = beaten
+            self.show_beaten()
+
+    def show_beaten(self):
+        self.note_mission()
+        self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        if self.beaten < FOES:
+            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
+            self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
 
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
@@ -84,6 +98,12 @@ class Missions(Person):
         if self.is_on_mission and self.ticket.mission_ends == ends:     # and not on a later one
             self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
             self.end_mission()
+
+    def note_mission(self):
+        """For whoever comes back to it. Those that are over don't matter any more."""
+        character, now = self.ticket.character, time.monotonic()
+        character.missions = {ends: noted for ends, noted in character.missions.items() if ends > now}
+        character.missions[self.ticket.mission_ends] = self.beaten, self.felled, self.morale
 
     def announce_end(self, result):
         self.send('ObjectiveReplace', self.objective, result)
@@ -102,19 +122,20 @@ class Missions(Person):
     def win(self):
         """All see who has beaten how many."""
         if self.is_on_mission:
-            self.felled = self.ticket.felled = self.felled + 1
-            self.party.tell('AgentPair', self.agent.id, self.felled)
+            self.felled += 1
+            self.note_mission()
+            self.show_felled()
+
+    def show_felled(self):
+        self.party.tell('AgentPair', self.agent.id, self.felled)
 
     def count_foe(self):
         """One that the party has beaten."""
         if not self.is_on_mission:
             return
         self.beaten += 1
-        self.ticket.beaten = self.beaten
-        self.send('EffectCounters', self.beaten, FOES - self.beaten)
+        self.show_beaten()
         if self.beaten < FOES:
-            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
-            self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
             return
         self.announce_end(coded.text(BEATEN, self.beaten))
         self.send('ObjectiveComplete', self.objective)
@@ -127,7 +148,7 @@ class Missions(Person):
 
     def change_morale(self, by):
         """On missions, who falls loses some of it. The whole party sees that."""
-        self.morale = self.ticket.morale = max(self.morale + by, LEAST_MORALE)
+        self.morale = min(max(self.morale + by, LEAST_MORALE), MOST_MORALE)
         self.party.tell('Morale', self.agent.id, self.morale)
         self.grow()
 
@@ -135,3 +156,4 @@ class Missions(Person):
         super().fall(seconds)
         if self.is_on_mission:
             self.change_morale(FALL)
+            self.note_mission()

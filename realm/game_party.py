@@ -225,24 +225,21 @@ class Party:
         for player in self.players if away else ():
             player.ticket.party = self.number
 
-    def share_mission(self, newcomers):
+    def unite_missions(self, newcomers):
         """All go on with the one that is furthest. Whoever has won it already doesn't begin again."""
         first = max((player for player in self.players if player.is_on_mission), key=lambda player: player.beaten, default=None)
         if not first:
             return
         hosts = [player for player in self.players if player not in newcomers]
         come = newcomers if any(player.is_on_mission for player in hosts) else hosts
-
-        def joins(player):
-            if player.ticket.mission_ends == first.ticket.mission_ends:     # as those have who entered it together
-                return player.is_on_mission and player.beaten < first.beaten
-            return player.is_on_mission or player in come
-
-        joining = [player for player in self.players if joins(player)]
+        same = [player for player in self.players if player.ticket.mission_ends == first.ticket.mission_ends]   # they entered it together
+        joining = [player for player in self.players if player not in same and (player.is_on_mission or player in come)]
         for player in joining:
             player.leave_mission()
         for player in joining:
             player.join_mission()
+        for player in same:
+            player.catch_up(first.beaten)
 
     def show_start(self, players):
         text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
@@ -373,7 +370,7 @@ class Parties(Person):
         hosts.end_invitation(self.party, 'Accepted')
         guests = self.party
         hosts.absorb(guests)
-        hosts.share_mission(guests.players)
+        hosts.unite_missions(guests.players)
         self.introduce_party(arrives=False)
 
     def find_invitation(self, number, is_own=False):

@@ -68,7 +68,8 @@ FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 
 class Quests(Person):
-    offered = ()                # the answers that the person before the player waits for
+    speaker = None              # the person before the player,
+    offered = ()                # and the answers that they wait for
     signs = frozenset()         # the agents that have one over their heads
     provided = frozenset()      # the quests for which the player has what somebody wants
 
@@ -171,13 +172,13 @@ class Quests(Person):
         self.send('DialogText', other.id)
         for kind, answer, number in (*choices, (AnswerKind.FAREWELL, 'Farewell', FixedAnswer.GOODBYE)):
             self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)
-        self.offered = [number for _, _, number in choices]
+        self.speaker, self.offered = other, [number for _, _, number in choices]
         return True
 
     @answers('DialogAnswer')
     async def choose_answer(self, answer):
         expect(answer in self.offered, f'nobody waits for the answer {answer}')
-        self.offered, number = (), answer & 0xFFF
+        self.speaker, self.offered, number = None, (), answer & 0xFFF
         if answer & OFFERS:
             self.take_quest(QUESTS[number])
         elif answer & ENDS and self.can_end(QUESTS[number]):    # else it was given up meanwhile, or the item is gone

@@ -48,7 +48,7 @@ class Searches(Parties):
             if self.party.size + other.size > MOST:
                 self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
             self.party.absorb(other)
-            self.party.share_mission(other.players)
+            self.party.unite_missions(other.players)
         elif other not in self.party.asked:
             self.check_is_welcome(other.leader)
             self.party.asked.add(other)

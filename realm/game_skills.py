@@ -21,7 +21,7 @@ PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first ro
 SLOTS = 8                               # of a bar
 LONGEST_WAY = 5000                      # of messages to the client and back, in milliseconds
 UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
-ARE_RIVALS = 45930                      # also of these, with two names
+HAS_LEARNT, ARE_RIVALS = 871, 45930     # also of these, with one name and with two
 RIVALS = {5, 6}                         # titles whose skills can't stand together in a bar
 ELITE = 4                               # a flag of skills; a bar has room for one of them
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
@@ -244,6 +244,8 @@ class Skills(Person):
             self.ticket.account.skills.add(skill)
             self.end_greeting()
             self.send('SkillUnlocked', skill, 0)
+        else:                           # clients announce only what is new to the account
+            self.notify(HAS_LEARNT, coded.text(SKILLS[skill].name))
         self.learn_and_place(skill)
 
     @answers('SkillCaptureCancel')

@@ -293,11 +293,18 @@ class Merchants(Quests):
             self.send('VendorGoods', kind, 0)
 
     def show_lessons(self):
-        """While his window may be open: clients close it without a word when one goes off or fights."""
-        trainer = self.merchant
-        is_near = trainer and distance(self.agent.at, trainer.at) < 2 * self.agent.arm(trainer) and not self.life.victim
-        if is_near and trainer.teaches:
+        """While his window may be open."""
+        if self.stays_with(self.merchant) and self.merchant.teaches:
             self.show_goods()
+
+    def stays_with(self, other):
+        """Clients close windows of talks and merchants without a word when one goes off or fights."""
+        return bool(other) and distance(self.agent.at, other.at) < 2 * self.agent.arm(other) and not self.life.victim
+
+    @property
+    def is_talking(self):
+        """Or trades. Nobody hears a farewell."""
+        return self.stays_with(self.speaker) or self.stays_with(self.merchant)
 
     @command('meet')
     def speak_to_anybody(self):

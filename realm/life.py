@@ -310,9 +310,9 @@ class Creature:
                 player.offer_skills(self.agent)
 
     def has_time(self, player):
-        """The window would cover a fight that the party goes on with, or take the place of another offer."""
+        """The window would cover a fight that the party goes on with, or a talk, or take the place of another offer."""
         company = player.agent.company
-        return not (player.captured or player.life.victim or any(life.victim in company for life in self.place.lives))
+        return not (player.captured or player.life.victim or player.is_talking or any(life.victim in company for life in self.place.lives))
 
     def return_anew(self):
         """Where no foe stands who would meet it out of nothing."""

@@ -32,6 +32,7 @@ class Person:
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
     is_being_greeted = False    # a hint tells how to walk, and who has a task
+    is_talking = False      # with somebody whom the realm plays
     only_follows = False    # and leads a party only when nobody else can
     has_left = False        # for another map, or the game
     beaten = felled = 0     # enemies there: by the party, and by oneself
@@ -57,6 +58,9 @@ class Person:
 
     def leave_mission(self):
         """For that of others."""
+
+    def catch_up(self, beaten):
+        """The party has beaten so many on the mission that one is on, too."""
 
     def count_foe(self):
         """The party has beaten one."""

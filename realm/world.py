@@ -34,7 +34,7 @@ def count_levels(points):
 
 @dataclass
 class Character(Kept):
-    NEW, FRESH = ('name',), ('is_greeted', 'is_advised')
+    NEW, FRESH = ('name',), ('is_greeted', 'is_advised', 'missions')
 
     name: str
     map: int = 1
@@ -75,6 +75,7 @@ class Character(Kept):
         self.left_at = 0             # by time.time()
         self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
+        self.missions = {}           # by when they end: enemies beaten there by the party and by oneself, and the morale
         self.deeds = {}              # that count for titles, by these
         self.streak = self.wins = 0  # matches won one after the other: now, and the most
         self.visibility = 0xFF       # which clothes others see, as the client says it
@@ -261,9 +262,6 @@ class Ticket:
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
-    beaten: int = 0                  # enemies on that mission, by the party,
-    felled: int = 0                  # and by oneself
-    morale: int = 100                # there
     lost_at: float = 0               # when the connection was lost, or the match left that one watched, in the same way
     former: bytes = b''              # what the client showed on the map before
     district: District = None        # that of the account's region, unless one has chosen another
@@ -355,7 +353,6 @@ class World:
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
             ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
             ticket.mission_ends = mate.ticket.mission_ends
-            ticket.beaten, ticket.felled, ticket.morale = 0, 0, 100         # they were of another mission
         return bool(mate)
 
     def read_news(self, name):

@@ -813,7 +813,7 @@ class Fights(PlaceTest):
         self.assertEqual(len(gaps), 3)
 
     def test_skills_are_offered_to_the_whole_party_after_the_fight(self):
-        """Whoever struck last, also somebody whom the realm plays and who learns nothing. Nobody's fight is covered, nor an offer."""
+        """Whoever struck last, also somebody whom the realm plays and who learns nothing. Nobody's fight is covered, nor a talk or an offer."""
         far, companion = Hero(self.place, "Far", (9000.0, 0.0)), Hero(self.place, "Companion", (0.0, 200.0))
         self.hero.party.players += [far, companion]
         companion.party, companion.only_follows = self.hero.party, True
@@ -833,7 +833,10 @@ class Fights(PlaceTest):
         self.live(1)
         self.hero.life.give_up()
         self.assertEqual(offers, [("Friend", self.foe)])
-        wolf.victim = None
+        wolf.victim, self.hero.is_talking = None, True
+        self.live(1)
+        self.assertEqual(offers, [("Friend", self.foe)])
+        self.hero.is_talking = False
         self.live(1)
         self.assertEqual(offers, [("Friend", self.foe), ("Hero", self.foe)])
 

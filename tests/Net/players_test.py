@@ -581,10 +581,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Who may have begun another one on the same map."""
         world = self.realm.world
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[19], 7, on_mission=True, mission_ends=900)
-        for ends, beaten in (900, 3), (300, 0):
-            lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, beaten=3, lost_at=time.monotonic())
+        for ends in 900, 300:
+            lost = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, mission_ends=ends, lost_at=time.monotonic())
             self.assertTrue(world.lead_back(lost))
-            self.assertEqual((lost.mission_ends, lost.beaten), (900, beaten))
+            self.assertEqual(lost.mission_ends, 900)
 
     async def test_who_leads_a_party_follows_it_after_a_match_that_he_has_watched(self):
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
@@ -1341,6 +1341,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             lessons = [skill for some, in self.hero.take("VendorListA") for skill in some]
             self.assertIn(profession, {SKILLS[skill].profession for skill in lessons})
 
+    async def test_talks_last_until_one_answers_or_goes_off(self):
+        hero, maren = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Maren"))
+        answers, moves = (lambda: hero.choose_answer(0x1001)), (lambda: asyncio.sleep(0, self.place.put(hero.agent, (900.0, 0.0))))
+        for end in answers, moves:
+            self.assertFalse(hero.is_talking)
+            hero.converse(maren, "Will you help?", (1, "Yes", 0x1001))
+            self.assertTrue(hero.is_talking)
+            await end()
+        self.assertFalse(hero.is_talking)
+
     async def test_keepers_say_what_is_missing(self):
         await self.friend.found_guild(0, "Rope Makers", "Rope")
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
@@ -1402,6 +1412,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         beast.skills = [8]
         hero.offer_skills(beast)
         self.assertEqual(hero.take("SkillCaptureOffer"), [])
+        hero.take("TextPiece")
+        character.skills, hero.captured = (), (8,)      # as for another character of the account, to whom the client announces nothing
+        await hero.capture(8)
+        self.assertEqual((len(hero.take("SkillUnlocked")), read("".join(text for text, in hero.take("TextPiece")))),
+                         (1, "You have learned %s." % read(coded.text(SKILLS[8].name))))
 
         own = range(150, 158)
         character.skills, character.bar = (8, *own), [(skill, 0) for skill in own]      # it is full
@@ -2187,7 +2202,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         """Also when it is the guest who was on one."""
         host, guest = self.hero, self.friend
         for first, later in (host, guest), (guest, host):
-            first.ticket.on_mission, first.ticket.mission_ends, first.ticket.beaten, first.beaten = True, 0, 0, 0
+            first.ticket.on_mission, first.ticket.mission_ends, first.beaten = True, 0, 0
             first.show_mission()
             first.win()
             later.ticket.on_mission = later is guest        # on one of his own
@@ -2208,8 +2223,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         host.party.absorb(guest.party)
         for player, beaten in (host, 1), (guest, 2):        # who has left the party meanwhile, and beaten another one
             player.is_on_mission, player.ticket.mission_ends, player.beaten = True, time.monotonic() // 1 + 100, beaten
-        host.party.share_mission([guest])
+            player.felled = beaten
+        host.fall(20)
+        own = host.felled, host.morale
+        guest.take("AgentPair")
+        host.party.unite_missions([guest])
+        self.assertEqual(guest.take("AgentPair"), [(host.agent.id, 1), (guest.agent.id, 2)], "both see who has beaten how many meanwhile")
         self.assertEqual((host.beaten, guest.beaten), (2, 2))
+        self.assertEqual((host.felled, host.morale), own, "the party's count changes neither")
         host.end_mission()
         guest.is_on_mission, newcomer = True, Client(self.realm, self.place, "Newcomer")
         guest.leave_party()                                 # before the others won it, and comes back
@@ -2314,7 +2335,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([counts[0] for counts in back.take("EffectCounters")], [2, 3, 4, 5])
         back.show_mission()                         # the reward is had once
         self.assertEqual(back.take("CountdownCreate"), [])
-        friend.is_on_mission, watched = True, Client(self.realm, self.place, "Who has watched a match")
+        friend.is_on_mission, friend.beaten, watched = True, 1, Client(self.realm, self.place, "Who has watched a match")
         friend.party.absorb(watched.party)
         for player in back, watched:
             player.show_mission()
@@ -2325,6 +2346,36 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((back.is_on_mission, watched.is_on_mission), (False, True))
         await asyncio.sleep(0)
         for player in hero, friend, back, watched:
+            player.timers[0].cancel()
+
+    async def test_a_mission_is_the_same_for_whoever_comes_back_to_it(self):
+        """From another map, or from another mission, as soon as the party is there; and not after it was won."""
+        hero, friend = self.hero, self.friend
+        friend.party.absorb(hero.party)
+        for player in hero, friend:
+            player.ticket.on_mission = True
+            player.show_mission()
+        hero.win()
+        hero.fall(20)
+        await hero.leave()
+        character = hero.ticket.character
+        for on_mission, has_won in (False, False), (True, False), (False, True):
+            if has_won:                                     # while the friend was away
+                character.missions[friend.ticket.mission_ends] = FOES, 1, 85
+            back = Client(self.realm, self.place, "Hero")
+            back.ticket = Ticket(Account(), character, self.place.map, on_mission=on_mission)
+            with unittest.mock.patch.object(time, "monotonic", lambda now=time.monotonic() + 9: now):
+                back.show_mission()
+            self.assertEqual((back.felled, back.morale), (0, 100))
+            await friend.invite_player(back.agent.id)
+            await back.accept_invitation(friend.party.id)
+            self.assertEqual(back.ticket.mission_ends, friend.ticket.mission_ends)
+            self.assertEqual((back.is_on_mission, back.felled, back.morale), (False, 0, 100) if has_won else (True, 1, 85))
+            await back.leave()
+            await asyncio.sleep(0)
+            for timer in back.timers:
+                timer.cancel()
+        for player in hero, friend:
             player.timers[0].cancel()
 
     async def test_bundles_are_carried_until_they_are_put_down(self):
