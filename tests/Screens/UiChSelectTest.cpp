@@ -191,6 +191,20 @@ TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
     EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), u"Bert Hill");
 }
 
+// Whoever leaves the field empty finds it so again.
+TEST_F(UiChSelectTest, TheLogInScreenKeepsNobodyOfAnotherAccount)
+{
+    AddCharacter(u"Aldo Hill", 1, 1);
+    AddCharacter(u"Bert Hill", 1, 1);
+    constexpr const char16_t* CASES[][2] = {{u"Old Friend", u"Aldo Hill"}, {u"Bert Hill", u"Bert Hill"}, {u"", u""}};
+    for (const auto& [before, after] : CASES)
+    {
+        PrSetString(PR_STRING_SECURITY_CHARACTER, before);
+        OpenList();
+        EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), after);
+    }
+}
+
 TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
 {
     constexpr uint32_t NEEDS_NAME = 107, DIALOG = 20, RENAME = 1, NEW_NAME = 4, WAIT = 2;

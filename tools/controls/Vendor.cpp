@@ -35,7 +35,7 @@ public:
     }
     FrameId Add(Board& board, uint32_t kind, int32_t page, const char16_t* text = nullptr)
     {
-        const FrameId window = board.Add(VnFrameProc, {300, 420});
+        const FrameId window = board.Add(VnFrameProc, VnIsLarge(kind) ? FrArea{520, 480} : FrArea{300, 420});
         const VendorSkill skills[] = {{SkillId{1}, false}, {SkillId{150}, false}, {SkillId{151}, true}};
         const VendorShown vendor{.kind = kind,
                                  .agent = {},

@@ -240,7 +240,7 @@ struct CharWalk
     size_t count = 0;
     size_t next = 0;                // of the points; it walks to the one before
     uint32_t token = 0;             // of the last leg
-    Vec2 direction;                 // of the last keys; zero after a click
+    Vec2 direction;                 // of the keys, while it walks by them; else zero
     uint32_t directionCode = 1;     // as facing modes say it
     bool isByKeys = false;
     float factor = 1;     // of the speed

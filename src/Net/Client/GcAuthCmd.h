@@ -18,7 +18,7 @@ bool GcAuthIsLoggedIn();
 // Starts afresh: looks the server up and connects. A current connection no longer is.
 void GcAuthEnsure();
 
-// Closes the connection; the next request makes a new one.
+// Closes the connection, and works the queue: the next request makes a new one.
 void GcAuthClose();
 
 // Sends on the current connection, or drops what there is none for.

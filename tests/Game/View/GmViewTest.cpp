@@ -7,6 +7,7 @@
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Events/ChatEvents.h"
+#include "Events/ControlEvents.h"
 #include "Events/GuildEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/MissionEvents.h"
@@ -1323,6 +1324,27 @@ TEST_F(GmViewTest, WindowsKeepTheirSizeWhenAnotherOneOpens)
     GmWindowOpen(GmWindow::INVENTORY);
     Settle();
     EXPECT_EQ(FrGetSize(capes).width, size.width);
+}
+
+TEST_F(GmViewTest, TailorsTakeNoSizeThatAMerchantsWindowWasGiven)
+{
+    constexpr uint32_t GOODS = 1, CAPES = 8;
+    OpenView();
+    const auto open = [](uint32_t kind)
+    {
+        GamePost(VendorShown{.kind = kind, .isNew = true});
+        Settle();
+        return GmWindowFind(GmWindow::VENDOR);
+    };
+    const FrArea usual = FrGetSize(open(CAPES));
+    const FrameId merchant = open(GOODS);
+    FrSetPlacement(merchant, {100, 100, 390, 700});
+    Settle();
+    GamePost(DialogMoved{merchant});
+    EXPECT_EQ(FrGetSize(open(GOODS)).width, 290);
+    const FrArea after = FrGetSize(open(CAPES));
+    EXPECT_EQ(after.width, usual.width);
+    EXPECT_EQ(after.height, usual.height);
 }
 
 // It fades away while the second key is pressed.

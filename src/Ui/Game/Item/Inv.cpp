@@ -42,7 +42,7 @@ public:
         if (!AreBagsElsewhere())
             TakeBack();
         else
-            Open(INV_EQUIPMENT_BAG);
+            Open(INV_BAG_EQUIPMENT);
         const AgentId chosen = FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent;
         ShowAgent(chosen != AgentId{} ? chosen : CharCliPlayerGetAgent());
         for (uint32_t key = ACTION_BACKPACK; key < ACTION_BACKPACK + KEYS; ++key)
@@ -53,10 +53,10 @@ public:
     // --- The open bag ---
     void MakeRoom()
     {
-        if (m_open == BAG_NONE || m_open == INV_EQUIPMENT_BAG)
+        if (m_open == BAG_NONE || m_open == INV_BAG_EQUIPMENT)
             return;
         Toggle(m_open);
-        Open(INV_EQUIPMENT_BAG);
+        Open(INV_BAG_EQUIPMENT);
     }
     void TakeBack()
     {
@@ -93,7 +93,7 @@ public:
     }
     void ClickBag(const InvBagClicked& in)
     {
-        if (in.bag == INV_EQUIPMENT_BAG)
+        if (in.bag == INV_BAG_EQUIPMENT)
             Open(in.bag);
         else
             OpenHere(in.bag);

@@ -46,8 +46,8 @@ public:
             FrSendMessage(Child(bag),
                           InvSlotFlagsMsg{INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS});
         }
-        if (ItCliOwnBagGetItem(INV_EQUIPMENT_BAG) == ItemId{})     // else the tip is the bag's own
-            UiTipSetText(Child(INV_EQUIPMENT_BAG), TEXT_ONLY_BAG_FOR_EQUIPMENT);
+        if (ItCliOwnBagGetItem(INV_BAG_EQUIPMENT) == ItemId{})     // else the tip is the bag's own
+            UiTipSetText(Child(INV_BAG_EQUIPMENT), TEXT_ONLY_BAG_FOR_EQUIPMENT);
     }
     void Open(const InvBagsOpenMsg& in)
     {

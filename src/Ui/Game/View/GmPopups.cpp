@@ -112,9 +112,10 @@ public:
             FrHandlerPush(frame, &BEHIND_QUESTION);
             FrSetUserValue(frame, isLarge);
             FrSetLabel(frame, AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED);
-            if (isLarge)
+            if (isLarge)     // it isn't placed as the player likes a merchant's
             {
                 FrFormApplyTo(frame, u"GmView-Vendor-Large");
+                FrSetPlacementRecord(frame, {.anchors = FR_ANCHOR_DEFAULT});
                 FrHandlerSetFlags(frame, &UiCtlDlgProc, UI_CTL_DLG_KEEPS_STILL);
             }
         }

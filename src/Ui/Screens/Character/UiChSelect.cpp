@@ -130,13 +130,6 @@ public:
 constexpr FrRow<InfoBack> INFO_BACK_ROWS[] = {FrOn<FrBuildMsg, &InfoBack::Build>};
 constinit const FrClass InfoBackProc = {.rows = INFO_BACK_ROWS};
 
-// The log-in screen fills in the name of a character whom the account has.
-void ReplaceAtLogin(const std::u16string& former, const char16_t* name)
-{
-    if (former == PrGetString(PR_STRING_SECURITY_CHARACTER))
-        PrSetString(PR_STRING_SECURITY_CHARACTER, name);
-}
-
 // --- The screen ---
 
 class UiChSelect : public CtlInstance
@@ -349,6 +342,11 @@ void UiChSelect::List()
     if (!isListed(name.c_str()))
         name = GcGetCharacterByName(nullptr).name;
     Choose(isListed(name.c_str()) ? name.c_str() : nullptr, true);
+
+    // The log-in screen fills in the name of a character whom the account has, and nobody of another one.
+    const char16_t* atLogin = PrGetString(PR_STRING_SECURITY_CHARACTER);
+    if (m_count && atLogin[0] && !isListed(atLogin))
+        PrSetString(PR_STRING_SECURITY_CHARACTER, m_known.front().character.name);
     m_slot = static_cast<uint32_t>(std::max(FrSendMessage(Child(CARDS), UiChSelectorGetChosenMsg{}).slot, 0));
     ShowCount();
 }
@@ -491,9 +489,10 @@ void UiChSelect::OnDeleted(const UiWaitDone& in)
         return;
     Choose(nullptr, false);
     List();
-    ReplaceAtLogin(name, m_known.empty() ? u"" : m_known.front().character.name);
-    if (!m_count)
-        FrNotifyParent(Frame(), UiChCreateWanted{0});
+    if (m_count)
+        return;
+    PrSetString(PR_STRING_SECURITY_CHARACTER, u"");
+    FrNotifyParent(Frame(), UiChCreateWanted{0});
 }
 
 void UiChSelect::OnRenamed(const UiChNameChanged& in)
@@ -506,7 +505,8 @@ void UiChSelect::OnRenamed(const UiChNameChanged& in)
     FrNotifyParent(Frame(), UiChRenamed{oldName.c_str(), newName.c_str()});
     FrSendMessage(Child(CARDS), UiChSelectorRenameMsg{oldName.c_str(), newName.c_str()});
     Choose(newName.c_str(), false);
-    ReplaceAtLogin(oldName, newName.c_str());
+    if (oldName == PrGetString(PR_STRING_SECURITY_CHARACTER))
+        PrSetString(PR_STRING_SECURITY_CHARACTER, newName.c_str());
     ChangeAccount();
 }
 

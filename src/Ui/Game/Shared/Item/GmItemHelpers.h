@@ -8,7 +8,7 @@
 // The bags that a window can show.
 constexpr uint32_t INV_CARRIED_BAGS = 5, INV_BAG_MATERIALS = 5, INV_BAG_AUXILIARY = 6, INV_BAG_FIRST_STORED = 7;
 constexpr uint32_t INV_STORED_BAGS = 9;
-constexpr uint32_t INV_EQUIPMENT_BAG = 4;     // holds only what can be worn
+constexpr uint32_t INV_BAG_EQUIPMENT = 4;     // holds only what can be worn
 constexpr bool InvIsStorage(uint32_t bag)
 {
     return bag == INV_BAG_MATERIALS || (bag >= INV_BAG_FIRST_STORED && bag < INV_BAG_FIRST_STORED + INV_STORED_BAGS);

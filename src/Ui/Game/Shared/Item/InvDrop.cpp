@@ -61,7 +61,7 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
         return {GM_DRAG_MOUNTED_BAG, Put};     // whoever moves it tells why it stays
     if (!(onto.flags & wanted))
         return {under.position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
-    if (what.item == onto.item || (!isFree && under.position == INV_EQUIPMENT_BAG && !isWearable) ||
+    if (what.item == onto.item || (!isFree && under.position == INV_BAG_EQUIPMENT && !isWearable) ||
         (!what.isBag && !isFree && isWorn && onto.flags & INV_SLOT_NO_EXCHANGE))
         return {};
     return {GM_DRAG_PUT, Put};

@@ -126,7 +126,7 @@ public:
     void Rest(const FrTimerMsg& in)
     {
         if (in.timer == RESTS &&
-            (ItCliItemGetBagSize(m_target.item).position != INV_EQUIPMENT_BAG || ItCliItemIsEquippable(m_over)))
+            (ItCliItemGetBagSize(m_target.item).position != INV_BAG_EQUIPMENT || ItCliItemIsEquippable(m_over)))
             FrNotifyParent(Frame(), InvSlotDragRests{});
     }
 
