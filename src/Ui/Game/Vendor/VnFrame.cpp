@@ -38,6 +38,7 @@ constexpr PageRow PAGES[] = {
 class VnFrame : public CtlInstance
 {
 public:
+    void Create() { FrSetMinSize(Frame(), {280, 260}); }
     void Show(const VnShowMsg& in)
     {
         const uint32_t kind = in.vendor->kind;
@@ -71,7 +72,8 @@ private:
     void Build()
     {
         FrDestroy(Child(PAGE));
-        FrSetMinSize(Frame(), VnIsLarge(m_kind) ? FrArea{420, 420} : FrArea{280, 260});
+        if (VnIsLarge(m_kind))
+            FrSetMinSize(Frame(), {420, 420});
         for (uint32_t page = 0; page < std::size(PAGES); ++page)
         {
             if (PAGES[page].kind != m_kind)
@@ -88,9 +90,9 @@ private:
     uint32_t m_kind = 0;
 };
 constexpr FrRow<VnFrame> ROWS[] = {
-    FrOn<VnShowMsg, &VnFrame::Show>,       FrOn<FrLayoutMsg, &VnFrame::Arrange>,
-    FrOn<FrMeasureMsg, &VnFrame::Arrange>, FrHear<OwnGuildSet, &VnFrame::EndFounding>,
-    FrOn<FrCloseMsg, &VnFrame::Close>,
+    FrOn<FrCreateMsg, &VnFrame::Create>,        FrOn<VnShowMsg, &VnFrame::Show>,
+    FrOn<FrLayoutMsg, &VnFrame::Arrange>,       FrOn<FrMeasureMsg, &VnFrame::Arrange>,
+    FrHear<OwnGuildSet, &VnFrame::EndFounding>, FrOn<FrCloseMsg, &VnFrame::Close>,
 };
 }
 
