@@ -129,11 +129,14 @@ void InvEquipment::Create()
             Frame(),
             {.id = toggle.child, .proc = &InvVisibilityStatusProc, .parameter = toggle.piece, .name = toggle.name});
     if (CharCliPlayerIsForMatches() && MsCliGetInstanceKind() == InstanceKind::TOWN)
-        FrCreate(Frame(), {.id = PVP_ITEM,
-                           .proc = &UiCtlBtnProc,
-                           .style = CTL_BTN_ART,
-                           .parameter = TEXT_TOURNAMENT_EQUIPMENT,
-                           .name = u"PvpItem"});
+    {
+        const FrameId button = FrCreate(Frame(), {.id = PVP_ITEM,
+                                                  .proc = &UiCtlBtnProc,
+                                                  .style = CTL_BTN_ART,
+                                                  .parameter = TEXT_EQUIPMENT_2,
+                                                  .name = u"PvpItem"});
+        UiTipSetText(button, TEXT_TOURNAMENT_EQUIPMENT);
+    }
     if (CharCliPlayerIsForMatches())
     {
         FrCreate(Frame(), {.id = TEMPLATES, .proc = &TplMenuProc, .name = u"SaveLoad"});
