@@ -17,6 +17,7 @@ BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages c
 PAGES_ARE_MISSING, HAS_IT, RECEIVES_GOLD = 45916, 45917, 45995      # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
 OTHER_PROFESSIONS = 45976                       # likewise
+HANDS_ARE_FULL = 45936
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -145,6 +146,8 @@ class Items(Person):
         item = self.find_thing(item)
         if item in self.inventory.items:
             self.inventory.equip(item)
+            if item not in self.inventory.seen:
+                self.tell_why_not(HANDS_ARE_FULL)
         else:
             self.hand_over(item, self.agent)
 

@@ -2735,6 +2735,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.equip_hero(edric.agent.id, blade.id)
         self.assertEqual((edric.agent.weapon, pane.slots[3]), (blade, former))
 
+    async def test_whoever_puts_on_what_no_hand_is_left_for_reads_so(self):
+        hero, told = self.hero, []
+        for thing in "shield", "glaive", "shield":
+            await hero.equip(hero.own(thing).id)
+            told.append([read(text) for text, in hero.take("ChatPiece")])
+        self.assertEqual(told, [[], [], ["Of no use while both hands hold something else."]])
+
     async def test_weapons_go_from_hand_to_hand(self):
         hero = self.hero
         for number in 1, 6:

@@ -60,12 +60,21 @@ const ItCliItemTexts& GetTexts(ItCliItem& item)
     return *item.texts;
 }
 
+// Its hand holds a weapon that takes both, or what is carried.
+bool IsIdle(const ItCliItem& item)
+{
+    const uint32_t slot = ItCliItemGetEquipSlot(item.id);
+    return slot < HANDS && !ItCliAgentGetEquippedItem(ItCliItemGetOwner(item.id), slot).isShown;
+}
+
 CodedText AddNotes(const ItCliItem& item, uint32_t options, CodedText description)
 {
     if (options & ITEM_NAME_INSCRIPTION && !item.inscription.empty())
         description = TextJoin(description, TEXT_LINE_BREAK, {TEXT_QUOTED, Lit1(item.inscription.c_str())});
     if (options & ITEM_NAME_FIXED && item.data.flags & ITEM_FIXED)
         description = TextJoin(description, TEXT_LINE_BREAK, TEXT_ITEM_NOT_MOVED);
+    if (options & ITEM_NAME_FIXED && IsIdle(item))
+        description = TextJoin(description, TEXT_LINE_BREAK, TEXT_OF_NO_USE_WITH_FULL_HANDS);
     return description;
 }
 

@@ -225,6 +225,10 @@ TEST_F(ItCliInv, BothHandsAreNeededForSome)
     ASSERT_GE(equipped.size(), 2u);
     EXPECT_EQ(equipped.back().item, SHIELD_ITEM);
     EXPECT_FALSE(equipped.back().isShown);
+    for (const ItemId item : {SWORD_ITEM, SHIELD_ITEM})
+        EXPECT_EQ(std::u16string(ItCliItemGetDescription(item, ITEM_NAME_FULL))
+                      .ends_with(CodedText(TEXT_OF_NO_USE_WITH_FULL_HANDS)),
+                  item == SHIELD_ITEM);
     EXPECT_EQ(ItCliGetWeaponSet(0).main, SWORD_ITEM);
     EXPECT_EQ(ItCliGetWeaponSet(0).off, ItemId{});
 
