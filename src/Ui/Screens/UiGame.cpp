@@ -325,6 +325,20 @@ public:
             UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text));
     }
     void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.b); }
+    // Now and then, as this client or the servers may end without a word.
+    void StoreOften()
+    {
+        constexpr uint32_t STORE = 0;
+        constexpr float SECONDS = 60;
+        UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
+        FrTimerKill(Frame(), STORE);
+        FrTimerSet(Frame(), STORE, SECONDS);
+    }
+    void HearTimer()
+    {
+        if (Alive(VIEW) != FrameId{} && Alive(LOADING) == FrameId{})     // EndLoading begins anew
+            StoreOften();
+    }
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
 
     void Enable() { EnableScreens(true); }
@@ -333,8 +347,8 @@ public:
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
-        GcEnsureLogin();                                         // who comes back after a lost connection has lost both
-        UiWorldStoreCharacter(m_character, MISSION_NONE, 0);     // this client or the servers may end without a word
+        GcEnsureLogin();     // who comes back after a lost connection has lost both
+        StoreOften();
     }
     void EndWait()
     {
@@ -753,6 +767,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<PartyNotice, &UiGame::AskTravel>,
     FrFrom<TRAVEL_QUESTION, UiAnswered, &UiGame::AnswerTravel>,
     FrHear<SummaryWanted, &UiGame::StoreCharacter>,
+    FrOn<FrTimerMsg, &UiGame::HearTimer>,
     FrHear<SkillFilesListed, &UiGame::PreloadIcons>,
 };
 }
