@@ -287,6 +287,7 @@ public:
     }
     void StayOut()
     {
+        GcDropLogin();
         MsCliDeleteTransferRecord();
         LogOut();
     }
@@ -555,6 +556,7 @@ void UiGame::SetOut(const GameConnecting& in)
         return;
     m_leaving = Leaving::NO;
     ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
+    Wait(TRAVEL_WAIT);     // a server that is gone keeps silent for a minute
 }
 
 void UiGame::ShowLoading(const LdParam& to)
