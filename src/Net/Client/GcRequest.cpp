@@ -1,6 +1,7 @@
 #include "Net/Client/GcRequest.h"
 
 #include "Net/Client/GcAccount.h"
+#include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
 
@@ -121,6 +122,18 @@ void GcRequestCancel(uint32_t mask, uint32_t spare)
             request.result = GC_CANCELLED;
     if (mask & GC_KIND_GAME_CONNECT)
         GcGameLeave();
+}
+
+void GcRequestLoseLogin()
+{
+    for (GcRequest& request : s_queue)
+    {
+        const uint32_t kind = request.kind & GC_KIND_NUMBER;
+        if (kind == static_cast<uint32_t>(GcKind::LOGIN) || kind == static_cast<uint32_t>(GcKind::CREATE_ACCOUNT))
+            return;     // those behind it count on the next one
+        if (request.server == GcServer::AUTH && !request.result && request.state != GcRequestState::DONE)
+            request.result = GC_CONNECTION_LOST;
+    }
 }
 
 void GcRequestSendStores()
