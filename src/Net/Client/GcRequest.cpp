@@ -53,6 +53,16 @@ bool Step(GcRequest& request)
     }
     return true;
 }
+
+// The request that has come to its end. What was cancelled doesn't wait for those before it.
+GcRequest* FindEnded()
+{
+    for (GcRequest& request : s_queue)
+        if (request.result)
+            return &request;
+    GcRequest* first = s_queue.First();
+    return first && Step(*first) ? first : nullptr;
+}
 }
 
 bool GcRequest::Prepare()
@@ -75,10 +85,8 @@ void GcRequestAdd(std::unique_ptr<GcRequest> request)
 
 void GcProcessRequests()
 {
-    while (GcRequest* request = s_queue.First())
+    while (GcRequest* request = FindEnded())
     {
-        if (!Step(*request))
-            return;
         // What completes it may make new requests and work the queue.
         s_queue.Remove(*request);
         request->Complete();

@@ -349,6 +349,19 @@ TEST_F(Api, TransfersLeadToTheGame)
     Do([] { EXPECT_EQ(GcGetDistrictRegion(), 1u); });
 }
 
+TEST_F(Api, WhoeverGivesUpWaitsNoLonger)
+{
+    Login();
+    Do(
+        []
+        {
+            GcRequestCharacterSelectQuery();     // and the server keeps silent
+            GcRequestSelectCharacter(u"Mira");
+            GcCancelRequests(GcKind::SELECT_CHARACTER);
+        });
+    EXPECT_EQ(Ended<GcSelectCharacterReply>().result, GC_CANCELLED);
+}
+
 TEST_F(Api, RequestsChangeTheCharacters)
 {
     Login();
