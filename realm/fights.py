@@ -19,7 +19,7 @@ CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the 
 RESTS = 4000                    # so often
 SHOWN = 1000                    # until clients have surely shown a blow and its wound
 FALLS = 2500                    # and the fall of whom it has killed
-SPARED = 20000                  # milliseconds, of who has just risen
+SPARED, RISES = 20000, 1500     # milliseconds, of who has just risen; until it stands
 HIT = 25                        # adrenaline that each one brings,
 LAPSES = 25000                  # and which is lost so long after the last, as clients foresee it
 EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebody,
@@ -305,6 +305,7 @@ class Fights:
         if not agent.is_dead:
             return []
         agent.health = 1.0 if skill else 0.5
+        agent.rises_until = self.clock + RISES
         if agent.connection:
             agent.connection.rise()
         agent.energy, agent.energy_at = min(energy / agent.most_energy, 1) if skill else 0.5, self.clock

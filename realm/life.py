@@ -25,7 +25,6 @@ LITTER = 300000                 # until what it left vanishes, if nobody takes i
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
-RISES = 1500                    # until it stands, and others can see it use one
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
 IS_BACK = 45335                 # of data/texts: what a healer says
 HASTE = ('speed', 'self'), ('speed', 'target')      # deeds that help nobody who stands at a foe
@@ -86,16 +85,16 @@ class Creature:
         place.pass_time(agent)
         if agent.is_dead:
             return self.lie()
-        if self.goes is not None:           # has just risen
-            self.goes, self.thinks = None, max(self.thinks, place.clock + RISES)
+        self.goes = None
         if agent.lies_until:
             if place.clock < agent.lies_until:
                 return None
             agent.lies_until = 0
             place.tell(*place.show_state(agent))        # it can walk again
-        if self.uses_skills and place.clock >= self.thinks and not agent.use:
+        rises = self.uses_skills and place.clock < agent.rises_until
+        if self.uses_skills and place.clock >= self.thinks and not (agent.use or rises):
             self.choose_skill()
-        if agent.use and agent.use.live():
+        if agent.use and agent.use.live() or rises:
             return None
         if not self.victim and self.is_hostile:
             self.victim = place.near(agent.at, SIGHT, self.is_prey)

@@ -114,6 +114,7 @@ class Agent:
         self.struck_at = self.rested_at = self.lived_until = place.clock
         self.changed_at = 0             # its health, by a wound or by healing
         self.lies_until = 0             # thrown to the ground
+        self.rises_until = 0            # after a fall, as others see it: what it did would be shown late
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.caught = None              # who cast a spell as its own skill began
         self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each,

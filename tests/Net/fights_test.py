@@ -523,16 +523,18 @@ class Fights(PlaceTest):
         with self.assertRaises(Refused):
             self.use(RETURN)
 
-    def test_whoever_has_risen_uses_no_skill_before_others_see_them_stand(self):
-        used = []
-        next(life for life in self.place.lives if life.agent is self.foe).choose_skill = lambda: used.append(self.place.clock)
-        self.place.hurt(self.hero.agent, self.foe, 200)
-        self.live(1)
-        self.place.raise_up(self.foe, self.foe)
-        used.clear()
-        risen = self.place.clock
-        self.live(3)
-        self.assertGreater(used[0], risen + 1300)       # as long as clients show it
+    def test_whoever_has_risen_neither_strikes_nor_uses_skills_before_others_see_them_stand(self):
+        life = next(life for life in self.place.lives if life.agent is self.foe)
+        for deed in 'choose_skill', 'fight':
+            for lies in 0, 1:       # the last one of a match rises at once
+                with self.subTest(deed, lies=lies), mock.patch.object(life, deed, side_effect=lambda: done.append(self.place.clock)):
+                    self.foe.spared_until = 0
+                    self.place.hurt(self.hero.agent, self.foe, 200)
+                    self.live(lies)
+                    self.place.raise_up(self.foe, self.foe)
+                    life.victim, risen, done = self.hero.agent, self.place.clock, []
+                    self.live(3)
+                    self.assertGreater(done[0], risen + 1300)       # as long as clients show it
 
     def test_who_no_longer_needs_a_skill_gets_none(self):
         """It is broken off, and not used up."""

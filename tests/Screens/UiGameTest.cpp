@@ -190,7 +190,16 @@ TEST_F(UiGameTest, TellsWhyTravelFails)
     EXPECT_TRUE(IsUsable(PREGAME));
 }
 
-// A server may change the map while the loading screen still fades.
+TEST_F(UiGameTest, AGameServerThatIsSilentCanBeGivenUp)
+{
+    Tell(PREGAME, UiPlayWanted{});
+    Answer(GcTransferReply{.map = MapId{1}});
+    ASSERT_EQ(UiGetState(), UiScreen::LOADING);
+    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
+    Answer(GcGameConnectReply{.result = GC_CANCELLED});
+    EXPECT_TRUE(IsUsable(PREGAME));
+}
+
 TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
 {
     FrSendMessage(FrGetChild(m_opened, PREGAME), UiPregameLoggedInMsg{});
@@ -208,6 +217,7 @@ TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
     EXPECT_FALSE(Has(GAME_ERROR)) << "nobody is logged in there";
 }
 
+// A server may change the map while the loading screen still fades.
 TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
 {
     EnterGame();

@@ -25,6 +25,10 @@ void GcRequestLogin(const char16_t* account, const char16_t* password, const cha
 void GcRequestRelogin();     // as the last time, but not through the portal
 void GcEnsureLogin();        // as the last time, when the connection was lost since
 
+// What ended the game's connection may have ended that of the log-in, which shows it much later: closes it, and cancels
+// whatever waits for it. A connect to a game server goes on.
+void GcDropLogin();
+
 void GcRequestChangeAccountName(const char16_t* newName, const char16_t* password);
 void GcRequestSecondaryAuth();
 void GcRequestEditText(const char16_t* text);

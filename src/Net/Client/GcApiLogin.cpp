@@ -212,6 +212,12 @@ void GcEnsureLogin()
         GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
 }
 
+void GcDropLogin()
+{
+    GcRequestCancel(GC_KIND_REQUEST, GC_KIND_GAME_CONNECT);
+    GcAuthClose();
+}
+
 void GcLoginWithToken(const GcBlock& userId, const GcBlock& token)
 {
     const GcAccount& account = GcGetAccount();

@@ -170,7 +170,8 @@ void EndPending(Connection& connection)
 
 void Drop(Connection& connection, bool isLost)
 {
-    if (s_state.current == &connection)
+    const bool wasCurrent = s_state.current == &connection;
+    if (wasCurrent)
         LeaveCurrent();
     GcConnForget(connection.key);
     EndPending(connection);
@@ -179,6 +180,8 @@ void Drop(Connection& connection, bool isLost)
     if (!wasLoggedIn || !isLost)
         return;
     LogPrint(LOG_DETAIL, "Login server connection lost");
+    if (wasCurrent)
+        GcRequestLoseLogin();
     GcPost(GcLoggedIn{GcIsLoggedIn()});
 }
 

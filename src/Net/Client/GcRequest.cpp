@@ -1,6 +1,7 @@
 #include "Net/Client/GcRequest.h"
 
 #include "Net/Client/GcAccount.h"
+#include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
 
@@ -52,6 +53,16 @@ bool Step(GcRequest& request)
     }
     return true;
 }
+
+// The request that has come to its end. What was cancelled doesn't wait for those before it.
+GcRequest* FindEnded()
+{
+    for (GcRequest& request : s_queue)
+        if (request.result)
+            return &request;
+    GcRequest* first = s_queue.First();
+    return first && Step(*first) ? first : nullptr;
+}
 }
 
 bool GcRequest::Prepare()
@@ -74,10 +85,8 @@ void GcRequestAdd(std::unique_ptr<GcRequest> request)
 
 void GcProcessRequests()
 {
-    while (GcRequest* request = s_queue.First())
+    while (GcRequest* request = FindEnded())
     {
-        if (!Step(*request))
-            return;
         // What completes it may make new requests and work the queue.
         s_queue.Remove(*request);
         request->Complete();
@@ -121,6 +130,18 @@ void GcRequestCancel(uint32_t mask, uint32_t spare)
             request.result = GC_CANCELLED;
     if (mask & GC_KIND_GAME_CONNECT)
         GcGameLeave();
+}
+
+void GcRequestLoseLogin()
+{
+    for (GcRequest& request : s_queue)
+    {
+        const uint32_t kind = request.kind & GC_KIND_NUMBER;
+        if (kind == static_cast<uint32_t>(GcKind::LOGIN) || kind == static_cast<uint32_t>(GcKind::CREATE_ACCOUNT))
+            return;     // those behind it count on the next one
+        if (request.server == GcServer::AUTH && !request.result && request.state != GcRequestState::DONE)
+            request.result = GC_CONNECTION_LOST;
+    }
 }
 
 void GcRequestSendStores()

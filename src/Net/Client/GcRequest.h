@@ -73,6 +73,10 @@ bool GcRequestFinish(uint32_t id, uint32_t result);
 // have one of the bits to spare.
 void GcRequestCancel(uint32_t mask, uint32_t spare = 0);
 
+// The log-in is lost: ends what was asked for with it. A new connection would only refuse that, after a long wait where
+// the server is gone.
+void GcRequestLoseLogin();
+
 // At the end, those that store something go out at once, though others before them still wait for replies.
 void GcRequestSendStores();
 

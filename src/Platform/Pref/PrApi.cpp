@@ -330,6 +330,12 @@ void PrLoadCharacterRecord(uint32_t size, const void* data)
         PrDataLoad(PrGroup::CHARACTER, size, data);
 }
 
+void PrSaveAccountAgain()
+{
+    if (ED_CHECK(s_pr.loaded))
+        PrMarkDirty(PrGroup::ACCOUNT, SAVE_SOON);
+}
+
 void PrSaveChanges()
 {
     for (const PrGroup group : {PrGroup::ACCOUNT, PrGroup::CHARACTER, PrGroup::LOCAL})

@@ -86,6 +86,9 @@ void PrResetCharacter();
 void PrLoadAccountRecord(uint32_t size, const void* data);
 void PrLoadCharacterRecord(uint32_t size, const void* data);
 
+// Whoever was told the account's settings may have lost them: they are saved like a change.
+void PrSaveAccountAgain();
+
 // Saves at once whatever has changed; the quit handler calls it while the connections still live.
 void PrSaveChanges();
 

@@ -269,6 +269,7 @@ public:
 
     void Disconnect() { MsCliCancelConnect(); }
     void HearLogin(const FrAppMsg& in);
+    void TellAgain();
 
     bool Resume()
     {
@@ -279,14 +280,14 @@ public:
         UiErrorCreateDialog(Frame(), GAME_ERROR, TEXT_GAME_HAS_ENDED);
         return false;
     }
-    // Whatever ended the connection may have ended that of the log-in, which shows it minutes later.
     void ComeBack()
     {
         if (Resume())
-            GcAuthClose();     // EndLoading logs in anew
+            GcDropLogin();     // EndLoading logs in anew
     }
     void StayOut()
     {
+        GcDropLogin();
         MsCliDeleteTransferRecord();
         LogOut();
     }
@@ -569,6 +570,7 @@ void UiGame::SetOut(const GameConnecting& in)
         return;
     m_leaving = Leaving::NO;
     ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
+    Wait(TRAVEL_WAIT);     // a server that is gone keeps silent for a minute
 }
 
 void UiGame::ShowLoading(const LdParam& to)
@@ -698,12 +700,21 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     }
 }
 
+// Whoever is logged in anew while playing: what the server was told before may have got lost with the connection.
+void UiGame::TellAgain()
+{
+    FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
+    PrSaveAccountAgain();
+    KeepSummary(UiChSummaryRecord(GcGetCharacterByName(nullptr)));
+    UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
+}
+
 // Nothing that one can do with characters works without the log-in server. Who is on the way into the game, or makes a
 // character there, goes on, and hears of it from the first request that fails.
 void UiGame::HearLogin(const FrAppMsg& in)
 {
     if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && Alive(VIEW) != FrameId{})
-        return FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
+        return TellAgain();
     if (!GcEventAs<GcLoggedIn>(in.event) || GcIsLoggedIn() || m_creation != Creation::NONE ||
         Alive(TRAVEL_WAIT) != FrameId{} || Alive(PREGAME) == FrameId{})
         return;

@@ -275,6 +275,23 @@ TEST_F(WhatWaitsToBeStored, IsSentBeforeLoggingOut)
     EXPECT_TRUE(Next<Out::AuthLogout>());
 }
 
+// The log-in server takes connections and never says a word.
+TEST_F(WhatWaitsToBeStored, DoesNotHoldUpTheWayBackIntoTheGame)
+{
+    Do(
+        []
+        {
+            ExeAddress nobody;
+            ExeAddrParse(&nobody, u"127.0.0.9", 1);
+            GcRequestGameConnect(11, MapId(12), nobody, 13, 14, 15);
+            EXPECT_FALSE(GcGameConnecting());
+            GcDropLogin();
+            EXPECT_TRUE(GcGameConnecting());
+            EXPECT_FALSE(GcIsLoggedIn());
+        });
+    EXPECT_EQ(Ended<GcGameConnectReply>().result, GC_GAME_CONNECT_FAILED);
+}
+
 TEST_F(Api, TransfersLeadToTheGame)
 {
     Login();
@@ -330,6 +347,19 @@ TEST_F(Api, TransfersLeadToTheGame)
     Done();
     Ended<GcTransferReply>();
     Do([] { EXPECT_EQ(GcGetDistrictRegion(), 1u); });
+}
+
+TEST_F(Api, WhoeverGivesUpWaitsNoLonger)
+{
+    Login();
+    Do(
+        []
+        {
+            GcRequestCharacterSelectQuery();     // and the server keeps silent
+            GcRequestSelectCharacter(u"Mira");
+            GcCancelRequests(GcKind::SELECT_CHARACTER);
+        });
+    EXPECT_EQ(Ended<GcSelectCharacterReply>().result, GC_CANCELLED);
 }
 
 TEST_F(Api, RequestsChangeTheCharacters)

@@ -79,12 +79,25 @@ TEST_F(Auth, WorksRequestsInOrder)
 
     // The player hears of it, and can go on.
     server.Close();
-    EXPECT_TRUE(Ended(3, GC_UNREACHABLE));
+    EXPECT_TRUE(Ended(3, GC_CONNECTION_LOST));
     EXPECT_TRUE(HasEvent(GcEvent::LOGGED_IN, Word(0)));
     Request(4);
     Open();
     server.Send(In::AuthDone{.request = ReceiveRequest(4)});
     EXPECT_TRUE(Ended(4, GC_SUCCESS));
+}
+
+TEST_F(Auth, WhatNeedsTheLoginEndsWithIt)
+{
+    Request(1);
+    Request(2);
+    Open();
+    ReceiveRequest(1);
+    server.Send(In::AuthLogin{.region = 4});
+    EXPECT_TRUE(Wait(GcAuthIsLoggedIn));
+    server.Close();     // and takes further connections, but says nothing there
+    EXPECT_TRUE(Ended(1, GC_CONNECTION_LOST));
+    EXPECT_TRUE(Ended(2, GC_CONNECTION_LOST));
 }
 
 TEST_F(Auth, GetsOverServersThatFail)
