@@ -16,14 +16,19 @@ GcAccount& GcGetAccount()
     return s_account;
 }
 
-void GcAccountReset()
+void GcAccountExpect()
 {
     GcAccount& account = GcGetAccount();
-    account.characterName[0] = 0;
-    account.characterBlock = {};
     account.entries.Clear();
     account.features.Clear();
     account.settingsState = GC_PENDING;
+}
+
+void GcAccountReset()
+{
+    GcAccountExpect();
+    GcGetAccount().characterName[0] = 0;
+    GcGetAccount().characterBlock = {};
 }
 
 void GcAccountSetFeatures(std::span<const uint8_t> list)

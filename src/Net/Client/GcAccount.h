@@ -78,7 +78,10 @@ struct GcAccount
 
 GcAccount& GcGetAccount();
 
-// Another log-in begins: forgets the current character and what the server tells again.
+// Another log-in begins: forgets what the server tells again.
+void GcAccountExpect();
+
+// And the current character.
 void GcAccountReset();
 
 // A list that a server sent: four bytes for each feature.

@@ -53,7 +53,7 @@ using LoginCall = GcCall<GcLoginReply, LoginData>;
 
 void SendLogin(LoginCall& call)
 {
-    GcAccountReset();
+    GcAccountExpect();     // who plays goes on as the same character, whatever comes of this
     call.kind |= GC_KIND_LOGIN;
     const auto& reply = call.reply;
     if (call.data.hasToken)

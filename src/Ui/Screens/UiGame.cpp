@@ -638,7 +638,7 @@ void UiGame::Arrive(const GameConnectResult& in)
     if (in.result == GC_CANCELLED)
     {
         if (!wasCreating)
-            LogOut();
+            GcIsLoggedIn() ? Choose() : LogOut();
     }
     else if (in.result == RESULT_NO_CHAPTER || in.result == RESULT_NO_CHAPTER_2)
     {
@@ -705,7 +705,7 @@ void UiGame::TellAgain()
 {
     FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
     PrSaveAccountAgain();
-    KeepSummary(UiChSummaryRecord(GcGetCharacterByName(nullptr)));
+    KeepSummary(UiChSummaryRecord(GcGetCharacterByName(MsCliGetCharacterName())));
     UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
 }
 

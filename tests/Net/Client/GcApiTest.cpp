@@ -147,6 +147,24 @@ TEST_F(Api, WhoeverAskedForADeletedCharacterHasAnotherOne)
     Do([] { EXPECT_EQ(std::u16string(GcGetCharacterByName(nullptr).name), u"Ana"); });
 }
 
+// The game server knows him by that character, and the line may be lost before the log-in server has answered.
+TEST_F(Api, WhoeverLogsInAnewStaysTheSameCharacter)
+{
+    Login();
+    Do([] { GcRequestTransferTo({.kind = 5}, u"Mira", BLOCK); });
+    ASSERT_TRUE(Next<Out::AuthTransfer>());
+    for (int time = 0; time < 2; ++time)
+    {
+        Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
+        const auto* asked = Next<Out::AuthLogin>();
+        ASSERT_TRUE(asked);
+        EXPECT_EQ(std::u16string(asked->character), u"Mira");
+        Done(11);
+        EXPECT_EQ(Ended<GcLoginReply>().result, 11u);
+        Do([] { EXPECT_EQ(GcGetAccount().characterBlock, BLOCK); });
+    }
+}
+
 TEST_F(Api, LoggingInWorksAfterEachFailure)
 {
     const auto request = [] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); };
