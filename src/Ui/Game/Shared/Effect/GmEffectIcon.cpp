@@ -82,8 +82,8 @@ CodedText GetValueTip(const AgentId& agent)
 {
     const uint32_t value = CharCliAgentGetPairValue(agent);
     return agent == CharCliPlayerGetAgent()
-               ? CodedText{TEXT_OWN_MORALE, Num1(value)}
-               : CodedText{TEXT_MORALE_OF_AGENT, Str1(CharCliAgentGetName(agent)), Num1(value)};
+               ? CodedText{TEXT_OWN_FOES_BEATEN, Num1(value)}
+               : CodedText{TEXT_FOES_BEATEN_BY, Str1(CharCliAgentGetName(agent)), Num1(value)};
 }
 constexpr int32_t USUAL_MORALE = 100;
 CodedText GetMoraleTip(const AgentId& agent)
