@@ -253,10 +253,10 @@ void ForgetGame()
 void OnGameClosed(uint32_t reason)
 {
     s_mission->transfer |= MS_CONNECTED;
-    if (reason == GC_GAME_CLOSED && s_mission->transfer & MS_KEEPS_RECORD)
-        SaveRecord();
-    else
+    if (reason != GC_GAME_CLOSED)
         MsCliDeleteTransferRecord();
+    else if (s_mission->transfer & MS_KEEPS_RECORD)
+        SaveRecord();     // else the one by which the player was just coming back still holds
     StopSaving();
     GamePost(GameConnectionClosed{reason});
     ForgetGame();

@@ -631,8 +631,9 @@ void UiGame::Arrive(const GameConnectResult& in)
     FrDestroy(Child(CREATION_WAIT));
     const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
-    if ((in.result == GC_GAME_CONNECT_FAILED || in.result == RESULT_GAME_IS_GONE) &&
-        MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+    const bool isOutOfReach =
+        in.result == GC_GAME_CONNECT_FAILED || in.result == GC_GAME_CLOSED || in.result == RESULT_GAME_IS_GONE;
+    if (isOutOfReach && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
         return AskWayBack(WAY_BACK, TEXT_GAME_NOT_REACHED, true);
     MsCliDeleteTransferRecord();
     if (in.result == GC_CANCELLED)

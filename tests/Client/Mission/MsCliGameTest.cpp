@@ -80,6 +80,12 @@ TEST_F(MsCliGame, OnlyALostConnectionCanBeTakenUpAgain)
     EXPECT_TRUE(MsCliSavedRecordMatches(KEY));
     EXPECT_EQ(MsCliGetMapId(), MISSION_NONE);
 
+    // Also when it is lost again before the server has said that it waits.
+    EXPECT_TRUE(MsCliResumeSaved());
+    Answer(GcGameConnectReply{});
+    Answer(GcGameClosed{GC_GAME_CLOSED});
+    EXPECT_TRUE(MsCliSavedRecordMatches(KEY));
+
     Play();
     Answer(GcGameClosed{GC_GAME_GIVEN_UP});
     EXPECT_FALSE(MsCliSavedRecordMatches(KEY));
