@@ -224,7 +224,10 @@ public:
     void Travel(const UiTravel& travel, bool isFromEvent = false);
     void GiveUpTravel()
     {
-        MsCliCancelTransfer();
+        if (MsCliIsTransferPending())
+            MsCliCancelTransfer();
+        else if (GetScreen() == UiScreen::LOADING)
+            MsCliCancelConnect();     // GameConnectionClosed follows
         FrDestroy(Child(TRAVEL_WAIT));
         GamePost(TravelCancelled{});
         if (!HasScreen())
@@ -585,6 +588,7 @@ void UiGame::Load(MapWanted& in)
 {
     constexpr uint32_t OPENS_WITH_SCENE = 1;
     FrMsgUnsubscribe<FrTickMsg>(*this);
+    FrDestroy(Child(TRAVEL_WAIT));
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));     // a server may change the map without sending the player on
     in.isLoaded = UiWorldOpen(*in.join);
@@ -625,9 +629,9 @@ void UiGame::Fly()
 
 void UiGame::Arrive(const GameConnectResult& in)
 {
-    FrDestroy(Child(TRAVEL_WAIT));
     if (in.result == GC_SUCCESS)
-        return;
+        return;     // the player can still give up, until the server names the map
+    FrDestroy(Child(TRAVEL_WAIT));
     FrDestroy(Child(CREATION_WAIT));
     const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
