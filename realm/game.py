@@ -156,6 +156,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.leave_place()
         match = self.place.match
         self.make_agent(*match.find_side(self) if match else (place.start,))
+        if match:
+            self.agent.motion.face(place.start)         # between the teams
         self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
