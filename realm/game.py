@@ -412,6 +412,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def fall(self, seconds):
         super().fall(seconds)
         self.end_greeting()
+        self.send('HintRemove', ADVICE)         # of the last time, for which this one would wait
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):
