@@ -156,6 +156,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.leave_place()
         match = self.place.match
         self.make_agent(*match.find_side(self) if match else (place.start,))
+        if match:
+            self.agent.motion.face(place.start)         # between the teams
         self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
@@ -410,6 +412,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def fall(self, seconds):
         super().fall(seconds)
         self.end_greeting()
+        self.send('HintRemove', ADVICE)         # of the last time, for which this one would wait
         self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
 
     def rise(self):

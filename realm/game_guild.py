@@ -314,22 +314,26 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.GONE, 'no such guild has asked')
         return guild
 
-    def end_asking(self, guild, guest, transaction):
-        if guest not in guild.asked:
-            self.fail(transaction, GuildResult.GONE, 'that guild is not asked')
+    def take_back_asking(self, guild, guest):
         guild.asked.remove(guest)
         if leader := self.find_leader(guest):
             leader.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.ALLIANCE)
+
+    def end_asking(self, guild, guest, transaction):
+        if guest not in guild.asked:
+            self.fail(transaction, GuildResult.GONE, 'that guild is not asked')
+        self.take_back_asking(guild, guest)
         self.send('GuildResult', transaction, 0)
 
     def join_allies(self, hosts, transaction):
+        """From then on neither of them can accept another alliance, and only the hosts ask others."""
         guest = self.guild
         if len(guest.allies) > 1:
             self.fail(transaction, GuildResult.CANNOT, 'a guild is in one alliance only')
-        self.end_asking(hosts, guest, transaction)
-        for other in self.realm.world.guilds:
-            if guest in other.asked:
-                other.asked.remove(guest)
+        for guild in self.realm.world.guilds:
+            for asked in [asked for asked in guild.asked if guild is guest or asked in (hosts, guest)]:
+                self.take_back_asking(guild, asked)
+        self.send('GuildResult', transaction, 0)
         guest.allies = hosts.allies
         guest.allies.append(guest)
         self.realm.world.tell_allies(guest.allies)

@@ -1079,11 +1079,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for person, name in zip(people, ("First", "Second", "Last")):
             await person.found_guild(0, name, name[:4])
         guilds = [person.guild for person in people]
+        for name in "First", "Last":                            # neither answers
+            await self.friend.invite_into_guild(1, name, GuildInvitationKind.ALLIANCE)
         for guest, guild in zip(people[1:], guilds[1:]):
             await self.hero.invite_into_guild(1, guild.name.lower(), GuildInvitationKind.ALLIANCE)
             await guest.accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
         for person in people:
             self.assertEqual([guid for _, guid, _, _ in person.take("AllianceAdd")[-3:]], [guild.guid for guild in guilds])
+            person.take("GuildInvitation")
+            person.show_guild()
+            self.assertEqual(person.take("GuildInvitation"), [], "allies can accept no other alliance")
         for _ in range(2):
             await carry_out(self.friend, self.friend.leave_alliance(1))
             await carry_out(self.hero, self.hero.leave_alliance(1))         # leads it

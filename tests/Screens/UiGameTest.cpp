@@ -9,6 +9,9 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Net/Client/GcApi.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Net/Client/GcConn.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Shell/ShellFixture.h"
@@ -87,6 +90,7 @@ class UiGameTest : public ShellTest
 protected:
     UiGameTest()
     {
+        GcConnUseAuthServer(u"127.0.0.1:9");     // where nobody is
         UiContextCreate();
         CtChatInit();
         Open(UiGameProc, FR_STYLE_FILL);
@@ -96,6 +100,7 @@ protected:
     {
         FrDestroy(m_opened);
         GcRequestDestroyAll();
+        GcAuthClose();
         CtChatExit();
         UiContextDestroy();
     }
@@ -219,8 +224,10 @@ TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
     EXPECT_EQ(UiGetState(), UiScreen::NEW_KIND) << "the way into the game tells by itself";
     Tell(TRAVEL_WAIT, UiWaitGivenUp{});
 
+    GcAuthClose();
     Arrives(GcLoggedIn{false});
     EXPECT_EQ(UiGetState(), UiScreen::LOGIN);
+    EXPECT_EQ(GcGetAuthStatus(), GC_PENDING) << "it tells the news";
     EXPECT_TRUE(Has(GAME_ERROR));
     FrDestroy(FrGetChild(m_opened, GAME_ERROR));
     Arrives(GcLoggedIn{false});

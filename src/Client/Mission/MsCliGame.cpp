@@ -162,6 +162,7 @@ void RedirectToDefault()
 void CancelConnect()
 {
     uint32_t& transfer = s_mission->transfer;
+    transfer &= ~MS_CONNECT_QUEUED;
     if (!(transfer & MS_CONNECTING) || transfer & MS_CONNECT_CANCELLED)
         return;
     transfer |= MS_CONNECT_CANCELLED;

@@ -410,6 +410,7 @@ private:
     }
     void ShowLogin()
     {
+        GcAuthEnsure();     // its news and its region come before anybody logs in
         ShowPregame(MsCliGetAccountName());
         GamePost(LoginShown{});
     }

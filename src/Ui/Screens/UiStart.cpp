@@ -11,7 +11,6 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
-#include "Net/Client/GcAuthCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/MainInst.h"
@@ -168,7 +167,6 @@ bool UiStartup(const MainStartRecord& start)
 
 void UiCreateRoot()
 {
-    GcAuthEnsure();     // its news and its region come before anybody logs in
     FrCreate(FR_ROOT, {.proc = &UiRootProc, .name = u"Root"});
     FrFormApply(FR_ROOT, u"SCREEN");
 }

@@ -160,6 +160,17 @@ TEST_F(MsCliGame, AConnectThatIsOrderedMeanwhileComesNext)
     Sent<Out::Ready>();
 }
 
+TEST_F(MsCliGame, WhoeverGivesUpGoesNowhereElse)
+{
+    for (const MapId map : {FindMap(2), FindMap(14)})
+        Receive(In::TransferOrder{.region = 253, .map = map});
+    MsCliCancelTransfer();
+    Events();
+    Answer(GcGameConnectReply{.result = GC_CANCELLED});
+    EXPECT_EQ(Events(), "GameConnectResult");
+    EXPECT_FALSE(MsCliIsTransferPending());
+}
+
 // What it says first may come before the client knows that the connection is there.
 TEST_F(MsCliGame, AfterAFailureTheNextServerHearsOnceThatTheClientIsReady)
 {

@@ -524,6 +524,31 @@ TEST_F(GmViewTest, NamesToInviteStayWhenSomebodyJoins)
     EXPECT_EQ(CtlEditGetText(gather(ANOTHER)), u"");
 }
 
+TEST_F(GmViewTest, OrdersStayBehindOtherWindowsInAnotherParty)
+{
+    constexpr HeroId HERO{4};
+    constexpr AgentId HERO_AGENT{12};
+    OpenView();
+    m_server.Say(In::HeroDataAdd{.data = {.hero = HERO, .level = 10}});
+    m_server.Say(In::HeroActivate{.hero = HERO, .agent = HERO_AGENT, .mode = 1});
+    const auto gather = [&](PartyId party)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = PLAYER, .bits = 1});
+        m_server.Say(In::HeroJoin{.party = party, .player = PLAYER, .agent = HERO_AGENT, .hero = HERO});
+        m_server.Say(In::PartyEnd{.party = party});
+        m_server.Say(In::PartyOwn{.party = party, .isLeader = 1});
+    };
+    gather(PartyId{5});
+    GamePost(CommanderOpen{HERO});
+    const FrameId orders = GmWindowFind(GmWindow::AGENT_COMMANDER);
+    const FrameId search = GmWindowOpen(GmWindow::PARTY_SEARCH);
+    gather(PartyId{6});
+    ShowFrame(0.1f);
+    ASSERT_TRUE(FrIsValid(orders));
+    EXPECT_GT(FrCacheGetDepth(*FrFind(search)), FrCacheGetDepth(*FrFind(orders)));
+}
+
 // The window may still be open from before.
 TEST_F(GmViewTest, SkillsAreSavedOfTheOneWhoIsChosenLast)
 {

@@ -190,10 +190,11 @@ void InvEquipment::RefreshSlots()
 
 void InvEquipment::RefreshCape()
 {
-    const bool hasCape = GuCliGuildGetStatus(GuCliGetOwnGuildId()) >= GUILD_HAS_EMBLEM;
+    const GuildId guild = GuCliGetOwnGuildId();
+    const bool hasCape = GuCliGuildGetStatus(guild) >= GUILD_HAS_EMBLEM;
     FrShow(Child(SHOWN_CAPE), IsOwn() && hasCape);
     FrSendMessage(Child(CAPE), InvSlotBackMsg{hasCape ? InvBack::CAPE : InvBack::CAPE_MISSING});
-    UiTipSetText(Child(CAPE), hasCape ? TEXT_CAPE : TEXT_GUILD_NEEDS_CAPE);
+    UiTipSetText(Child(CAPE), hasCape ? TEXT_CAPE : guild == GuildId{} ? TEXT_NO_GUILD : TEXT_GUILD_NEEDS_CAPE);
 }
 
 constexpr FrRow<InvEquipment> ROWS[] = {

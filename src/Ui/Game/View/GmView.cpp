@@ -392,14 +392,15 @@ void GmView::HearMember(const GuildMemberChanged& in)
 
 // --- Heroes and pets ---
 
-// Windows that were open on the map before are open again.
+// Windows that were open on the map before are open again. Those that still are stay behind what lies over them.
 void GmView::SyncHeroes()
 {
     GmHeroCommanderSync();
     for (uint32_t slot = 0; slot < GmContextGet().commanders.size(); ++slot)
-        if (const HeroId hero = GmHeroCommanderGetBySlot(slot);
-            hero != HeroId{} && PrIsWindowVisible(GmWindowGetRow(CommanderOf(slot)).place))
-            OpenCommander({hero});
+        if (const HeroData* hero = CharCliHeroFind(GmHeroCommanderGetBySlot(slot));
+            hero && PrIsWindowVisible(GmWindowGetRow(CommanderOf(slot)).place) &&
+            !GamePost(IsCommanderOpen{.agent = hero->agent}).answer)
+            OpenCommander({hero->hero});
 }
 
 void GmView::AdviseAll()
