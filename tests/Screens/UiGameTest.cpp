@@ -203,16 +203,6 @@ TEST_F(UiGameTest, AGameServerThatIsSilentCanBeGivenUp)
     Tell(TRAVEL_WAIT, UiWaitGivenUp{});
     Answer(GcGameConnectReply{.result = GC_CANCELLED});
     EXPECT_TRUE(IsUsable(PREGAME));
-
-    // Also when it falls silent later.
-    Tell(PREGAME, UiPlayWanted{});
-    Answer(GcTransferReply{.map = MapId{1}});
-    Answer(GcGameConnectReply{.map = MapId{1}});
-    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
-    uint32_t key;
-    EXPECT_EQ(GcGameGetStatus(&key), GC_GAME_GIVEN_UP);
-    Answer(GcGameClosed{GC_GAME_GIVEN_UP});
-    EXPECT_TRUE(IsUsable(PREGAME));
 }
 
 TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)

@@ -224,10 +224,7 @@ public:
     void Travel(const UiTravel& travel, bool isFromEvent = false);
     void GiveUpTravel()
     {
-        if (MsCliIsTransferPending())
-            MsCliCancelTransfer();
-        else if (GetScreen() == UiScreen::LOADING)
-            MsCliCancelConnect();     // GameConnectionClosed follows
+        MsCliCancelTransfer();
         FrDestroy(Child(TRAVEL_WAIT));
         GamePost(TravelCancelled{});
         if (!HasScreen())
@@ -589,7 +586,6 @@ void UiGame::Load(MapWanted& in)
 {
     constexpr uint32_t OPENS_WITH_SCENE = 1;
     FrMsgUnsubscribe<FrTickMsg>(*this);
-    FrDestroy(Child(TRAVEL_WAIT));
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));     // a server may change the map without sending the player on
     in.isLoaded = UiWorldOpen(*in.join);
@@ -630,9 +626,9 @@ void UiGame::Fly()
 
 void UiGame::Arrive(const GameConnectResult& in)
 {
-    if (in.result == GC_SUCCESS)
-        return;     // the player can still give up, until the server names the map
     FrDestroy(Child(TRAVEL_WAIT));
+    if (in.result == GC_SUCCESS)
+        return;
     FrDestroy(Child(CREATION_WAIT));
     const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
