@@ -24,7 +24,8 @@ class Missions(Person):
     objective = 0           # the number of the last one
 
     def show_mission(self):
-        """On entering. Whoever comes back, in whatever way, goes on with it as strong or weak as before, as far as the party has come."""
+        """On entering. Whoever comes back to that of the party goes on with it as strong or weak as before, as far as the others
+        have come."""
         ticket = self.ticket
         if not ticket.on_mission:
             return

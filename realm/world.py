@@ -318,13 +318,13 @@ class World:
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave
         a match that they watch in the same way, and come back from it, also when nobody of the party is there yet. The others may
-        have lost theirs, too."""
+        have lost theirs, too, or be henchmen who wait."""
         for shown, ticket in self.tickets.items():
             if ticket.character is character and ticket.lost_at:
                 has_watched, ticket.observes = ticket.observes, False
                 if self.lead_back(ticket):
                     return self.tickets.pop(shown)
-                if ticket.can_come_back and (has_watched or self.find_away(ticket.party, ticket)):
+                if ticket.can_come_back and (has_watched or ticket.waiting or self.find_away(ticket.party, ticket)):
                     ticket.map = self.maps[character.map]
                     return self.tickets.pop(shown)
         return None

@@ -643,6 +643,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
                         people[name] = Client(self.realm, self.place, name, ticket.party, ticket.leads)
                     self.assertEqual([player.name for player in people["Hero"].party.players], ["Hero", "Old Friend"])
 
+    async def test_henchmen_of_a_town_wait_for_whoever_was_alone_with_them(self):
+        world, hero = self.realm.world, self.hero
+        ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
+        for company in [], [ines]:
+            hero.party.henchmen[:] = company
+            hero.ticket.character.map, hero.ticket.lost_at, hero.ticket.waiting = 1, time.monotonic(), hero.find_waiting()
+            world.tickets = {b"lost": hero.ticket}
+            self.assertEqual(world.take_lost(hero.ticket.character), hero.ticket if company else None)
+
     async def test_whoever_left_in_a_match_comes_back_from_watching_to_the_town(self):
         world, hero = self.realm.world, Character("Hero", map=12)
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
@@ -2200,7 +2209,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
         self.assertEqual((friend.take("AgentPair"), hero.take("EffectCounters")[-1]), ([(hero.agent.id, 1)], (FOES, 0)))
-        for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Hero: 1"):
+        for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Enemies beaten by Hero: 1."):
             await hero.call_target(kind, hero.agent.id)
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         await asyncio.sleep(0)

@@ -200,6 +200,7 @@ TEST_F(UiGameTest, AGameServerThatIsSilentCanBeGivenUp)
     Tell(PREGAME, UiPlayWanted{});
     Answer(GcTransferReply{.map = MapId{1}});
     ASSERT_EQ(UiGetState(), UiScreen::LOADING);
+    ASSERT_TRUE(Has(TRAVEL_WAIT));
     Tell(TRAVEL_WAIT, UiWaitGivenUp{});
     Answer(GcGameConnectReply{.result = GC_CANCELLED});
     EXPECT_TRUE(IsUsable(PREGAME));

@@ -188,7 +188,7 @@ struct Receiver
     {
         const uint32_t status = GcGetAuthStatus();
         if (!std::exchange(s_guild->isLinked, true) && status != GC_SUCCESS && status != GC_PENDING)
-            GcAuthEnsure();     // which would end a connection that is there
+            GcAuthEnsure();
         GamePost(GuildLinked{});
     }
     static void On(const In::GuildTravelValue& in)

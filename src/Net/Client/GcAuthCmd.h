@@ -15,7 +15,7 @@ bool GcAuthOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_
 uint32_t GcAuthGetStatus(uint32_t* key);
 bool GcAuthIsLoggedIn();
 
-// Starts afresh: looks the server up and connects. A current connection no longer is.
+// Looks the server up and connects, unless it does or has already.
 void GcAuthEnsure();
 
 // Closes the connection, and works the queue: the next request makes a new one.

@@ -54,7 +54,7 @@ bool Step(GcRequest& request)
     return true;
 }
 
-// The request that has come to its end. What was cancelled doesn't wait for those before it.
+// The request that has come to its end. What was cancelled or lost doesn't wait for those before it.
 GcRequest* FindEnded()
 {
     for (GcRequest& request : s_queue)

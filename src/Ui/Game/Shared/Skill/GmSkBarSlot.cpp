@@ -54,7 +54,8 @@ uint32_t FindAllowed(AgentId agent, SkillId dropped, SkillId skill)
     return isOpen ? 1 : CharCliKnownSkillGetCount(skill);
 }
 
-// Those that can't stand beside it go. The chat may lie behind the window from which it comes.
+// Those that can't stand beside it go. The reason stands in the middle of the screen, too, as the chat may lie
+// behind the window from which it comes.
 void MakeRoom(AgentId agent, SkillId dropped, uint32_t slot, const SkillId (&bar)[SKILL_BAR_SLOTS])
 {
     constexpr uint32_t MOST_OF_KIND = 3;
@@ -65,9 +66,11 @@ void MakeRoom(AgentId agent, SkillId dropped, uint32_t slot, const SkillId (&bar
         const ConstSkill &placed = ConstSkillGet(dropped), &taken = ConstSkillGet(bar[other]);
         if (bar[other] == SkillId{} || !(taken.flags & SKILL_THREE_ON_BAR))
             continue;
-        CommCliShowText(CHAT_ERROR, taken.title == placed.title
-                                        ? CodedText{TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(taken.name)}
-                                        : CodedText{TEXT_SKILLS_ARE_RIVALS, Str1(placed.name), Str2(taken.name)});
+        const CodedText why = taken.title == placed.title
+                                  ? CodedText{TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(taken.name)}
+                                  : CodedText{TEXT_SKILLS_ARE_RIVALS, Str1(placed.name), Str2(taken.name)};
+        for (const uint32_t channel : {CHAT_GAME, CHAT_ERROR})
+            CommCliShowText(channel, why);
     }
 }
 
