@@ -216,10 +216,11 @@ class Items(Person):
 
     @answers('SalvageStart')
     async def begin_salvage(self, agent, kit, item):
+        """Clients ask first only whether to take improved things apart: others of those that one wears would be gone at once."""
         kit, item = self.inventory.find(kit), self.find_thing(item)
-        if item not in self.inventory.items:
+        if item not in self.inventory.items or item.container is self.inventory.equipment and not item.upgrades:
             self.tell_why_not(TAKE_IT_OFF)
-            raise Refused('a hero wears it')
+            raise Refused('somebody wears it')
         expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
                f'{kit.kind.name} is no salvage kit')
         expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')

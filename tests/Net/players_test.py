@@ -2735,6 +2735,10 @@ class Players(unittest.IsolatedAsyncioTestCase):
         with self.assertRaises(Refused):
             await hero.begin_salvage(edric.agent.id, hero.own("salvage kit").id, blade.id)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Take it off first."])
+        club = hero.own("club")
+        await hero.equip(club.id)
+        with self.assertRaisesRegex(Refused, "wears"):
+            await hero.begin_salvage(0, hero.own("salvage kit").id, club.id)
 
     async def test_what_lies_in_the_storage_is_put_on_at_once(self):
         hero, (blade, club) = self.hero, map(self.hero.own, ("blade", "club"))
