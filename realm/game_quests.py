@@ -20,7 +20,7 @@ GOES_ON, GOES_ON_NEAR = 45328, 45685        # with a place and its chapter; with
 CALLS_HEROES = 45360                        # how one takes them along
 ALL_IS_DONE, ENTER, ARENA_ISLAND = 45920, 46401, 45025      # with the others: how missions begin, and where battles do
 HAS_WANTED = 45342                          # with the name of whoever waits for it
-HAS_TASK = 45500                            # with the name of whoever does
+HAS_TASK, HAS_FIRST_TASK = 45500, 45937     # with the name of whoever does; the second one tells how to talk, too
 EXCLAMATION = 0
 GREETING_TEXT, GREETING_SECONDS = 45205, 300        # or until there is other news
 NOWHERE = (float('inf'), float('inf'), 0)
@@ -270,7 +270,8 @@ class Quests(Person):
         if not self.quests and (self.is_being_greeted or not self.ticket.character.chapter):
             return None             # a notice tells it, or one is for matches only
         if here := [quest for quest in left if quest in self.quests_here]:
-            return None if any(quest in self.taken for quest in here) else coded.text(HAS_TASK, coded.say(here[0].giver))
+            has_task = HAS_TASK if self.quests else HAS_FIRST_TASK
+            return None if any(quest in self.taken for quest in here) else coded.text(has_task, coded.say(here[0].giver))
         if not self.quests_here and self.place.map.kind:
             return None             # there is something else to do
         following = next(iter(self.taken), left[0])

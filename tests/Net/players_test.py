@@ -1225,9 +1225,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.complete(QUESTS[left])
         self.assertEqual(hero.take("QuestActivate"), [])
 
-    async def test_who_has_no_quest_yet_hears_again_who_has_one(self):
+    async def test_who_has_no_quest_yet_hears_again_who_has_one_and_how_to_talk(self):
         hero, self.place.map = self.hero, Map(1, 410000, greets="Maren")
-        for hints, told in (1, []), (0, ["Maren has a task for you: look for the golden sign."]):
+        for hints, told in (1, []), (0, ["Maren has a task for you: look for the golden sign. Double-click to talk."]):
             hero.show_quests()
             self.assertEqual((len(hero.take("Hint")), [read(text) for text, _ in hero.take("ObjectiveTextAdd")]), (hints, told))
             hero.end_greeting()         # as a fall or any news does
