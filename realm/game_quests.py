@@ -22,7 +22,8 @@ ALL_IS_DONE, ENTER, ARENA_ISLAND = 45920, 46401, 45025      # with the others: h
 HAS_WANTED = 45342                          # with the name of whoever waits for it
 HAS_TASK, HAS_FIRST_TASK = 45500, 45937     # with the name of whoever does; the second one tells how to talk, too
 EXCLAMATION = 0
-GREETING_TEXT, GREETING_SECONDS = 45205, 300        # or until there is other news
+GREETING_TEXT, GREETING_FOR_MATCHES, GREETING_SECONDS = 45205, 45938, 300       # or until there is other news
+BATTLES = 46402                             # the button that begins them
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -100,12 +101,21 @@ class Quests(Person):
         self.provided = self.find_provided()
         self.show_task_here()
         character = self.ticket.character
-        if self.place.map.greets and character.level == 1 and not self.quests and not character.is_greeted:
+        if not character.is_greeted and (greeting := self.find_greeting()):
             character.is_greeted = self.is_being_greeted = True
-            self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
+            self.send('Hint', GREETING, greeting, GREETING_SECONDS, 0, 0)
         if not self.has_done_all or not character.is_greeted:
             self.show_way_on()      # whoever comes back may have forgotten it
         character.is_greeted = character.is_greeted or self.has_done_all
+
+    def find_greeting(self):
+        """For newcomers: how one walks, and what there is to do. Or None."""
+        character, map = self.ticket.character, self.place.map
+        if character.chapter:
+            is_new = map.greets and character.level == 1 and not self.quests
+            return coded.text(GREETING_TEXT, coded.say(map.greets)) if is_new else None
+        is_new = map.id == self.realm.world.find_home(0).id and not character.deeds
+        return coded.text(GREETING_FOR_MATCHES, coded.text(BATTLES)) if is_new else None
 
     def show_done(self):
         self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])

@@ -8,7 +8,7 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import ARENA_ISLAND, Quests
+from game_quests import ARENA_ISLAND, BATTLES, Quests
 from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
 from motion import distance
 from person import Person
@@ -204,7 +204,6 @@ class Trades(Person):
 
 NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
 HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place and its chapter, and with the button
-BATTLES = 46402                     # which is this one
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape

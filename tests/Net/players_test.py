@@ -1232,6 +1232,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((len(hero.take("Hint")), [read(text) for text, _ in hero.take("ObjectiveTextAdd")]), (hints, told))
             hero.end_greeting()         # as a fall or any news does
 
+    async def test_whoever_is_for_matches_only_hears_how_they_begin(self):
+        """Until the first deed there, and where the battles are."""
+        hero, character = self.hero, self.hero.ticket.character
+        character.chapter, character.level = 0, 20
+        for map, deeds, hints in (1, {}, 0), (362, {}, 1), (362, {}, 0), (362, {OLD_SOLDIER: 1}, 0):
+            self.place.map, character.deeds = self.realm.world.maps[map], deeds
+            character.is_greeted = character.is_greeted and not deeds       # who comes back later
+            hero.show_quests()
+            self.assertEqual(['"Battles" in your party' in read(text) for _, text, *_ in hero.take("Hint")], [True] * hints)
+
     async def test_the_star_is_at_a_quest_of_the_map(self):
         """While one was taken there, also when the player has followed another one elsewhere."""
         hero, here, far = self.hero, 1, next(quest.id for quest in QUESTS.values() if quest.map != 1)
