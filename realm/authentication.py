@@ -377,8 +377,10 @@ class AuthenticationConnection(MessageConnection):
             client.leave()
 
     @answers('AuthTransferToBlock')
-    async def transfer_with_block(self, request, kind, map_id, value, region, block):
-        await self.transfer(request, kind, map_id, value, region, 0)
+    async def transfer_with_block(self, request, kind, map_id, value, region, guid):
+        """Into that guild's hall: who left on a mission may have come from there."""
+        hall = next((guild.hall for guild in self.realm.world.guilds if guild.guid == guid), 0)
+        await self.transfer(request, kind, hall or map_id, value, region, 0)
 
     # ---------------------------------------------------------------------------------------------- the store
 

@@ -665,7 +665,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((ticket.map.id, ticket.observes), (362, False))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
-        world, hall = self.realm.world, 468
+        world, hall, no_map = self.realm.world, 468, 877
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
         client.greet()
@@ -673,6 +673,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             client.enter(Account(), Character(name))
             await client.transfer(1, TransferKind.ANYWHERE, hall, 0, 0, 0)
             self.assertEqual([*world.tickets.values()][-1].map.id, wakes, name)
+            client.enter(Account(), Character(name, map=19))            # where the hall's people went on a mission
+            client.character.on_mission = True
+            await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, world.find_host(world.maps[hall]).guid)
+            ticket = [*world.tickets.values()][-1]
+            self.assertEqual((ticket.map.id, ticket.on_mission), (wakes, False), name)
 
     async def test_one_client_at_a_time_plays_an_account(self):
         world, account = self.realm.world, Account()
