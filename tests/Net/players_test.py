@@ -665,7 +665,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((ticket.map.id, ticket.observes), (362, False))
 
     async def test_only_members_wake_in_a_guilds_hall(self):
-        world, hall, no_map = self.realm.world, 468, 877
+        world, hall, no_map = self.realm.world, 468, 0
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
         client.greet()
