@@ -139,7 +139,7 @@ class Ground:
 
 
 class Spirit:
-    """Stands where it was summoned, and sends something at foes."""
+    """Stands where it was summoned, and sends something at foes. It goes with whoever has summoned it."""
     victim, is_striking = None, False
 
     def __init__(self, place, agent, points, ends, source):
@@ -158,7 +158,7 @@ class Spirit:
         place, agent = self.place, self.agent
         if agent.is_dead and not self.has_fallen:
             self.has_fallen, self.ends = True, place.clock + FALLS
-        if place.clock >= self.ends:
+        if place.clock >= self.ends or self.source[0].id not in place.agents:
             place.lives.remove(self)
             place.remove(agent)
             return agent.send('AgentGone', agent.id)        # from the party's list

@@ -471,6 +471,14 @@ class Fights(PlaceTest):
         spirits = [agent.master for agent in self.place.agents.values() if agent.master]
         self.assertEqual(spirits, [self.hero, self.friend])
 
+    def test_a_spirit_goes_with_whoever_has_summoned_it(self):
+        for user in self.hero, self.friend:
+            self.use(SPIRIT, user=user)
+        self.place.lives.remove(self.hero.life)
+        self.place.leave(self.hero)
+        self.live(0.2)
+        self.assertEqual([agent.master for agent in self.place.agents.values() if agent.master], [self.friend])
+
     def test_nobody_uses_skills_in_vain_by_themselves(self):
         """Most creatures cast no spells, and whoever does nothing can't be kept from it."""
         life = next(life for life in self.place.lives if life.agent is self.other)
