@@ -15,7 +15,7 @@ BREAKS = 0.5            # how often an item does when a part is taken from it, a
 BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
 PAGES_ARE_MISSING, HAS_IT, RECEIVES_GOLD = 45916, 45917, 45995      # texts
-RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF = 2502, 45472, 45905        # texts, the first with a name
+RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF, IS_IN_SET = 2502, 45472, 45905, 45958      # texts, the first with a name, the last with a number
 OTHER_PROFESSIONS = 45976                       # likewise
 HANDS_ARE_FULL = 45936
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
@@ -221,6 +221,10 @@ class Items(Person):
         if item not in self.inventory.items or item.container is self.inventory.equipment and not item.upgrades:
             self.tell_why_not(TAKE_IT_OFF)
             raise Refused('somebody wears it')
+        number = next((number for number, weapons in enumerate(self.inventory.sets, 1) if item in weapons), 0)
+        if number and not item.upgrades:
+            self.tell_why_not(IS_IN_SET, number)
+            raise Refused(f'it belongs to weapon set {number}')
         expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
                f'{kit.kind.name} is no salvage kit')
         expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')

@@ -2730,7 +2730,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
                     hero.inventory.destroy(blade)
 
     async def test_what_heroes_wear_is_improved_too(self):
-        """But taken off before it is salvaged."""
+        """But taken off before it is salvaged, as is what a player has in any weapon set."""
         hero = self.hero
         hero.add(1)
         edric, = hero.heroes
@@ -2754,6 +2754,14 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.equip(club.id)
         with self.assertRaisesRegex(Refused, "wears"):
             await hero.begin_salvage(0, hero.own("salvage kit").id, club.id)
+        hero.take("ChatPiece")
+        hero.inventory.choose_set(1)
+        with self.assertRaises(Refused):
+            await hero.begin_salvage(0, hero.own("salvage kit").id, club.id)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Choose weapon set 1 first, and take it off."])
+        hero.inventory.choose_set(0)
+        hero.inventory.carry(club)
+        await hero.begin_salvage(0, hero.own("salvage kit").id, club.id)
 
     async def test_what_lies_in_the_storage_is_put_on_at_once(self):
         hero, (blade, club) = self.hero, map(self.hero.own, ("blade", "club"))
