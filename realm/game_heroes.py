@@ -100,8 +100,8 @@ class Ally(Player):
             self.owner.choose_target(self, None)
 
     def follow_flag(self):
-        """Its own one, or else that for all heroes."""
-        self.flag = self.own_flag or (self.owner.common_flag if self.hero else None)
+        """Its own one, or else that for all; pets stay with the player."""
+        self.flag = self.own_flag or (None if self.keeper else self.owner.common_flag)
         self.post = self.flag and self.place.find_room(self.flag, who=self.agent)
         use = self.agent.use
         is_busy = self.agent.is_down or use and use.has_begun and use.skill.stops
@@ -127,7 +127,7 @@ class Ally(Player):
 
 
 class Heroes(Combat, Looks):
-    common_flag = None          # for all heroes
+    common_flag = None          # for all heroes and henchmen
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -363,7 +363,7 @@ class Heroes(Combat, Looks):
     @answers('PartyFlagPlace')
     async def place_flag_for_all(self, place):
         self.common_flag = self.take_flag(place)
-        for ally in self.heroes:
+        for ally in self.heroes + self.hired:
             if not ally.own_flag:
                 self.send_to_flag(ally)
         self.send('PartyFlag', place)

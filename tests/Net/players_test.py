@@ -2636,6 +2636,15 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.place_flag_for_all((*NOWHERE, 0))
         self.assertEqual(flags(), [None, A])
 
+    async def test_henchmen_heed_the_flag_for_all_and_pets_stay_with_the_player(self):
+        hero = self.hero
+        hero.ticket.character.henchmen, self.place.map.kind = [("Wen", 420050, 6, 10)], 1
+        hero.bring_company()
+        hero.call_pet()
+        for place in (900.0, 0.0, 0), (math.inf, math.inf, 0):
+            await hero.place_flag_for_all(place)
+            self.assertEqual([ally.flag for ally in hero.hired + hero.pets], [place if math.isfinite(place[0]) else None, None])
+
     async def test_one_order_to_attack_does_not_make_a_pet_wild(self):
         hero, place = self.hero, self.place
         hero.call_pet()
