@@ -378,9 +378,10 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransferToBlock')
     async def transfer_with_block(self, request, kind, map_id, value, region, guid):
-        """Into that guild's hall: who left on a mission may have come from there."""
+        """Into that guild's hall: who left on a mission may have come from there. The guild may have ended since."""
         hall = next((guild.hall for guild in self.realm.world.guilds if guild.guid == guid), 0)
-        await self.transfer(request, kind, hall or map_id, value, region, 0)
+        town = self.character.town if self.character else 0
+        await self.transfer(request, kind, hall or town or map_id, value, region, 0)
 
     # ---------------------------------------------------------------------------------------------- the store
 

@@ -394,10 +394,12 @@ class World:
         return Ticket(account, character, place, on_mission=character.on_mission)
 
     def find_place(self, character, map=0):
-        """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match."""
+        """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match, and who is no
+        longer at home in a hall comes back to the town from before."""
         place = self.maps.get(map) or self.maps.get(character.map)
-        is_open = place and not place.arena and self.is_at_home(character.name, place)
-        return place if is_open else self.find_home(character.chapter)
+        if place and not self.is_at_home(character.name, place):
+            place = self.maps.get(character.town)
+        return place if place and not place.arena else self.find_home(character.chapter)
 
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]

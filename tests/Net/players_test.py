@@ -678,6 +678,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, world.find_host(world.maps[hall]).guid)
             ticket = [*world.tickets.values()][-1]
             self.assertEqual((ticket.map.id, ticket.on_mission), (wakes, False), name)
+        for guild in world.find_host(world.maps[hall]).guid, bytes(16):         # one that has expelled the guest, or has ended
+            client.character.map, client.character.town, client.character.on_mission = 19, 2, True
+            await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, guild)
+            ticket = [*world.tickets.values()][-1]
+            self.assertEqual((ticket.map.id, ticket.on_mission), (2, False), "who was there comes back to the town from before")
 
     async def test_one_client_at_a_time_plays_an_account(self):
         world, account = self.realm.world, Account()
