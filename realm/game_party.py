@@ -299,6 +299,9 @@ class Parties(Person):
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
         else:
             self.party.gather()
+            if hosts:
+                self.ticket.party = 0
+                self.probe(lambda: self.send('PartyResult', PartyResult.TOO_LARGE))     # once there is a place for it
 
     def keep_party(self):
         """For whoever loses the connection or watches a match, and may come back to it."""

@@ -643,6 +643,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
                         people[name] = Client(self.realm, self.place, name, ticket.party, ticket.leads)
                     self.assertEqual([player.name for player in people["Hero"].party.players], ["Hero", "Old Friend"])
 
+    async def test_whoever_comes_back_to_a_full_party_hears_so_and_belongs_to_it_no_longer(self):
+        party, self.hero.ticket.party = self.hero.party, 7
+        party.henchmen = [self.friend.agent] * 7
+        late = Client(self.realm, self.place, "Late", party=7, leads=True)
+        self.assertEqual(late.take("PartyResult"), [(PartyResult.TOO_LARGE,)])
+        self.assertNotEqual(late.party.number, party.number, "or it would lead the others on the next map")
+
     async def test_henchmen_of_a_town_wait_for_whoever_was_alone_with_them(self):
         world, hero = self.realm.world, self.hero
         ines = self.place.add(Agent(self.place, AgentType.CHARACTER, self.place.define(420060), (0.0, 0.0), "Ines", OWN_SIDE))
