@@ -218,7 +218,12 @@ TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
     GcAuthClose();
     Arrives(GcLoggedIn{false});
     EXPECT_EQ(UiGetState(), UiScreen::LOGIN);
-    EXPECT_EQ(GcGetAuthStatus(), GC_PENDING) << "it tells the news";
+    for (const char* when : {"at once", "after a while"})
+    {
+        EXPECT_EQ(GcGetAuthStatus(), GC_PENDING) << "it tells the news " << when;
+        GcAuthClose();     // the server is away
+        FrTimerAdvance(15);
+    }
     EXPECT_TRUE(Has(GAME_ERROR));
     FrDestroy(FrGetChild(m_opened, GAME_ERROR));
     Arrives(GcLoggedIn{false});

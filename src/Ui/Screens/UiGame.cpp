@@ -73,6 +73,11 @@ enum : uint32_t
     GAME_ERROR,
     CHILDREN
 };
+enum Timer : uint32_t
+{
+    STORE,
+    NEWS
+};
 
 enum class Creation : uint8_t
 {
@@ -329,15 +334,19 @@ public:
     // Now and then, as this client or the servers may end without a word.
     void StoreOften()
     {
-        constexpr uint32_t STORE = 0;
         constexpr float SECONDS = 60;
         UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
         FrTimerKill(Frame(), STORE);
         FrTimerSet(Frame(), STORE, SECONDS);
     }
-    void HearTimer()
+    void HearTimer(const FrTimerMsg& in)
     {
-        if (Alive(VIEW) != FrameId{} && Alive(LOADING) == FrameId{})     // EndLoading begins anew
+        if (in.timer == NEWS)
+        {
+            if (GetScreen() == UiScreen::LOGIN && GcGetAuthStatus() != GC_SUCCESS)
+                AskForNews();
+        }
+        else if (Alive(VIEW) != FrameId{} && Alive(LOADING) == FrameId{})     // EndLoading begins anew
             StoreOften();
     }
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
@@ -407,9 +416,17 @@ private:
     }
     void ShowLogin()
     {
-        GcAuthEnsure();     // its news and its region come before anybody logs in
+        AskForNews();
         ShowPregame(MsCliGetAccountName());
         GamePost(LoginShown{});
+    }
+    // They and the region come before anybody logs in, also when the server is away as the screen appears.
+    void AskForNews()
+    {
+        constexpr float SECONDS = 10;
+        GcAuthEnsure();
+        FrTimerKill(Frame(), NEWS);
+        FrTimerSet(Frame(), NEWS, SECONDS);
     }
     void LeaveNowhere()
     {

@@ -97,8 +97,10 @@ TEST_F(MapWindowsTest, TheMouseDrawsForTheParty)
 
 TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
 {
+    GmContextGet().commanders[0] = {HeroId{9}, 0};     // of the character before, until the party is known
     Open(MpCompassProc, 0, {}, {200, 228});
-    EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "there is no hero yet";
+    for (const char16_t* flag : {u"FlagAll", u"Flag1"})
+        EXPECT_FALSE(FrIsShown(At(flag))) << "there is no hero yet";
     m_user.Move(m_opened, {100, 12});
     EXPECT_FALSE(FrIsAncestor(m_opened, FrGetHoverFrame())) << "the world is seen there";
     AddHero();

@@ -27,7 +27,7 @@ bool MpFlagIsOffered(uint32_t flag)
 {
     if (MsCliGetInstanceKind() != InstanceKind::FIELD || MsCliIsObserving())
         return false;
-    return flag == MP_FLAG_ALL ? GmHeroCommanderGetByNumber(0) != HeroId{} : FindHero(flag) != nullptr;
+    return flag == MP_FLAG_ALL ? !CharCliHeroEnumActive().empty() : FindHero(flag) != nullptr;
 }
 
 PathPos MpFlagGetPlace(uint32_t flag)

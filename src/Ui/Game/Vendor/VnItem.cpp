@@ -50,13 +50,14 @@ public:
     {
         constexpr uint32_t LINE = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
         constexpr FrArea PICTURE = {39, 48};
-        constexpr float EDGE = 3, GAP = 8;
+        constexpr float EDGE = 3, GAP = 8, BETWEEN_LINES = 3;
         Margins room(in);
         room.Inset(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, EDGE);
         room.Place(Child(IMAGE), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH,
                    {MARGINS_WIDTH | MARGINS_HEIGHT, PICTURE.width, PICTURE.height});
         room.Inset(MARGINS_LEFT | MARGINS_TOP, GAP);
         room.Place(Child(NAME), LINE);
+        room.Inset(MARGINS_TOP, BETWEEN_LINES);
         room.Place(Child(PRICE), LINE);
         if (in.isMeasured)
             in.needed.height = std::max(in.needed.height, PICTURE.height + 2 * EDGE);
