@@ -182,6 +182,7 @@ void AutoComplete::HearItem(const CtlFrameListNote& in)
     {
         Take(CtlTextSelectableGetText(in.item.frame), 0);
         Close();
+        FrNotifyParent(Frame(), CtlEditWordClicked{});
     }
     else if (const auto* ready = in.item.As<CtlTextReady>(); ready && !m_isFilling)
     {

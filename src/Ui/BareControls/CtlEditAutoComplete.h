@@ -10,6 +10,8 @@ constexpr uint32_t CTL_EDIT_OFFERS_ALL = 0x1000000;     // a style: also before 
 // Coded texts, in place of the last ones.
 FR_MESSAGE(76, CtlEditWordsMsg, std::span<const char16_t* const> words;);
 
+FR_MESSAGE(15, CtlEditWordClicked);     // tells its parent that the user took one from the list
+
 // Asked of the skin.
 struct CtlEditAutoCompleteLook
 {

@@ -10,6 +10,8 @@
 #include "Text/ActionNames.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
+#include "Ui/BareControls/CtlEditAutoComplete.h"
+#include "Ui/BareControls/CtlView.h"
 #include "Ui/Frame/FrKey.h"
 #include "Ui/Game/Chat/GmChatLine.h"
 #include "Ui/Game/Chat/GmChatLog.h"
@@ -294,6 +296,21 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
 
     FrSendMessage(m_opened, GmChatWhisperMsg{u"Somebodywithsuchalongname"});     // as only a server could make it
     EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
+}
+
+TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)
+{
+    const std::u16string friendly(CodedText(TEXT_STRING, Lit1(u"Old Friend")));
+    const char16_t* const words[] = {friendly.c_str()};
+    FrSendMessage(m_opened, GmChatWhisperMsg{});
+    FrSendMessage(Name(), CtlEditWordsMsg{words});
+    Type(Name(), u"o");
+    constexpr uint32_t LIST = 4;
+    const FrameId offered = CtlViewGetContent(FrGetChild(Name(), LIST));
+    Click(FrGetRelative(offered, FrRelative::FIRST));
+    m_user.Type(u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Old Friend,hello");
 }
 
 TEST_F(GmChatWindowTest, EnterSendsWhatAnotherWindowPutsThere)

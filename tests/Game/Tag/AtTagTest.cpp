@@ -3,6 +3,7 @@
 
 #include "Events/ChatEvents.h"
 #include "GameControls/WindowFixture.h"
+#include "Graphics/Core/GrModelInt.h"
 #include "Text/TextNames.h"
 
 #include <random>
@@ -119,6 +120,48 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     shows(AtModelNumberProc, FloatNumber{.agent = AGENT, .amount = -125}, true);
     shows(AtModelNumberProc,
           FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
+}
+
+// Digits and the gaps between them.
+TEST_F(AtTagTest, NumbersAreAsLargeAsThePlayerWants)
+{
+    struct Edges
+    {
+        float left, right;
+    };
+    const auto edgesOf = [](HGrModel model) -> Edges
+    {
+        const auto& quad = static_cast<CIGrGeoset&>(*GrModelGetPartGeoset(*GrIdFromHandle(GR_ID_MODEL, model), 0));
+        Edges edges = {1e6f, -1e6f};
+        for (uint32_t i = 0; i < quad.vertices.count; ++i)
+        {
+            float x;
+            std::memcpy(&x, quad.vertices.bytes.Data() + size_t{i} * quad.vertices.stride, sizeof x);
+            edges = {std::min(edges.left, x), std::max(edges.right, x)};
+        }
+        return edges;
+    };
+    constexpr uint32_t LAYER = 5;
+    constexpr float PIXEL = 1;
+    const struct
+    {
+        uint32_t chosen;
+        float digit;
+    } cases[] = {{0, 22.4f}, {50, 35.2f}, {100, 48}};
+    for (const auto& [chosen, digit] : cases)
+    {
+        PrSetNumber(PR_NUMBER_FLOATER_SCALE, chosen);
+        const FrameId tag = FrCreate(m_window, {.proc = &AtModelNumberProc, .parameter = FloatNumber{.amount = -125}});
+        AtUpdate(0.1f);     // before that they are invisible
+        FrShow(tag, true);
+        Settle();
+        const Array<Owned<HGrModel>>& models = FrFind(tag)->layers[LAYER];
+        ASSERT_EQ(models.Count(), 4u);
+        const Edges first = edgesOf(models[0].get()), last = edgesOf(models[3].get());
+        EXPECT_NEAR(first.right - first.left, digit, PIXEL) << chosen;
+        EXPECT_NEAR(last.left - first.left, 3 * digit / 2, PIXEL) << chosen;
+        FrDestroy(tag);
+    }
 }
 
 #ifdef __SANITIZE_ADDRESS__

@@ -150,6 +150,12 @@ public:
     }
     void MessageKey(GmChatEditKey& in);
     void NameKey(GmChatEditKey& in);
+    // Words that the box offers come without CtlChanged.
+    void EndName()
+    {
+        UpdateLimit(m_tab);
+        FrSetKeyFocus(Child(MESSAGE));
+    }
     template <uint32_t CHILD>
     void ChooseBySign(GmChatEditCharacter& in);
     void ChangeName()
@@ -477,8 +483,7 @@ void Chat::NameKey(GmChatEditKey& in)
             return EndInput();
         [[fallthrough]];
     case KEY_TAB:
-        FrSetKeyFocus(Child(MESSAGE));
-        return;
+        return EndName();
     default:
         in.isTaken = false;
     }
@@ -632,6 +637,7 @@ constexpr FrRow<Chat> ROWS[] = {
     FrFrom<NAME, GmChatEditKey, &Chat::NameKey>,
     FrFrom<NAME, GmChatEditCharacter, &Chat::ChooseBySign<NAME>>,
     FrFrom<NAME, CtlChanged, &Chat::ChangeName>,
+    FrFrom<NAME, CtlEditWordClicked, &Chat::EndName>,
     FrFrom<NAME, CtlEditLeft, &Chat::LeaveBox>,
     FrOn<FrTimerMsg, &Chat::EndLeaving>,
     FrFrom<NAME, FrDestroyedNote, &Chat::KeepDraft<NAME, CtDraftBox::NAME>>,

@@ -10,6 +10,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlLabel.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
+#include "Ui/Game/Shared/Window/GmCell.h"
 #include "Ui/GameControls/UiIcon.h"
 
 #include <algorithm>
@@ -221,7 +222,7 @@ public:
         const float y = (in.rect.y1 - m_size.height) / 2 + LabelSize().height;
         for (const uint32_t cell : std::span(m_digits).first(m_digitCount))
         {
-            Keep(UiArtAdd(Frame(), *m_art, {x, y, x + digit, y + digit}, LAYER, cell));
+            Keep(GmCellAdd(Frame(), *m_art, cell, {x, y, x + digit, y + digit}, LAYER));
             x += step;
         }
         if (m_icon != NO_ICON)
