@@ -18,6 +18,7 @@ IS_WITH_US, IS_INVITED, IS_OPPONENT = 45580, 46407, 45581      # likewise, with 
 HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
 LEADS, YOU_LEAD = 45464, 45465
 STAYS_OUT = 45931                   # also with a name
+TOO_MANY = 2606                     # with how many there may be
 
 
 class Party:
@@ -301,7 +302,7 @@ class Parties(Person):
             self.party.gather()
             if hosts:
                 self.ticket.party = 0
-                self.probe(lambda: self.send('PartyResult', PartyResult.TOO_LARGE))     # once there is a place for it
+                self.tell(ChatChannel.GAME, coded.text(TOO_MANY, MOST))
 
     def keep_party(self):
         """For whoever loses the connection or watches a match, and may come back to it."""

@@ -647,7 +647,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         party, self.hero.ticket.party = self.hero.party, 7
         party.henchmen = [self.friend.agent] * 7
         late = Client(self.realm, self.place, "Late", party=7, leads=True)
-        self.assertEqual(late.take("PartyResult"), [(PartyResult.TOO_LARGE,)])
+        self.assertIn("Together you would be too many", read(late.take("ChatPiece")[0][0]))
         self.assertNotEqual(late.party.number, party.number, "or it would lead the others on the next map")
 
     async def test_henchmen_of_a_town_wait_for_whoever_was_alone_with_them(self):
