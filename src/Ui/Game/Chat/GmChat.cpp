@@ -153,7 +153,7 @@ public:
     // Words that the box offers come without CtlChanged.
     void EndName()
     {
-        UpdateLimit(m_tab);
+        ChangeName();
         FrSetKeyFocus(Child(MESSAGE));
     }
     template <uint32_t CHILD>
