@@ -413,6 +413,21 @@ TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
     EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is online. | Bram has gone offline.");
 }
 
+// One server tells of it later than the other.
+TEST_F(GmChatWindowTest, WhoeverComesAndGoesWithinAMomentIsToldOfAsTheyAreAtItsEnd)
+{
+    constexpr auto IS_HERE = GmPersonNews::IS_HERE, HAS_GONE = GmPersonNews::HAS_GONE;
+    GmPersonSetThirdName(IS_HERE, u"Mira", u"Mira");
+    GmPersonSetOtherName(HAS_GONE, u"Mira", u"Mira");
+    GmPersonSetOtherName(IS_HERE, u"Mira", u"Mira");
+    GmPersonSetOtherName(HAS_GONE, u"Bram", u"Bram");
+    GmPersonSetOtherName(IS_HERE, u"Bram", u"Bram");
+    GmPersonSetThirdName(HAS_GONE, u"Bram", u"Bram");
+    GmPersonUpdate(2);
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "Mira is online. | Bram has gone offline.");
+}
+
 TEST_F(GmChatTest, NobodyReadsWhatBelongsToAnotherAccount)
 {
     GmContextCreate();

@@ -31,8 +31,11 @@ Notice* FindOrAdd(GmPersonNews news, const char16_t* person)
 {
     if (!person || !*person)
         return nullptr;
-    const auto found = std::ranges::find_if(s_notices, [&](const Notice& notice)
-                                            { return notice.news == news && IsSame(notice.person, person); });
+    // Whoever comes and goes within a moment is told of as they are at its end.
+    std::erase_if(s_notices,
+                  [&](const Notice& notice) { return notice.news != news && IsSame(notice.person, person); });
+    const auto found =
+        std::ranges::find_if(s_notices, [&](const Notice& notice) { return IsSame(notice.person, person); });
     if (found != s_notices.end())
         return &*found;
     s_notices.push_back({news, person});
