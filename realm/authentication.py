@@ -58,7 +58,7 @@ class AuthenticationConnection(MessageConnection):
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
-        """To those whose lists have the character, and to the guild."""
+        """To those whose lists have the character, and to the guild: also to the player, whose own row it lists."""
         former, self.status = self.status, status
         if not self.character:
             return
@@ -67,7 +67,7 @@ class AuthenticationConnection(MessageConnection):
         name, world = self.character.name, self.realm.world
         world.tell_friends(name, *(character.name for character in self.account.characters))
         for member in world.find_members(world.find_guild(name)):
-            if member.name != name and (member.party or member.ticket.observes):     # whoever still loads a map is told of all members then
+            if member.party or member.ticket.observes:      # whoever still loads a map is told of all members then
                 member.tell_presence(name)
 
     def done(self, request, code=Result.DONE):

@@ -534,6 +534,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("GuildMemberValues"), [(0, 1), (0, 0), (0, 0)])
         self.assertEqual(hero.take("GuildMemberCommit"), [("Old Friend",)] * 3)
 
+    async def test_whoever_is_in_the_game_before_the_log_in_sees_themselves_as_here_after_it(self):
+        """As after a lost connection."""
+        hero, client = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, hero.ticket.character.left_at = unittest.mock.Mock(), 1
+        client.greet()
+        self.realm.world.guilds = [Guild("Ropes", "Rope", [hero.name])]
+        hero.show_guild()
+        client.enter(Account(), hero.ticket.character)
+        self.assertEqual((hero.take("GuildMemberValues"), hero.take("GuildMemberCommit")), ([(0, 1)], [(hero.name,)]))
+
     async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         self.hero.party.absorb(self.friend.party)
