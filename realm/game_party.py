@@ -294,10 +294,12 @@ class Parties(Person):
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         hosts = next(company, None)
         if hosts and hosts.size + self.party.size <= MOST:
-            if self.ticket.lost_at:
-                for player in hosts.players:
-                    player.tell(ChatChannel.NOTICE, coded.text(IS_BACK, self.name))
+            others = list(hosts.players) if self.ticket.lost_at else ()
+            for player in others:
+                player.tell(ChatChannel.NOTICE, coded.text(IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
+            for player in others if hosts.leader is self else ():
+                player.tell(ChatChannel.GAME, coded.text(LEADS, self.name))
         else:
             self.party.gather()
             if hosts:

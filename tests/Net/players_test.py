@@ -753,6 +753,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Third is no longer in the party."])
         self.assertEqual([read(text) for text, in third.take("TextPiece")], ["You are no longer in the party."])
 
+    async def test_those_who_stay_hear_when_who_led_them_is_back_and_does_so_again(self):
+        third = Client(self.realm, self.place, "Third")
+        for person in self.friend, third:
+            self.hero.party.absorb(person.party)
+        for lost, heard in (third, ["Third is back."]), (self.hero, ["Hero is back.", "Hero leads the party now."]):
+            lost.keep_party()
+            await lost.leave()
+            self.friend.take("ChatPiece")
+            lost.ticket.lost_at = time.monotonic()
+            lost.begin_party()
+            self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], heard)
+
     async def test_the_party_hears_who_goes_to_watch_a_match(self):
         self.hero.party.absorb(self.friend.party)
         match = SimpleNamespace(number=1, place=SimpleNamespace(map=None))
