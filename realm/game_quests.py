@@ -262,6 +262,7 @@ class Quests(Person):
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
         if self.has_done_all:
+            self.ticket.character.is_greeted = False        # whoever travels at once hears the way on again there
             self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
         if any(hero.joins_after == quest.id for hero in self.realm.world.heroes.values()):
             self.send('ObjectiveTextAdd', coded.text(CALLS_HEROES), 0)

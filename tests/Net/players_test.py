@@ -1249,6 +1249,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
         hero.quests.update(dict.fromkeys(QUESTS, True))
         self.assertIn("missions go on", read(hero.find_way_on()))
 
+    async def test_the_way_on_after_the_last_quest_is_told_again_on_the_next_map(self):
+        """Whoever travels at once has not read it."""
+        hero, last = self.hero, next(quest for quest in QUESTS.values() if not quest.wants)
+        hero.ticket.character.is_greeted = True
+        hero.quests.update(dict.fromkeys(QUESTS, True) | {last.id: False})
+        hero.end_quest(last)
+        hero.told.clear()
+        for times in 1, 0:
+            hero.show_quests()
+            told = [read(text) for text, _ in hero.take("ObjectiveTextAdd")]
+            self.assertEqual((["missions go on" in text for text in told], hero.take("Hint")), ([True] * times, []))
+
     async def test_another_quest_is_followed_once_one_has_ended(self):
         hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
         hero.quests.update(dict.fromkeys((ended, given_up, left), False))
