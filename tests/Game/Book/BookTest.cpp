@@ -109,12 +109,12 @@ namespace
 class BookTest : public WindowTest
 {
 protected:
-    static FrameId FindLink(FrameId frame, std::string_view text)
+    static FrameId FindText(FrameId frame, std::string_view text)
     {
-        if (FrIsVisible(frame) && *CtlTextBtnGetText(frame) && Read(frame) == text)
+        if (FrIsVisible(frame) && Read(frame) == text)
             return frame;
         for (const FrameId child : FrGetChildren(frame))
-            if (const FrameId found = FindLink(child, text); found != FrameId{})
+            if (const FrameId found = FindText(child, text); found != FrameId{})
                 return found;
         return {};
     }
@@ -124,9 +124,10 @@ protected:
 };
 }
 
-TEST_F(BookTest, TheContentsLeadToAPageThatIsMissing)
+TEST_F(BookTest, TheContentsLeadToAPageThatIsMissingAndItsWordsPutItIn)
 {
-    constexpr uint32_t TALES = 0, PAGE = 4;
+    constexpr uint32_t TALES = 0, PAGE = 4, PAGE_KEY = 20484;
+    const ItemId page = m_pockets.Add({.name = u"Loose Page", .key = PAGE_KEY});
     In::BookTexts texts{.row = TALES, .column = PAGE - 1, .texts = {}};
     texts.texts[0] = texts.texts[1] = static_cast<const char16_t*>(CodedText(TEXT_CANCEL));
     m_server.Say(texts);
@@ -139,10 +140,12 @@ TEST_F(BookTest, TheContentsLeadToAPageThatIsMissing)
     for (int time = 0; time < 2; ++time)
     {
         EXPECT_EQ(Read(window).find("missing"), std::string::npos);
-        Click(FindLink(window, "Cancel"));
+        Click(FindText(window, "Cancel"));
         m_user.Wait(5);
         Settle();
         EXPECT_NE(Read(window).find("missing"), std::string::npos) << Read(window);
+        Click(FindText(window, "Click to put this page in."));
+        EXPECT_EQ(GameServer::Sent<Out::BookInsertPage>().otherItem, page);
         Click(FrGetChild(FrGetChild(window, 0), 3));     // back to the contents
         m_user.Wait(5);
         Settle();

@@ -1321,6 +1321,31 @@ TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
     }
 }
 
+// Whoever travels by the map as they begin has seen none of them.
+TEST_F(GmViewTest, CreditsWaitUntilTheyCanBeSeen)
+{
+    const auto hasCredits = [] { return FrIsValid(GmViewFind(GmChild::CREDITS)); };
+    const auto travel = [this]
+    {
+        FrDestroy(GmViewGetFrame());
+        OpenView();
+        m_user.Wait(5);
+    };
+    OpenView();
+    MpWorldToggle();
+    GamePost(CreditsWanted{2});
+    m_user.Wait(30);
+    EXPECT_FALSE(hasCredits());
+    MpWorldToggle();
+    m_user.Wait(5);
+    EXPECT_TRUE(hasCredits());
+    travel();
+    EXPECT_TRUE(hasCredits());
+    m_user.Wait(30);
+    travel();
+    EXPECT_FALSE(hasCredits());
+}
+
 // The countdown to it stands below.
 TEST_F(GmViewTest, BattlesCloseOnceOneIsChosen)
 {

@@ -168,6 +168,7 @@ public:
         FrCreate(Frame(), {.id = PICTURE, .proc = &BkMissingPictureProc, .style = FR_STYLE_ARRANGED});
         BkArtAddBody(Frame(), BODY);
         CtlTextSetText(BkArtAddText(Frame(), HINT, TXT_PAPER_HEADER_1, CTL_TEXT_CENTRE), TEXT_PUT_PAGE_IN);
+        FrSetMouseMask(Child(HINT), FR_MOUSE_LEFT);
         BkArtAddText(Frame(), TITLE, TXT_PAPER_HEADER_1, CTL_TEXT_CENTRE);
         CtlTextSetText(BkArtAddText(Frame(), MISSING, TXT_PAPER_HEADER_1, CTL_TEXT_CENTRE), TEXT_PAGE_IS_MISSING);
         CtlTextSetText(BkArtAddText(Frame(), NUMBER, TXT_PAPER_HEADER_2, CTL_TEXT_CENTRE), {TEXT_NUMBER, Num1(m_page)});
@@ -232,6 +233,7 @@ constexpr FrRow<TextPanel> TEXT_ROWS[] = {
     FrOn<FrCreateMsg, &TextPanel::Create>,
     FrOn<FrLayoutMsg, &TextPanel::Arrange>,
     FrFrom<TextPanel::INSERT, CtlClicked, &TextPanel::Insert>,
+    FrFrom<TextPanel::HINT, FrPressedNote, &TextPanel::Insert>,
 };
 
 // --- The contents ---

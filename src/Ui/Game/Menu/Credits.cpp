@@ -2,6 +2,7 @@
 
 #include "Graphics/Core/GrFont.h"
 #include "Text/Const/ConstChapter.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 
 namespace
@@ -76,8 +77,8 @@ void Credits::Arrange(const FrLayoutMsg& in)
 
 void Credits::Roll(const FrTickMsg& in)
 {
-    constexpr float SPEED = 16;     // a second
-    if (m_end <= 0)
+    constexpr float SPEED = 16;                                      // a second
+    if (m_end <= 0 || FrIsValid(GmViewFind(GmChild::WORLD_MAP)))     // which covers them
         return;
     m_way += in.realSeconds * SPEED;
     if (m_way > m_end)

@@ -43,7 +43,7 @@
 
 namespace
 {
-// Those that wait for a quiet moment, perhaps on the next map.
+// Those that wait for a quiet moment, or have only just begun: perhaps the next map has it.
 struct Credits
 {
     GcBlock character;
@@ -240,23 +240,31 @@ public:
         s_credits = {MsCliGetCharacterKey(), in.chapter};
         FrMsgSubscribe<FrTickMsg>(*this);
     }
-    void RollCredits()
+    void RollCredits(const FrTickMsg& in)
     {
+        constexpr float SEEN_SECONDS = 20;     // the first of them are in the middle
         constexpr uint32_t ROLL = uint32_t(GmChild::CREDITS);
         constexpr GmChild QUEUES[] = {GmChild::NOTICE, GmChild::UNLOCK, GmChild::SPEECH};
         const auto isBusy = [&](GmChild queue)
         { return FrIsValid(Child(queue)) && FrIsValid(FrGetRelative(Child(queue), FrRelative::FIRST)); };
+        if (IsUnseen() || FrIsValid(Child(GmChild::WORLD_MAP)))
+            return;
+        if (FrIsValid(Child(ROLL)))
+        {
+            m_rolledSeconds += in.realSeconds;
+            if (m_rolledSeconds < SEEN_SECONDS)
+                return;
+            s_credits.reset();
+            return FrMsgUnsubscribe<FrTickMsg>(*this);
+        }
         const FrameId blurb = FrGetRelative(Child(GmChild::BLURB), FrRelative::FIRST);     // stays there, unseen
-        if (IsUnseen() || FrIsValid(Child(GmChild::BANNER)) || FrIsValid(Child(GmChild::QUEST_COMPLETE)) ||
+        if (FrIsValid(Child(GmChild::BANNER)) || FrIsValid(Child(GmChild::QUEST_COMPLETE)) ||
             std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb))
             return;
-        FrMsgUnsubscribe<FrTickMsg>(*this);
-        const Credits credits = *std::exchange(s_credits, {});
-        if (FrIsValid(Child(ROLL)))
-            return;
+        m_rolledSeconds = 0;
         const FrameId roll = FrCreate(Frame(), {.id = ROLL, .proc = &CreditsProc, .style = FR_STYLE_FILL});
         FrSetDrawOrder(roll, -4);
-        FrSendMessage(roll, CreditsChapterMsg{credits.chapter});
+        FrSendMessage(roll, CreditsChapterMsg{s_credits->chapter});
     }
     void OpenCredits()
     {
@@ -317,6 +325,7 @@ private:
     }
 
     AgentId m_person{};     // who was spoken to last
+    float m_rolledSeconds = 0;
     bool m_isNamed = false;
     bool m_isHidden = false;          // nobody would see it yet
     bool m_isOpening = false;         // a scene comes first
