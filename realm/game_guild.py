@@ -42,7 +42,7 @@ class Guilds(Person):
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
 
     def tell_presence(self, name):
-        """Another member comes or goes."""
+        """A member comes or goes, perhaps the player."""
         self.send('GuildMemberValues', self.realm.world.count_away(name), int(self.realm.world.is_online(name)))
         self.send('GuildMemberCommit', name)
 

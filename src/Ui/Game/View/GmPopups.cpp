@@ -242,7 +242,7 @@ public:
     }
     void RollCredits(const FrTickMsg& in)
     {
-        constexpr float SEEN_SECONDS = 20;     // the first of them are in the middle
+        constexpr float SEEN_SECONDS = 20;     // the first of them are well above the lower edge
         constexpr uint32_t ROLL = uint32_t(GmChild::CREDITS);
         constexpr GmChild QUEUES[] = {GmChild::NOTICE, GmChild::UNLOCK, GmChild::SPEECH};
         const auto isBusy = [&](GmChild queue)
