@@ -14,6 +14,7 @@ CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD
             '%': ChatChannel.ALLIANCE}
 WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
 NOBODY_HERE, IS_REPORTED, IGNORES_YOU = 45322, 45323, 1924         # the name
+NAMES_NOBODY = 45127        # the command
 NO_GUILD, NO_ALLIES = 46437, 45327
 
 
@@ -34,9 +35,9 @@ class Talk(Person):
         elif channel == GESTURE:
             gesture = words.strip().lower()
             if first.lower() == REPORT:
-                self.ask_for_report(command.strip())
+                self.ask_for_report(self.find_meant(first, command.strip(), agent))
             elif first.lower() == INVITE:
-                await self.invite_by_name(command.strip())
+                self.invite(self.find_meant(first, command.strip(), agent))
             elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()
             elif gesture not in GESTURES:
@@ -51,9 +52,19 @@ class Talk(Person):
             self.log(f'{self.name} says "{words}"')
             self.say(channel, coded.plain(words))
 
-    def ask_for_report(self, name):
+    def ask_for_report(self, other):
         """Why somebody behaves badly, and in matches also whether they are there at all."""
-        self.send('VoteAsked', self.find_named(name).name, bool(self.place.match))
+        self.send('VoteAsked', other.name, bool(self.place.match))
+
+    def find_meant(self, command, name, chosen):
+        """By a command: whom it names, or else whom the player has chosen."""
+        if name:
+            return self.find_named(name)
+        try:
+            return self.find_neighbour(chosen)
+        except Refused:
+            self.tell_why_not(NAMES_NOBODY, GESTURE + command)
+            raise
 
     def find_named(self, name):
         """Who asks for somebody who isn't here is told so."""

@@ -2228,6 +2228,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await hero.expel_player(friend.number)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
 
+    async def test_a_command_without_a_name_means_whom_one_has_chosen(self):
+        hero, friend = self.hero, self.friend
+        await hero.chat("/report", friend.agent.id)
+        self.assertEqual(hero.take("VoteAsked"), [("Old Friend", False)])
+        await hero.chat("/invite ", friend.agent.id)
+        self.assertEqual(friend.party.received, {hero.party})
+        for nobody in 0, hero.agent.id:
+            await carry_out(hero, hero.chat("/report", nobody))
+            self.assertEqual([read(text) for text, in hero.take("ChatPiece")],
+                             ['Write the name behind "/report", or choose the player first.'])
+
     async def test_the_chat_lets_one_leave_a_party(self):
         hero, friend = self.hero, self.friend
         friend.party.absorb(hero.party)
