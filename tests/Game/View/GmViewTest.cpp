@@ -607,6 +607,26 @@ TEST_F(GmViewTest, ATrainerLeavesTheQuestionInFront)
     EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::VENDOR)));
 }
 
+// The end of the first mission brings both, the level last.
+TEST_F(GmViewTest, TheSkillsThatALevelShowsLeaveAnAnnouncementInFront)
+{
+    In::PointCounters all{};
+    all.counters[COUNTER_LEVEL] = 1;
+    m_server.Say(all);
+    OpenView();
+    const std::u16string text{CodedText(TEXT_CANCEL)};
+    m_server.Say(In::Announcement{.text = text.c_str()});
+    m_server.Say(In::PointCounterAdd{.counter = COUNTER_LEVEL, .amount = 1});
+    ShowFrame(0.1f);
+    const auto depthOf = [](GmWindow window)
+    {
+        const FrFrame* frame = FrFind(GmWindowFind(window));
+        return frame ? int64_t{FrCacheGetDepth(*frame)} : -1;
+    };
+    ASSERT_GE(depthOf(GmWindow::DECK_BUILDER), 0);
+    EXPECT_GT(depthOf(GmWindow::ANNOUNCEMENT), depthOf(GmWindow::DECK_BUILDER));
+}
+
 TEST_F(GmViewTest, AClickOnSomebodyEndsTheWalkByKeys)
 {
     const FrameId view = OpenView();

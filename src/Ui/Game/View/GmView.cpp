@@ -96,9 +96,11 @@ public:
     void ShowDeckAtLevel2(const PointCounterChanged& in)
     {
         constexpr MapId TRAINING{212};
-        if (in.counter == COUNTER_LEVEL && CharCliGetPointCounter(COUNTER_LEVEL) == 2 &&
-            !(MsCliGetMapFlags() & MISSION_HAS_MATCHES) && MsCliGetMapId() != TRAINING)
-            FrSendMessage(GmWindowOpen(GmWindow::DECK_BUILDER), GmAgentMsg{CharCliPlayerGetAgent()});
+        if (in.counter != COUNTER_LEVEL || CharCliGetPointCounter(COUNTER_LEVEL) != 2 ||
+            MsCliGetMapFlags() & MISSION_HAS_MATCHES || MsCliGetMapId() == TRAINING)
+            return;
+        FrSendMessage(GmWindowOpen(GmWindow::DECK_BUILDER), GmAgentMsg{CharCliPlayerGetAgent()});
+        FrActivate(GmWindowFind(GmWindow::ANNOUNCEMENT));     // often of the mission that has just brought the level
     }
     void OpenTome(const SkillTomeShown& in)
     {
