@@ -48,6 +48,23 @@ TEST_F(CreditsTest, PairsStandOnBothSidesOfTheMiddle)
     EXPECT_EQ(Read(m_opened), "Apples");
 }
 
+TEST_F(CreditsTest, LongEntriesTakeMoreLines)
+{
+    constexpr uint32_t PAIR = 0x1000003;
+    constexpr float WIDTH = 160;
+    const ConstCredits row = {1, {TEXT_NONE, TEXT_NONE, TEXT_NONE, TEXT_EMPTY}};
+    Open(CreditsCategoryProc, 0, CreditsBlock{&row}, {WIDTH, 200});
+    FrSendMessage(m_opened, FrTextMsg{PAIR, u"Apples;from the old orchard behind the mill;Music;from the bees"});
+    Settle();
+    const auto place = [&](uint32_t entry) { return FrGetMetrics(At(PAIR + entry)); };
+    EXPECT_GT(place(1).size.height, 2 * FrGetFontHeight(At(PAIR)));
+    EXPECT_LE(place(1).position.x + place(1).size.width, WIDTH);
+    for (const uint32_t left : {0u, 2u})
+        EXPECT_FLOAT_EQ(place(left).position.y + place(left).size.height,
+                        place(left + 1).position.y + place(left + 1).size.height)
+            << "pairs begin side by side";
+}
+
 TEST_F(CreditsTest, TheScrollEndsWhenAllHasPassed)
 {
     const FrameId scroll = Open(CreditsProc, 0, {}, {400, 600});

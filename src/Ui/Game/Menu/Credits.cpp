@@ -5,6 +5,8 @@
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include <cmath>
+
 namespace
 {
 // --- The window ---
@@ -134,14 +136,20 @@ public:
 
 private:
     template <int LEFT, int BOTTOM, int RIGHT, int TOP>
-    FrameId AddText(uint32_t id, TxtStyle style, uint32_t flow = CTL_TEXT_SINGLE_LINE)
+    FrameId AddText(uint32_t id, TxtStyle style, uint32_t side)
     {
-        const FrameId text = FrCreate(Frame(), {.id = id, .proc = &CtlTextProc, .style = flow | FR_STYLE_ARRANGED});
+        const FrameId text = FrCreate(Frame(), {.id = id, .proc = &CtlTextProc, .style = side | FR_STYLE_ARRANGED});
         FrHandlerPush(text, &UiMarginsProc<LEFT, BOTTOM, RIGHT, TOP>);
         CtlTextSetLook(text, {style, FNT_EFFECT_GLOW});
         return text;
     }
 
+    static uint32_t SideOf(uint32_t id)     // towards the middle
+    {
+        if (id < FIRST_PAIR)
+            return CTL_TEXT_CENTRE;
+        return (id - FIRST_PAIR) % 2 == 0 ? uint32_t{CTL_TEXT_RIGHT} : 0;
+    }
     void EndFrom(uint32_t id)     // entries of the last text
     {
         for (; Child(id) != FrameId{}; ++id)
@@ -161,7 +169,7 @@ void Category::Fill(const FrTextMsg& in)
     {
         const std::u16string name(left.substr(0, left.find(u';')));
         left.remove_prefix(std::min(name.size() + 1, left.size()));
-        const FrameId text = Child(id) == FrameId{} ? AddText<4, 4, 4, 4>(id, TXT_BODY) : Child(id);
+        const FrameId text = Child(id) == FrameId{} ? AddText<4, 4, 4, 4>(id, TXT_BODY, SideOf(id)) : Child(id);
         CtlTextSetTextMarked(text, name.c_str());
         ++id;
     }
@@ -173,11 +181,15 @@ void Category::Fill(const FrTextMsg& in)
 void Category::Arrange(FrRoom& in)
 {
     Margins room(in);
-    const auto place = [&](uint32_t id) { room.Place(Child(id), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT); };
+    const auto place = [&](Margins& column, uint32_t id)
+    {
+        const Rect rect = column.Place(Child(id), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+        return rect.y1 - rect.y0;
+    };
     for (const uint32_t heading : {TITLE, SUBTITLE})
-        room.Place(Child(heading), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+        place(room, heading);
     for (uint32_t id = FIRST_NAME; Child(id) != FrameId{}; ++id)
-        place(id);
+        place(room, id);
 
     const float above = in.needed.height;
     Margins left(in), right(in);
@@ -185,11 +197,11 @@ void Category::Arrange(FrRoom& in)
     right.Inset(MARGINS_LEFT, in.width / 2);
     left.Inset(MARGINS_TOP, above);
     right.Inset(MARGINS_TOP, above);
-    for (uint32_t id = FIRST_PAIR; Child(id) != FrameId{}; ++id)
-        if ((id - FIRST_PAIR) % 2 == 0)
-            left.Place(Child(id), MARGINS_TOP | MARGINS_RIGHT | MARGINS_CUT_HEIGHT);
-        else
-            right.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_HEIGHT);
+    for (uint32_t id = FIRST_PAIR; Child(id) != FrameId{}; id += 2)     // the next pair begins below the higher one
+    {
+        const float higher = place(left, id) - place(right, id + 1);
+        (higher > 0 ? right : left).Inset(MARGINS_TOP, std::abs(higher));
+    }
 }
 
 constexpr FrRow<Category> CATEGORY_ROWS[] = {
