@@ -3,6 +3,7 @@
 #include "Events/CharEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/TextNames.h"
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlView.h"
 #include "Ui/Game/Character/GmLevelProgress.h"
@@ -92,6 +93,22 @@ TEST_F(GmMissionTest, MetersOfAnyKind)
             m_user.Wait(0.2f);
             m_server.Say(In::ProgressRemove{.slot = 0});
         }
+}
+
+// Texts stand on whole pixels, which are larger in small windows.
+TEST_F(GmMissionTest, TheFrameOfAMeterLeavesItsNameWhole)
+{
+    constexpr uint32_t BAR = 0, LABEL = 1;
+    constexpr float FRAME = 1;     // reaches out of the bar
+    FrSetScreenSize({800, 600});
+    m_server.Enter(InstanceKind::FIELD);
+    const std::u16string name{CodedText(TEXT_CANCEL)};
+    m_server.Say(In::ProgressCreate{.slot = 0, .caption1 = name.c_str(), .fraction = 0.5f});
+    Open(GmMissionProgressProc, 0, {}, {240, 160});
+    const FrameId label = At(0, LABEL);
+    const FrMetrics bar = FrGetMetrics(At(0, BAR));
+    const float text = FrGetMetrics(label).position.y + FrGetMargins(label).y0;
+    EXPECT_GE(text - (bar.position.y + bar.size.height + FRAME), FrGetPixelSize());
 }
 
 // The window is made anew on each map, and the server has spoken before.

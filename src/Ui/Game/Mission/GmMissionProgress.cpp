@@ -100,7 +100,7 @@ public:
         FrCreate(Frame(), {.id = BAR_CHILD, .proc = &BAR, .style = FR_STYLE_ARRANGED, .parameter = m_slot});
         const FrameId label =
             FrCreate(Frame(), {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
-        FrHandlerPush(label, &UiMarginsProc<5, 2, 5, 5>);
+        FrHandlerPush(label, &UiMarginsProc<5, 4, 5, 5>);     // the bar's frame reaches into them
         Refresh();
     }
     void Hear(const ProgressChanged& in)
