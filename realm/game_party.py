@@ -408,6 +408,7 @@ class Parties(Person):
     @answers('PartyLeave')
     async def go_alone(self, how=HAS_LEFT):
         """Who has led nobody but followers sends them away."""
+        expect(not self.has_left, 'one is on the way already')
         if not self.party or self.party.size == 1:
             self.tell_why_not(IS_ALONE)
             raise Refused('nobody else is in the party')

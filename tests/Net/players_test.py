@@ -520,6 +520,18 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.hero.travel(2)
         self.assertEqual([order[3] for person in (self.friend, self.hero) for order in person.take("TransferOrder")], [377, 2])
 
+    async def test_nobody_leaves_the_party_that_travels_already(self):
+        """The others would read that he is gone, and yet arrive together with him."""
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        self.hero.shown = self.friend.shown = b""
+        with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
+            self.hero.travel(2)
+        self.hero.take("TextPiece")
+        with self.assertRaises(Refused):
+            await self.friend.go_alone()
+        self.assertEqual((self.hero.take("TextPiece"), self.friend.party), ([], self.hero.party))
+
     async def test_members_see_each_other_come_and_go(self):
         hero, friend = self.hero, AuthenticationConnection(self.realm, None, unittest.mock.Mock())
         friend.send = unittest.mock.Mock()

@@ -30,7 +30,7 @@ enum MissionKind : uint32_t
     MISSION_GUILD_ARENA = 16,
     MISSION_DUNGEON = 18,
     MISSION_MARKET = 19,          // where players of all regions meet
-    MISSION_ELITE_ARENA = 20,     // the only one where elite skills are allowed
+    MISSION_ELITE_ARENA = 20,     // unlike others on its world map, it allows elite skills; so does its town
     MISSION_NOWHERE = 21
 };
 constexpr uint32_t MISSION_KINDS_TO_PLAY = 1 << MISSION_WILDERNESS | 1 << MISSION_STORY | 1 << MISSION_DUNGEON;

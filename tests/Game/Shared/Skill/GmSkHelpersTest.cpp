@@ -68,3 +68,15 @@ TEST_F(GmSkHelpersTest, RanksComeFromAttributesAndTitles)
     EXPECT_EQ(GmSkGetRank(OF_TITLE, OWN), 0u);
     EXPECT_EQ(GmSkGetRank(SkillId(150), OWN), 0u);
 }
+
+// Whoever prepares for a battle where elite skills work needn't take them off the bar.
+TEST_F(GmSkHelpersTest, WhereBattlesAreChosenSkillsAreAllowedAsInThem)
+{
+    constexpr SkillId ELITE{255};     // of all chapters
+    constexpr MapId ISLAND{362}, YARD{12};
+    for (const MapId map : {ISLAND, YARD})
+    {
+        m_server.Enter(InstanceKind::TOWN, map);
+        EXPECT_TRUE(GmSkIsSkillAllowed(ELITE)) << IdNumber(map);
+    }
+}
