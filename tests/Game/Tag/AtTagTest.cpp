@@ -1,10 +1,14 @@
 #include "Ui/Game/Tag/AtTag.h"
 #include "Ui/Game/Tag/AtBubble.h"
 
+#include "AgentView/AvApi.h"
+#include "Engine/Map/Map.h"
 #include "Events/ChatEvents.h"
-#include "GameControls/WindowFixture.h"
+#include "GameControls/GameFixture.h"
 #include "Graphics/Core/GrModelInt.h"
+#include "Graphics/Core/GrTrans.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmChild.h"
 
 #include <random>
 
@@ -120,6 +124,63 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     shows(AtModelNumberProc, FloatNumber{.agent = AGENT, .amount = -125}, true);
     shows(AtModelNumberProc,
           FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
+}
+
+// Over somebody who stands on an empty map.
+class AtTagPlaceTest : public GameWindowTest
+{
+protected:
+    AtTagPlaceTest()
+    {
+        EXPECT_TRUE(MapLoad(u"(null)"));
+        AvStartup();
+        AgSetMapBounds(MapGetRect());
+        m_server.Enter(InstanceKind::TOWN);
+        Join(PlayerId{1}, AGENT, u"Ana");
+        EXPECT_TRUE(AvAgentIsValid(AGENT));
+        GmViewSetFrame(m_window);
+    }
+    ~AtTagPlaceTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        AvShutdown();
+        MapUnload();
+    }
+
+    static constexpr AgentId AGENT{7};
+};
+
+// Also when its text comes only after a while.
+TEST_F(AtTagPlaceTest, FirstAppearsWhereItStays)
+{
+    const Vec3 place = AvAgentGetPosition(AGENT);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, place + Vec3{0, -500, 0}, place, {0, 0, -1});
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransFrustum(GR_TRANS_PROJECTION, {-1000, -1000, 1000, 1000}, 1000);
+
+    const std::u16string words{CodedText(TEXT_CANCEL)};
+    const auto stays = [&](const FrClass& proc, const auto& parameter)
+    {
+        const FrameId tag = FrCreate(m_window, {.proc = &proc, .parameter = parameter});
+        std::vector<float> middles;     // in each picture that shows it
+        for (int turn = 0; turn < 300 && middles.size() < 3; ++turn)
+        {
+            AtUpdate(0.01f);
+            FrLayoutPending();
+            if (FrIsVisible(tag))
+                middles.push_back(FrGetMetrics(tag).position.x + FrGetSize(tag).width / 2);
+            else
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            TextUpdate(100);
+        }
+        ASSERT_EQ(middles.size(), 3u);
+        EXPECT_NEAR(middles[0], middles[2], 1);
+        FrDestroy(tag);
+    };
+    stays(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = words.c_str()});
+    stays(AtMonologProc, Bubble{AGENT, words.c_str(), 3000, false});
+    stays(AtPartyProc, AtPartyParam{AGENT, 1});
 }
 
 // Digits and the gaps between them.

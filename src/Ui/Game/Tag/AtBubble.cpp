@@ -78,7 +78,7 @@ public:
     void Fade() { FrFade(Frame(), FR_FADE_DESTROY, 1, 0, 1); }
 
     // --- Its place: the tail points at the agent ---
-    void GetMargins(FrMarginsMsg& in) { static_cast<Rect&>(in) = {4, TAIL, 4, 4}; }
+    void GetMargins(FrMarginsMsg& in) { static_cast<Rect&>(in) = {BORDER, TAIL, BORDER, BORDER}; }
     void Measure(FrMeasureMsg& in)
     {
         constexpr float WIDEST = 256;
@@ -88,6 +88,7 @@ public:
         const FrArea size = FrTextMeasure(Frame(), {.text = m_shown, .rect = {0, 0, width, FR_TEXT_ANY_HEIGHT}});
         in.needed = {size.width + 2, size.height + 2};
     }
+    bool HasSize() const override { return FrGetSize(Frame()).width > 2 * BORDER; }
     Rect Place(const Vec2& anchor) override
     {
         const FrArea size = FrGetSize(Frame());

@@ -10,6 +10,7 @@ public:
     ~AtFloating() override;
 
     bool Floats() const override { return true; }
+    bool HasSize() const override { return m_size.width > 0; }
     Rect Place(const Vec2& anchor) override;
 
 protected:

@@ -71,6 +71,7 @@ public:
         in.needed = {std::max(name.width, detail.width) + 2 * MARGIN,
                      name.height + MARGIN + (detail.height > 0 ? detail.height + GAP : 0)};
     }
+    bool HasSize() const override { return FrGetSize(Child(NAME)).width > 0; }
     Rect Place(const Vec2& anchor) override
     {
         constexpr float ROOM = 3;

@@ -172,7 +172,8 @@ void AtUpdate(float seconds)
     {
         AtTag& tag = *s_tags[i];
         const Vec3& point = s_points[i];     // the third is how far away it is
-        const bool isSeen = point.z > 0 && std::abs(point.x) <= point.z && std::abs(point.y) <= point.z;
+        const bool isSeen =
+            point.z > 0 && std::abs(point.x) <= point.z && std::abs(point.y) <= point.z && tag.HasSize();
         tag.Show(isSeen);
         if (!isSeen)
             continue;

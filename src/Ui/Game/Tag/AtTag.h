@@ -34,6 +34,9 @@ public:
     // Each frame, before the tag is placed. False ends it.
     virtual bool Step(float) { return true; }
 
+    // Texts arrive later, and have a size only after the next layout: until then it would stand beside its place.
+    virtual bool HasSize() const { return FrGetSize(Frame()).width > 0; }
+
     // Where it wants to be, with its middle at that point of the screen.
     virtual Rect Place(const Vec2& anchor);
 
