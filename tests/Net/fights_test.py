@@ -16,7 +16,7 @@ from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
 from life import Creature, Walker, populate
 from motion import distance
-from place import ANIMAL, FOE, GESTURES, Agent, Place
+from place import ANIMAL, FOE, GESTURES, Agent, Place, count_health
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
@@ -804,6 +804,24 @@ class Fights(PlaceTest):
                 self.use(skill, foe)
         second, opening = "A second attack comes first.", "An opening attack comes first."
         self.assertEqual(told, [second, opening, "", second, opening, "", ""])
+
+    def test_one_fight_is_long_enough_for_attacks_that_need_hits(self):
+        """Also for a whole chain, and at half of all levels on a wolf."""
+        hero = self.hero
+        hero.ticket.character.level = 10
+        for attacks in (1064, 1055, 1096), (190,), (1378,), (1529,):
+            with self.subTest(attacks):
+                foe, left = self.bring((80.0, 0.0), level=3), list(attacks)
+                foe.most_health = count_health(3)
+                self.take_weapon(hero, attacks[0])
+                hero.agent.charges, hero.ticket.character.bar = {}, [(skill, 0) for skill in attacks]
+                asyncio.run(hero.attack(foe.id, 0))
+                while left and not foe.is_dead:
+                    if not hero.agent.use and not Use(hero.life, find_skill(left[0]), 0, foe).find_hindrance():
+                        hero.try_skill(hero.life, left.pop(0), 0, foe.id)
+                    self.live(0.1)
+                self.assertEqual(left, [])
+                self.place.remove(foe)
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []
