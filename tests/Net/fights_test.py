@@ -16,7 +16,7 @@ from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
 from life import Creature, Walker, populate
 from motion import distance
-from place import ANIMAL, FOE, GESTURES, Agent, Place, count_health
+from place import ANIMAL, ENERGY, FOE, GESTURES, Agent, Place, count_health
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
@@ -86,6 +86,7 @@ class Fights(PlaceTest):
         for number in read_table("Skill").keys() - idle:
             skill = find_skill(number)
             self.assertTrue(skill.deeds, skill.row.name)
+            self.assertLessEqual(skill.energy, ENERGY, number)
             for deed in skill.deeds:
                 self.assertTrue(hasattr(self.place, deed.does) or deed.does in skill.find_changes([deed], 0)
                                 or deed.does in ("strike", "ailment", "curse", "blessing"), deed)
