@@ -806,6 +806,26 @@ class Fights(PlaceTest):
         second, opening = "A second attack comes first.", "An opening attack comes first."
         self.assertEqual(told, [second, opening, "", second, opening, "", ""])
 
+    def test_a_row_can_be_asked_for_at_once(self):
+        """Also while a blow is on its way, and twice; whoever turns to another foe forgets it."""
+        hero, row = self.hero, (1064, 1055, 1096)
+        hero.ticket.character.bar = [(skill, 0) for skill in row]
+        self.take_weapon(hero, row[0])
+        for other, landed in (None, [*row]), (self.other, []):
+            with self.subTest(other):
+                self.foe.health, hero.agent.resting, hero.agent.charges = 1.0, {}, {(row[2], 0): 1000}
+                asyncio.run(hero.attack(self.foe.id, 0))
+                self.live(0.2)
+                for skill in 1064, 1055, 1055, 1096:
+                    hero.try_skill(hero.life, skill, 0, self.foe.id)
+                if other:
+                    asyncio.run(hero.attack(other.id, 0))
+                hero.told.clear()
+                self.live(6)
+                self.assertEqual([values[3] for values in hero.take("AgentEventWithTarget")
+                                  if values[0] == Event.ATTACK_SKILL], landed)
+                self.assertEqual((hero.take("why not"), hero.agent.use), ([], None))
+
     def test_one_fight_is_long_enough_for_attacks_that_need_hits(self):
         """Also for a whole chain, and at half of all levels on a wolf."""
         hero = self.hero
