@@ -172,7 +172,9 @@ class Use:
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 
     def cancel(self):
-        """Before it began, nothing was paid."""
+        """Before it began, nothing was paid. The next attack of its row can't come without it, and needs no reason of its own."""
+        if self.next and self.next.continues(self):
+            self.next.cancel()
         if self.lands:
             self.place.break_off(self.agent, self.skill)
         self.leave()

@@ -825,6 +825,12 @@ class Fights(PlaceTest):
                 self.assertEqual([values[3] for values in hero.take("AgentEventWithTarget")
                                   if values[0] == Event.ATTACK_SKILL], landed)
                 self.assertEqual((hero.take("why not"), hero.agent.use), ([], None))
+        hero.life.give_up()
+        hero.agent.energy, hero.agent.energy_at, hero.agent.resting = 0.2, self.place.clock, {}     # for the first of them only
+        for skill in row:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+        self.live(3)
+        self.assertEqual(hero.take("why not"), [(NO_ENERGY,)])
 
     def test_one_fight_is_long_enough_for_attacks_that_need_hits(self):
         """Also for a whole chain, and at half of all levels on a wolf."""
