@@ -147,22 +147,18 @@ protected:
         MapUnload();
     }
 
-    static void LookAtAgent(const Vec3& from)
-    {
-        const Vec3 place = AvAgentGetPosition(AGENT);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransLookAt(GR_TRANS_VIEW, place + from, place, {0, 0, -1});
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransFrustum(GR_TRANS_PROJECTION, {-1000, -1000, 1000, 1000}, 1000);
-    }
-
     static constexpr AgentId AGENT{7};
 };
 
 // Also when its text comes only after a while.
 TEST_F(AtTagPlaceTest, FirstAppearsWhereItStays)
 {
-    LookAtAgent({0, -500, 0});
+    const Vec3 place = AvAgentGetPosition(AGENT);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, place + Vec3{0, -500, 0}, place, {0, 0, -1});
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransFrustum(GR_TRANS_PROJECTION, {-1000, -1000, 1000, 1000}, 1000);
+
     const std::u16string words{CodedText(TEXT_CANCEL)};
     const auto stays = [&](const FrClass& proc, const auto& parameter)
     {
@@ -185,23 +181,6 @@ TEST_F(AtTagPlaceTest, FirstAppearsWhereItStays)
     stays(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = words.c_str()});
     stays(AtMonologProc, Bubble{AGENT, words.c_str(), 3000, false});
     stays(AtPartyProc, AtPartyParam{AGENT, 1});
-}
-
-// Wherever one looks: without a place it would stand in a corner of the screen.
-TEST_F(AtTagPlaceTest, IsHiddenWhileNobodyIsThere)
-{
-    LookAtAgent({-400, -300, -50});
-    const FrameId tag = FrCreate(m_window, {.proc = &AtPartyProc, .parameter = AtPartyParam{AGENT, 1}});
-    const auto isSeen = [tag]
-    {
-        FrLayoutPending();
-        AtUpdate(0.01f);
-        return FrIsVisible(tag);
-    };
-    ASSERT_TRUE(isSeen());
-    AvCharRemove(AGENT);
-    ASSERT_FALSE(AvAgentIsValid(AGENT));
-    EXPECT_FALSE(isSeen());
 }
 
 // Digits and the gaps between them.

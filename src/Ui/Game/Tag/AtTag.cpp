@@ -163,7 +163,7 @@ void AtUpdate(float seconds)
     const FrArea view = FrGetSize(GmViewGetFrame());
     s_points.clear();
     for (const AtTag* tag : s_tags)
-        s_points.push_back(AvAgentIsValid(tag->Agent()) ? tag->AnchorPoint() : Vec3{});
+        s_points.push_back(AvAgentIsValid(tag->Agent()) ? tag->AnchorPoint() : Vec3{INFINITY, 0, 0});
     GrTransTransformPoints(GR_TRANS_VIEW, false, s_points);
     GrTransTransformPoints(GR_TRANS_PROJECTION, false, s_points);
 
@@ -172,8 +172,8 @@ void AtUpdate(float seconds)
     {
         AtTag& tag = *s_tags[i];
         const Vec3& point = s_points[i];     // the third is how far away it is
-        const bool isSeen = AvAgentIsValid(tag.Agent()) && point.z > 0 && std::abs(point.x) <= point.z &&
-                            std::abs(point.y) <= point.z && tag.HasSize();
+        const bool isSeen =
+            point.z > 0 && std::abs(point.x) <= point.z && std::abs(point.y) <= point.z && tag.HasSize();
         tag.Show(isSeen);
         if (!isSeen)
             continue;
