@@ -427,8 +427,11 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
+        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         heir = account.chosen
         for client in self.clients:
+            if client.character is character:
+                client.character = None         # also another one's, that would still play it
             if character.name in client.account.friends:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:

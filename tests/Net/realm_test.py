@@ -13,7 +13,7 @@ from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, FriendKind, ServerResult, TransferKind
-from world import Map, World
+from world import Map, Ticket, World
 
 
 class Viewer(Told):
@@ -308,6 +308,25 @@ class Accounts(unittest.TestCase):
         asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
+
+    def test_nobody_is_deleted_while_another_client_plays_them(self):
+        world, hero = self.client.realm.world, self.account.find("Test Hero")
+        world.players.append(SimpleNamespace(ticket=SimpleNamespace(character=hero)))
+        asyncio.run(self.client.delete_character(2, "Test Hero"))
+        self.assertEqual(self.told[-1], ("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME))
+        self.assertIn(hero, self.account.characters)
+
+    def test_nobody_plays_whom_another_client_has_deleted(self):
+        """Neither from the choice of characters, nor by coming back to a map."""
+        world, hero = self.client.realm.world, self.account.find("Second Hero")
+        world.admit(Ticket(self.account, hero, world.maps[1], lost_at=1))
+        world.delete(self.account, hero)
+        self.assertEqual(world.tickets, {})
+        self.told.clear()
+        for deed in (self.client.play_character(2, "Second Hero"), self.client.delete_character(2, "Second Hero"),
+                     self.client.transfer(2, TransferKind.ANYWHERE, 1, 0, 0, 0)):
+            asyncio.run(deed)
+        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)] * 3)
 
     def test_settings_count_once_all_of_them_are_there(self):
         """The realm may keep the account before, or the client be cut off."""
