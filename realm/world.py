@@ -76,7 +76,7 @@ class Character(Kept):
         self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
         self.missions = {}           # by when they end: enemies beaten there by the party and by oneself, and the morale
-        self.deeds = {}              # that count for titles, by these
+        self.deeds = {}              # that count for titles, by these, and others of game_looks.py
         self.streak = self.wins = 0  # matches won one after the other: now, and the most
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them

@@ -2296,6 +2296,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Enemies beaten by Hero: 1."):
             await hero.call_target(kind, hero.agent.id)
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
+        for player in hero, friend:
+            player.ticket.account.characters = [player.ticket.character]
+        self.realm.world.accounts = [hero.ticket.account, friend.ticket.account]
+        await hero.list_feats(1, 0)
+        self.assertEqual([feat[4:6] for feat in hero.take("Feat")], [(FOES, "Hero")], "the friend is on no mission")
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 
