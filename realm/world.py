@@ -454,8 +454,16 @@ class World:
         """Whoever was invited can't join it any more."""
         self.leave_allies(guild)
         self.guilds.remove(guild)
+        for asking in self.find_asking(guild):
+            asking.asked.remove(guild)
+        for guest in guild.asked:
+            self.tell_guild(guest, 'GuildInvitationRemove', guild.guid, GuildInvitationKind.ALLIANCE)
         for guest in filter(None, map(self.find_player, guild.invited)):
             guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
+    def find_asking(self, guild):
+        """Those that want it as an ally."""
+        return [other for other in self.guilds if guild in other.asked]
 
     def tell_guild(self, guild, *message):
         for member in self.find_members(guild):
@@ -487,12 +495,17 @@ class World:
                 self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
 
     def set_guild_rank(self, guild, name, rank):
-        guild.members[name] = rank
+        """Who leads it answers those that want it as an ally."""
+        former, guild.members[name] = guild.members[name], rank
         for member in self.find_members(guild):
             member.send('GuildMemberRank', rank)
             member.send('GuildMemberCommit', name)
             if member.name == name:
                 member.send('OwnGuildRank', rank)
+                if former == GuildRank.LEADER:
+                    member.hide_asking(guild)
+                elif rank == GuildRank.LEADER:
+                    member.show_invitations()
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)

@@ -1134,6 +1134,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
         third.guild.members = {"Somebody Else": GuildRank.LEADER}
         self.assertEqual(await read_refusal(hero, "Last"), ["The leader of Last is not online."])
 
+    async def test_whoever_leads_a_guild_answers_those_that_want_it_as_an_ally(self):
+        hero, friend, third, ALLIANCE = self.hero, self.friend, Client(self.realm, self.place, "Third"), GuildInvitationKind.ALLIANCE
+        await hero.found_guild(0, "First", "One")
+        await friend.found_guild(0, "Second", "Two")
+        third.join_guild(friend.guild)
+        asking = hero.guild.guid, ALLIANCE
+        await hero.invite_into_guild(1, "Second", ALLIANCE)
+        await friend.set_leader(1, "Third")
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+        self.assertEqual([name for _, name, *_ in third.take("GuildInvitation")], ["First"])
+
+        await friend.leave_guild(1)
+        await third.leave_guild(1)
+        self.assertEqual((third.take("GuildInvitationRemove"), hero.guild.asked), ([asking], []), "that guild is gone")
+        await friend.found_guild(0, "Third", "Three")
+        await hero.invite_into_guild(1, "Third", ALLIANCE)
+        await hero.leave_guild(1)
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
