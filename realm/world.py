@@ -552,9 +552,10 @@ class World:
         return self.find_client(name) or next(others, None)
 
     def describe_friend(self, name):
+        """Clients tell of whoever goes by the name of the character who was played last."""
         other = self.find_friend(name)
         status = other.status if other else FriendStatus.OFFLINE
-        return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
+        return 'AuthNamesNotice', status, name, '' if status == FriendStatus.OFFLINE else other.character.name
 
     def tell_friends(self, *names):
         """To whoever has one of them as a friend: whether they are there now."""

@@ -1636,7 +1636,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await ada.whisper('"Bo,Hello')
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
         bo.leave()
-        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
     async def test_who_comes_back_is_there_though_a_dead_connection_ends_later(self):
         ada, dead, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
@@ -1715,7 +1715,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
         self.assertEqual([call.args for call in friend.send.call_args_list], [
             ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
-            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
+            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         self.hero.ticket.character.name = "Cato"
         world.rename(account, ana, "Ann")
