@@ -138,7 +138,8 @@ class AuthenticationConnection(MessageConnection):
         chosen = account.find(character) or account.chosen
         self.enter(account, chosen)
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
-            self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
+            is_town = not self.realm.world.find_place(each).kind
+            self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
         self.send('AuthSettings', request, account.settings)
         self.ask_more(request)
         self.send_account(request)

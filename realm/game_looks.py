@@ -7,7 +7,7 @@ from connection import answers, command, expect
 from deeds import find_skill
 from person import Person
 from shared import read_table
-from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
+from world import DYE, FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from words import AccountFeature, AgentEventKind as Event, ChatChannel, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
@@ -23,7 +23,7 @@ FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), i
 MOST_FAVOR = 10000
 SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
-BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
+BODY = 420030
 OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
            'recruiter': ServiceKind.MERCENARIES}
 
@@ -34,8 +34,7 @@ DAY = 24 * 3600             # in seconds
 
 def clothes(character):
     """What people are known by: each piece with its dye, and the colour of that."""
-    worn = character.inventory.equipment.slots[FIRST_PIECE:FIRST_PIECE + PIECES]
-    return [(item.kind.file | DYE << 16, item.color) if item else (0, 0) for item in worn]
+    return [(item.kind.file | DYE << 16, item.color) if item else (0, 0) for item in character.clothes]
 
 
 def look(character):

@@ -13,11 +13,13 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
-from place import count_round
+from place import HEAD, HEADGEAR, count_round
 from shared import read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
+FIRST_PIECE, PIECES, DYE = 2, 5, 1      # slots of clothes, and whose colours they have
+SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
 
@@ -53,10 +55,6 @@ class Character(Kept):
 
     def __post_init__(self):
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
-        packed = self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
-        self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
-                                   0, 0, 0, 0, packed, len(self.items), 0)
-        self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
@@ -85,6 +83,25 @@ class Character(Kept):
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
+        self.summary = SUMMARY.pack(6, self.map, int.from_bytes(b'newb', 'big'), *[0] * 8)
+        self.summary = self.summarize()
+
+    @property
+    def clothes(self):
+        """What people are known by: each piece, or None."""
+        return self.inventory.equipment.slots[FIRST_PIECE:FIRST_PIECE + PIECES]
+
+    def summarize(self, is_town=True):
+        """As others see the character there now. Clients say it from time to time, and may have ended before, or while they still
+        loaded the clothes."""
+        if len(self.summary) < SUMMARY.size:
+            return self.summary
+        version, map, word, _, *guild, packed, _, _ = SUMMARY.unpack_from(self.summary)
+        packed = packed & SHOWS_ALL | self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
+        hidden = None if self.visibility >> HEADGEAR + is_town & 1 else self.inventory.equipment.slots[HEAD]
+        worn = [item for item in self.clothes if item and item is not hidden]
+        return SUMMARY.pack(version, map, word, self.appearance, *guild, packed, len(worn), 0) + b''.join(
+            struct.pack('<HHB', item.kind.file, item.color, DYE) for item in worn)
 
 
 @dataclass

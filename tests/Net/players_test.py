@@ -37,7 +37,7 @@ from game_heroes import AVOIDS, FIGHTS, GUARDS
 from game_items import BOOK_EXPERIENCE, BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, FIRST_TIERS, OLD_SOLDIER, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_TIERS, OLD_SOLDIER, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
@@ -51,7 +51,7 @@ from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
+from world import CREATION, FIRST_PIECE, FULL_CHANGES, PIECES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
 class Realm:

@@ -2,18 +2,19 @@
 import asyncio
 import itertools
 import math
+import struct
 import unittest
 from types import SimpleNamespace
 
 from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 from authentication import AuthenticationConnection
-from inventory import KINDS, Item
+from inventory import KINDS, Item, armour
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, FriendKind, ServerResult, TransferKind
-from world import Map, Ticket, World
+from world import SUMMARY, Map, Ticket, World
 
 
 class Viewer(Told):
@@ -327,6 +328,24 @@ class Accounts(unittest.TestCase):
                      self.client.transfer(2, TransferKind.ANYWHERE, 1, 0, 0, 0)):
             asyncio.run(deed)
         self.assertEqual(self.told, [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)] * 3)
+
+    def test_the_choice_of_characters_shows_them_as_they_are(self):
+        """Whatever their clients stored last, perhaps while they still loaded the clothes."""
+        def see():
+            self.told.clear()
+            asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
+            summary = next(message[5] for message in self.told if message[0] == "AuthCharacter" and message[4] == hero.name)
+            head, pieces = SUMMARY.unpack_from(summary), [*struct.iter_unpack("<HHB", summary[SUMMARY.size:])]
+            self.assertEqual(head[9], len(pieces))
+            return head[1:3], head[3], head[8], [piece for piece, *_ in pieces]
+
+        hero, place, cap = self.account.find("Test Hero"), (2, 7), Item(armour(4015))
+        asyncio.run(self.client.store_character(2, hero.name, SUMMARY.pack(6, *place, 1, *[0] * 4, 1 << 14, 0, 0)))
+        hero.appearance, hero.level = 0x00123456, 9
+        hero.inventory.receive(cap, (hero.inventory.equipment, cap.kind.body_slot))
+        for visibility, expected in (0xFF, [4011, 4012, 4015, 4014, 4013]), (0, [4011, 4012, 4014, 4013]):
+            hero.visibility = visibility
+            self.assertEqual(see(), (place, hero.appearance, 1 << 14 | 3 << 10 | 9 << 4 | 1, expected))
 
     def test_settings_count_once_all_of_them_are_there(self):
         """The realm may keep the account before, or the client be cut off."""
