@@ -461,6 +461,7 @@ class World:
         for guild in self.guilds:
             guild.invited.pop(character.name, None)
         self.leave_guild(character.name)
+        self.tell_friends(*(other.name for other in account.characters))       # the player is nobody until they choose another one
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""

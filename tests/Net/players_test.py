@@ -1635,6 +1635,9 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", character.name)
             await ada.whisper('"Bo,Hello')
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
+        self.realm.world.delete(account, account.characters[1])
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
+        bo.enter(account, account.characters[0])
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
