@@ -96,7 +96,7 @@ TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)
     ChildProcess client = Start({});
     ASSERT_TRUE(Sees("Unable To Connect"));
     realm = begin();
-    EXPECT_TRUE(Sees("Log In"));
+    EXPECT_TRUE(Sees("Customer support"));
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
