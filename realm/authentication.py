@@ -73,9 +73,9 @@ class AuthenticationConnection(MessageConnection):
     def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)
 
-    def deny(self, request):
+    def deny(self, request, code=Result.IMPOSSIBLE):
         """What the account doesn't have, or what there is no account for: the client may have lost its connection."""
-        self.done(request, Result.IMPOSSIBLE if self in self.realm.world.clients else Result.NOT_LOGGED_IN)
+        self.done(request, code if self in self.realm.world.clients else Result.NOT_LOGGED_IN)
 
     def refuse(self, code, message, fields):
         if message not in NOTICES and fields:
@@ -138,7 +138,8 @@ class AuthenticationConnection(MessageConnection):
         chosen = account.find(character) or account.chosen
         self.enter(account, chosen)
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
-            self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
+            is_town = not self.realm.world.find_place(each).kind
+            self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
         self.send('AuthSettings', request, account.settings)
         self.ask_more(request)
         self.send_account(request)
@@ -226,19 +227,20 @@ class AuthenticationConnection(MessageConnection):
     async def play_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.deny(request)
+            return self.deny(request, Result.CHARACTER_IS_GONE)
         self.enter(self.account, character)
         self.send_account(request)
         self.done(request)
 
     @answers('AuthCharacterFlag')
     async def delete_character(self, request, name):
-        character = self.account.find(name)
+        """Unless another client plays it: all that the player did from then on would be lost."""
+        character, world = self.account.find(name), self.realm.world
         if not character:
-            return self.deny(request)
-        self.realm.world.delete(self.account, character)
-        if character is self.character:
-            self.character = None
+            return self.deny(request, Result.CHARACTER_IS_GONE)
+        if any(player.ticket.character is character for player in world.players):
+            return self.done(request, Result.CHARACTER_IS_IN_GAME)
+        world.delete(self.account, character)
         self.done(request)
 
     @answers('AuthCharacterData')
@@ -349,8 +351,8 @@ class AuthenticationConnection(MessageConnection):
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
             place = self.realm.world.find_place(character, map_id)
-        else:
-            return self.deny(request)
+        else:                           # another client has deleted it
+            return self.deny(request, Result.CHARACTER_IS_GONE)
         self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None

@@ -77,6 +77,11 @@ class Guilds(Person):
                 leader = next(name for name, rank in guild.members.items() if rank == LEADER)
                 self.send(*invitation(guild, leader, GuildInvitationKind.ALLIANCE))
 
+    def hide_asking(self, guild):
+        """From who leads that guild no longer."""
+        for other in self.realm.world.find_asking(guild):
+            self.send('GuildInvitationRemove', other.guid, GuildInvitationKind.ALLIANCE)
+
     @answers('TextLanguageSet')
     async def change_language(self, language):
         """What is said of the guild doesn't travel as numbers, as most texts do."""
@@ -157,6 +162,7 @@ class Guilds(Person):
             member.send('OwnGuildLeft')
         self.tell_news(guild, HAS_LEFT, name)
         if not guild.members:
+            self.hide_asking(guild)
             self.realm.world.remove_guild(guild)
 
     @answers('TravelToGuild')

@@ -7,7 +7,7 @@ from connection import answers, command, expect
 from deeds import find_skill
 from person import Person
 from shared import read_table
-from world import FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
+from world import DYE, FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from words import AccountFeature, AgentEventKind as Event, ChatChannel, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
@@ -17,12 +17,13 @@ NAMED = 30909               # a text
 SURE_HAND, OLD_SOLDIER, TREASURE_SEEKER, CHAMPION = 3, 4, 10, 14
 TITLES = {SURE_HAND: (5, 25, 100), OLD_SOLDIER: (10, 50, 200), TREASURE_SEEKER: (3, 10, 30), CHAMPION: (1, 5, 20)}
 TIPS = {SURE_HAND: 45925, OLD_SOLDIER: 45926, TREASURE_SEEKER: 45927, CHAMPION: 45928}      # texts, with the next rank
-FEATS = OLD_SOLDIER, CHAMPION, SURE_HAND        # what each page of the board counts
+IN_MISSIONS = 0             # a deed without a title: enemies that the party beats there
+FEATS = IN_MISSIONS, CHAMPION, SURE_HAND        # what each page of the board counts
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
 SEX = 1                     # a bit of the appearance
 FIRST_MERCENARY, SLOTS = 28, 4
-BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
+BODY = 420030
 OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, 'stylist': ServiceKind.STYLIST,
            'recruiter': ServiceKind.MERCENARIES}
 
@@ -33,8 +34,7 @@ DAY = 24 * 3600             # in seconds
 
 def clothes(character):
     """What people are known by: each piece with its dye, and the colour of that."""
-    worn = character.inventory.equipment.slots[FIRST_PIECE:FIRST_PIECE + PIECES]
-    return [(item.kind.file | DYE << 16, item.color) if item else (0, 0) for item in worn]
+    return [(item.kind.file | DYE << 16, item.color) if item else (0, 0) for item in character.clothes]
 
 
 def look(character):
@@ -95,11 +95,15 @@ class Looks(Person):
                   (0, *ranks)[reached], first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first,
                   coded.text(NAMED), coded.text(TIPS[title]))
 
+    def count_deed(self, deed):
+        deeds = self.ticket.character.deeds
+        deeds[deed] = deeds.get(deed, 0) + 1
+
     def do_deed(self, title):
         """Once more what that title is for."""
-        character, reached = self.ticket.character, self.count_reached(title)
-        wears_it = reached and character.title == FIRST_TIERS[title] + reached - 1
-        character.deeds[title] = character.deeds.get(title, 0) + 1
+        reached = self.count_reached(title)
+        wears_it = reached and self.ticket.character.title == FIRST_TIERS[title] + reached - 1
+        self.count_deed(title)
         self.show_track(title)
         if wears_it and self.count_reached(title) > reached:
             self.wear_title(title)
@@ -110,6 +114,8 @@ class Looks(Person):
 
     def count_foe(self):
         self.do_deed(OLD_SOLDIER)
+        if self.is_on_mission:
+            self.count_deed(IN_MISSIONS)
         super().count_foe()
 
     def end_match(self, has_won):

@@ -13,11 +13,13 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
-from place import count_round
+from place import HEAD, HEADGEAR, count_round
 from shared import read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
+FIRST_PIECE, PIECES, DYE = 2, 5, 1      # slots of clothes, and whose colours they have
+SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
 
@@ -53,10 +55,6 @@ class Character(Kept):
 
     def __post_init__(self):
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
-        packed = self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
-        self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
-                                   0, 0, 0, 0, packed, len(self.items), 0)
-        self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
@@ -76,7 +74,7 @@ class Character(Kept):
         self.town = 0                # from which it went into a guild's hall
         self.on_mission = False      # on its map; who comes back alone begins it anew
         self.missions = {}           # by when they end: enemies beaten there by the party and by oneself, and the morale
-        self.deeds = {}              # that count for titles, by these
+        self.deeds = {}              # that count for titles, by these, and others of game_looks.py
         self.streak = self.wins = 0  # matches won one after the other: now, and the most
         self.visibility = 0xFF       # which clothes others see, as the client says it
         self.preferences = b''       # as the client packs them
@@ -85,6 +83,25 @@ class Character(Kept):
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
+        self.summary = SUMMARY.pack(6, self.map, int.from_bytes(b'newb', 'big'), *[0] * 8)
+        self.summary = self.summarize()
+
+    @property
+    def clothes(self):
+        """What people are known by: each piece, or None."""
+        return self.inventory.equipment.slots[FIRST_PIECE:FIRST_PIECE + PIECES]
+
+    def summarize(self, is_town=True):
+        """As others see the character there now. Clients say it from time to time, and may have ended before, or while they still
+        loaded the clothes."""
+        if len(self.summary) < SUMMARY.size:
+            return self.summary
+        version, map, word, _, *guild, packed, _, _ = SUMMARY.unpack_from(self.summary)
+        packed = packed & SHOWS_ALL | self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
+        hidden = None if self.visibility >> HEADGEAR + is_town & 1 else self.inventory.equipment.slots[HEAD]
+        worn = [item for item in self.clothes if item and item is not hidden]
+        return SUMMARY.pack(version, map, word, self.appearance, *guild, packed, len(worn), 0) + b''.join(
+            struct.pack('<HHB', item.kind.file, item.color, DYE) for item in worn)
 
 
 @dataclass
@@ -427,8 +444,11 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
+        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         heir = account.chosen
         for client in self.clients:
+            if client.character is character:
+                client.character = None         # also another one's, that would still play it
             if character.name in client.account.friends:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
@@ -441,6 +461,7 @@ class World:
         for guild in self.guilds:
             guild.invited.pop(character.name, None)
         self.leave_guild(character.name)
+        self.tell_friends(*(other.name for other in account.characters))       # the player is nobody until they choose another one
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""
@@ -451,8 +472,16 @@ class World:
         """Whoever was invited can't join it any more."""
         self.leave_allies(guild)
         self.guilds.remove(guild)
+        for asking in self.find_asking(guild):
+            asking.asked.remove(guild)
+        for guest in guild.asked:
+            self.tell_guild(guest, 'GuildInvitationRemove', guild.guid, GuildInvitationKind.ALLIANCE)
         for guest in filter(None, map(self.find_player, guild.invited)):
             guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+
+    def find_asking(self, guild):
+        """Those that want it as an ally."""
+        return [other for other in self.guilds if guild in other.asked]
 
     def tell_guild(self, guild, *message):
         for member in self.find_members(guild):
@@ -484,12 +513,17 @@ class World:
                 self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
 
     def set_guild_rank(self, guild, name, rank):
-        guild.members[name] = rank
+        """Who leads it answers those that want it as an ally."""
+        former, guild.members[name] = guild.members[name], rank
         for member in self.find_members(guild):
             member.send('GuildMemberRank', rank)
             member.send('GuildMemberCommit', name)
             if member.name == name:
                 member.send('OwnGuildRank', rank)
+                if former == GuildRank.LEADER:
+                    member.hide_asking(guild)
+                elif rank == GuildRank.LEADER:
+                    member.show_invitations()
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
@@ -536,9 +570,10 @@ class World:
         return self.find_client(name) or next(others, None)
 
     def describe_friend(self, name):
+        """Clients tell of whoever goes by the name of the character who was played last."""
         other = self.find_friend(name)
         status = other.status if other else FriendStatus.OFFLINE
-        return 'AuthNamesNotice', status, name, name if status == FriendStatus.OFFLINE else other.character.name
+        return 'AuthNamesNotice', status, name, '' if status == FriendStatus.OFFLINE else other.character.name
 
     def tell_friends(self, *names):
         """To whoever has one of them as a friend: whether they are there now."""

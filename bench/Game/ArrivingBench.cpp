@@ -17,24 +17,12 @@ constexpr double LINE_BYTES_PER_SECOND = 4e6;
 constexpr uint32_t THERE = 50;                   // from the beginning: the game reads one in each frame
 constexpr uint32_t IN_PLAY = 1, AT_ONCE = 2;     // priorities
 
-struct Frames
-{
-    std::vector<double> seconds;
-    size_t late = 0;     // for the file that they read
-
-    // Longer than nineteen of twenty.
-    double Long()
-    {
-        const auto found = seconds.begin() + static_cast<long>(seconds.size() * 19 / 20);
-        std::nth_element(seconds.begin(), found, seconds.end());
-        return *found;
-    }
-};
-
-// All that a frame takes counts, also what it waits for a lock that the download holds.
-void ShowFrames(const CrowdView& crowd, Frames& frames)
+// All that a frame takes counts, also what it waits for a lock that the download holds. Gives the seconds of one that is
+// longer than nineteen of twenty, and adds those that come late for the file that they read.
+double ShowFrames(const CrowdView& crowd, size_t& late)
 {
     const QueueClock queue;
+    std::vector<double> all;
     for (uint32_t frame = 0; frame < FRAMES; ++frame)
     {
         const double before = queue.Seconds();
@@ -47,12 +35,15 @@ void ShowFrames(const CrowdView& crowd, Frames& frames)
                         Require(!FileContent(FileId{FIRST_SERVED + frame % THERE}).Bytes().empty(),
                                 "a file that is there");
                     });
-                frames.late += reading - (queue.Seconds() - before) > FRAME;
+                late += reading - (queue.Seconds() - before) > FRAME;
                 crowd.ShowFrame();
             });
-        frames.seconds.push_back(seconds - (queue.Seconds() - before));
+        all.push_back(seconds - (queue.Seconds() - before));
         ExeSleep(static_cast<uint32_t>(std::max(0.0, FRAME - seconds) * 1000));
     }
+    const auto found = all.begin() + FRAMES * 19 / 20;
+    std::nth_element(all.begin(), found, all.end());
+    return *found;
 }
 
 uint32_t Received()
@@ -64,8 +55,9 @@ uint32_t Received()
 }
 
 // The very longest frames are the work of others on the machine, whether or not files arrive. What these hold up, they hold
-// up several times a second, so it shows in one frame of twenty. What happens now and then, such as a read that waits while
-// the disk takes what arrived, shows in the second figure.
+// up several times a second, so it shows in one frame of twenty of each round, which is half a second; and others who are
+// busy for a second or two spoil a few rounds, not all. What happens now and then, such as a read that waits while the disk
+// takes what arrived, shows in the second figure.
 BENCH(ArrivingInPlay)
 {
     const ServedFiles served(FILES);
@@ -81,23 +73,24 @@ BENCH(ArrivingInPlay)
         ExeSleep(1);
     FcSetMode({.threshold = 1, .isThrottled = true, .window = 1});     // as in play
 
-    Frames with, without;
-    ShowFrames(crowd, without);
-    without = {};     // the first ones make what the others have
+    std::vector<double> with, without, ratios;
+    size_t lateWith = 0, lateWithout = 0;
+    ShowFrames(crowd, lateWithout);
+    lateWithout = 0;     // the first ones make what the others have
     for (int round = 0; round < ROUNDS; ++round)
     {
-        ShowFrames(crowd, without);
+        without.push_back(ShowFrames(crowd, lateWithout));
         const uint32_t before = Received();
         const uint32_t all = FcRequestFiles({}, FC_EVERYTHING | IN_PLAY);
-        ShowFrames(crowd, with);
+        with.push_back(ShowFrames(crowd, lateWith));
+        ratios.push_back(with.back() / without.back());
         Require(Received() > before && FcGetRequestStatus(all) != FcState::DONE, "files that arrive all the time");
         FcReleaseRequest(all);
         for (uint32_t last = 0; last != Received(); ExeSleep(100))
             last = Received();
     }
     FcStop();
-    const double ours = with.Long(), rival = without.Long();
-    PrintFigure("the longest of twenty frames while files arrive, against that while none do", ours * 1e6, rival * 1e6,
-                "us", ours / rival, 1.25, Better::LOWER);
-    PrintNone("frames that come late for a file while others arrive", with.late, without.late, "frames");
+    PrintFigure("the longest of twenty frames while files arrive, against that while none do", Median(with) * 1e6,
+                Median(without) * 1e6, "us", Median(ratios), 1.25, Better::LOWER);
+    PrintNone("frames that come late for a file while others arrive", lateWith, lateWithout, "frames");
 }

@@ -129,6 +129,8 @@ private:
             return;
         Report("login", Now() - std::stod(Variable("KY_MEASURE_START")));
         KeepFiles("login");
+        if (Variable("KY_MEASURE_SECONDS").empty())
+            return Quit();
         Type("throw-away");
         Press(VK_RETURN);
         GoOn(&Player::Choose);
@@ -136,7 +138,7 @@ private:
 
     void Choose()
     {
-        constexpr double UNTIL_ALL_IS_THERE = 5;
+        constexpr double UNTIL_ALL_IS_THERE = 3;
         if (UiGetState() != UiScreen::CHOOSING)
             m_since = Now();
         if (!HasWaited(UNTIL_ALL_IS_THERE))
@@ -166,11 +168,11 @@ private:
     void OpenWindows()
     {
         constexpr double SETTLES = 2;
-        if (!HasWaited(SETTLES))
-            return;
-        m_seconds = std::stod("0" + Variable("KY_MEASURE_SECONDS"));
+        m_seconds = std::stod(Variable("KY_MEASURE_SECONDS"));
         if (!m_seconds)
             return Quit();
+        if (!HasWaited(SETTLES))
+            return;
         for (const auto& [key, window] : WINDOWS)
             if (GmWindowFind(window) == FrameId{})     // else it has stayed open since the last time
                 Press(key);

@@ -18,6 +18,8 @@
 #include <string>
 #include <vector>
 
+#include <unistd.h>
+
 namespace
 {
 namespace fs = std::filesystem;
@@ -189,12 +191,14 @@ BENCH(ArchiveStreams)
     const Folder folder;
     const Streams streams;
     std::vector<double> ours, rival, ratios;
-    for (int round = 0; round < 3; ++round)
+    for (int round = 0; round < 5; ++round)
     {
         fs::remove_all(folder.path);
         fs::create_directories(folder.path);
+        sync();     // else who writes first waits for what others have left to the disk
         ours.push_back(SecondsOf([&] { WriteArchive(folder, streams); }));
         const uint32_t commits = CommitCount(folder);
+        sync();
         rival.push_back(SecondsOf([&] { WriteDatabase(folder, streams, commits); }));
         ratios.push_back(rival.back() / ours.back());
     }

@@ -83,8 +83,28 @@ public:
         Require(m_realm->WaitUntilReady(), "a realm");
     }
 
-    // One life of the client, which plays for so many seconds.
+    // One life of the client, which plays for so many seconds after its first step.
     Figures Play(double seconds, bool keepsFiles = false)
+    {
+        std::ostringstream variables;
+        variables << "KY_MEASURE_SECONDS=" << seconds;
+        if (keepsFiles)
+            variables << " KY_MEASURE_FILES=" << m_root / "files";
+        return Live(variables.str(), seconds);
+    }
+
+    // One that ends when the log-in takes keys.
+    Figures Start() { return Live("", 0); }
+
+    // What the client has read for a part of its way, read by a program that does nothing else.
+    double SecondsOfCat(const char* part) const
+    {
+        const std::string command = "exec cat " + (m_root / ("files/" + std::string(part))).string() + "/* >/dev/null";
+        return SecondsOf([&] { Require(std::system(command.c_str()) == 0, "cat"); });
+    }
+
+private:
+    Figures Live(const std::string& variables, double seconds)
     {
         const std::string file = m_root / "figures";
         std::filesystem::remove(file);
@@ -94,10 +114,8 @@ public:
         command << "DISPLAY= WAYLAND_DISPLAY= ALSOFT_DRIVERS=null KY_UNATTENDED=1 KY_ROOT=" << m_root / ""
                 << " HOME=" << m_root / "home"
                 << " KY_HOSTS=" << m_root / "hosts"
-                << " LC_ALL=C.UTF-8 KY_MEASURE=" << file << " KY_MEASURE_SECONDS=" << seconds
-                << " KY_MEASURE_START=" << now.tv_sec << '.' << std::setw(9) << std::setfill('0') << now.tv_nsec;
-        if (keepsFiles)
-            command << " KY_MEASURE_FILES=" << m_root / "files";
+                << " LC_ALL=C.UTF-8 KY_MEASURE=" << file << ' ' << variables << " KY_MEASURE_START=" << now.tv_sec
+                << '.' << std::setw(9) << std::setfill('0') << now.tv_nsec;
         command << " exec " << m_root / "Ky.exe"
                 << " -nodownload -oldauth -authsrv=" << m_realm->AuthAddress()
                 << " -email=tester@example.test '-character=Test Hero' >" << m_root / "log"
@@ -115,14 +133,6 @@ public:
         return figures;
     }
 
-    // What the client has read for a part of its way, read by a program that does nothing else.
-    double SecondsOfCat(const char* part) const
-    {
-        const std::string command = "exec cat " + (m_root / ("files/" + std::string(part))).string() + "/* >/dev/null";
-        return SecondsOf([&] { Require(std::system(command.c_str()) == 0, "cat"); });
-    }
-
-private:
     const TestRoot m_root;
     std::optional<Realm> m_realm;
 };
@@ -130,31 +140,26 @@ private:
 
 BENCH(Play)
 {
-    constexpr int ROUNDS = 5;
     constexpr double SECONDS = 60;     // of play, unless PLAY_SECONDS says how many
     Machine machine;
     machine.Play(0, true);     // from now on, the archive has all in the form that the client reads
 
-    constexpr struct
+    // A single life tells little, since cat takes no longer than a disturbance by others.
+    const auto compare = [&](const char* name, const char* part, double goal, int rounds, const auto& live)
     {
-        const char *part, *name;
-        double goal;
-    } WAYS[] = {{"login", "from the program's start to a log-in that takes keys, against cat of the same files", 3},
-                {"arrival", "from \"Play\" to the first step among 50 others, against cat of the same files", 5}};
-    std::vector<double> ours[2], rival[2], ratios[2];
-    for (int round = 0; round < ROUNDS; ++round)
-    {
-        Figures life = machine.Play(0);
-        for (size_t i = 0; i < std::size(WAYS); ++i)
+        std::vector<double> ours, rival, ratios;
+        for (int round = 0; round < rounds; ++round)
         {
-            ours[i].push_back(life[WAYS[i].part]);
-            rival[i].push_back(machine.SecondsOfCat(WAYS[i].part));
-            ratios[i].push_back(ours[i].back() / rival[i].back());
+            ours.push_back(live()[part]);
+            rival.push_back(machine.SecondsOfCat(part));
+            ratios.push_back(ours.back() / rival.back());
         }
-    }
-    for (size_t i = 0; i < std::size(WAYS); ++i)
-        PrintFigure(WAYS[i].name, Median(ours[i]) * 1e3, Median(rival[i]) * 1e3, "ms", Median(ratios[i]), WAYS[i].goal,
-                    Better::LOWER);
+        PrintFigure(name, Median(ours) * 1e3, Median(rival) * 1e3, "ms", Median(ratios), goal, Better::LOWER);
+    };
+    compare("from the program's start to a log-in that takes keys, against cat of the same files", "login", 3, 31,
+            [&] { return machine.Start(); });
+    compare("from \"Play\" to the first step among 50 others, against cat of the same files", "arrival", 5, 9,
+            [&] { return machine.Play(0); });
 
     const char* seconds = std::getenv("PLAY_SECONDS");
     Figures play = machine.Play(seconds ? std::atof(seconds) : SECONDS);

@@ -37,7 +37,7 @@ from game_heroes import AVOIDS, FIGHTS, GUARDS
 from game_items import BOOK_EXPERIENCE, BOOK_GOLD
 from game_match import Matches
 from game_mission import FOES, SECONDS, Missions
-from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_PIECE, FIRST_TIERS, OLD_SOLDIER, PIECES, SEX, TITLES
+from game_looks import CHAMPION, FIRST_MERCENARY, FIRST_TIERS, OLD_SOLDIER, SEX, TITLES
 from game_map import Maps
 from game_quests import FAVOURS, QUESTS, shorten
 from game_skills import SKILLS
@@ -51,7 +51,7 @@ from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from shared import DATA, TEXTS, read_table
 from use import DEAD_PET, NO_PET, Use
 from words import AgentEventKind, AgentType, CallKind, ChatChannel, DealKind, DealRefusal, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, ItCliContainerKind, ItemFlags, ItemModifierKind, ItemType, LessonFlags, PartyResult, PointCounter, ServerResult, SkillTarget, TradeResult, TransferKind
-from world import CREATION, FULL_CHANGES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
+from world import CREATION, FIRST_PIECE, FULL_CHANGES, PIECES, STYLE_CHANGES, Account, Character, District, Guild, Map, Ticket, World, count_tournaments
 
 
 class Realm:
@@ -1134,6 +1134,25 @@ class Players(unittest.IsolatedAsyncioTestCase):
         third.guild.members = {"Somebody Else": GuildRank.LEADER}
         self.assertEqual(await read_refusal(hero, "Last"), ["The leader of Last is not online."])
 
+    async def test_whoever_leads_a_guild_answers_those_that_want_it_as_an_ally(self):
+        hero, friend, third, ALLIANCE = self.hero, self.friend, Client(self.realm, self.place, "Third"), GuildInvitationKind.ALLIANCE
+        await hero.found_guild(0, "First", "One")
+        await friend.found_guild(0, "Second", "Two")
+        third.join_guild(friend.guild)
+        asking = hero.guild.guid, ALLIANCE
+        await hero.invite_into_guild(1, "Second", ALLIANCE)
+        await friend.set_leader(1, "Third")
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+        self.assertEqual([name for _, name, *_ in third.take("GuildInvitation")], ["First"])
+
+        await friend.leave_guild(1)
+        await third.leave_guild(1)
+        self.assertEqual((third.take("GuildInvitationRemove"), hero.guild.asked), ([asking], []), "that guild is gone")
+        await friend.found_guild(0, "Third", "Three")
+        await hero.invite_into_guild(1, "Third", ALLIANCE)
+        await hero.leave_guild(1)
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):
@@ -1616,8 +1635,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
             ada.send.assert_called_with("AuthNamesNotice", FriendStatus.ONLINE, "Bo", character.name)
             await ada.whisper('"Bo,Hello')
             bo.send.assert_called_with("AuthTextNotice", 0, "Ada", "Hello")
+        self.realm.world.delete(account, account.characters[1])
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
+        bo.enter(account, account.characters[0])
         bo.leave()
-        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "Bo")
+        ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
     async def test_who_comes_back_is_there_though_a_dead_connection_ends_later(self):
         ada, dead, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
@@ -1696,7 +1718,7 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
         self.assertEqual([call.args for call in friend.send.call_args_list], [
             ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
-            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "Anna")])
+            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "")])
         self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
         self.hero.ticket.character.name = "Cato"
         world.rename(account, ana, "Ann")
@@ -2296,6 +2318,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Enemies beaten by Hero: 1."):
             await hero.call_target(kind, hero.agent.id)
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
+        for player in hero, friend:
+            player.ticket.account.characters = [player.ticket.character]
+        self.realm.world.accounts = [hero.ticket.account, friend.ticket.account]
+        await hero.list_feats(1, 0)
+        self.assertEqual([feat[4:6] for feat in hero.take("Feat")], [(FOES, "Hero")], "the friend is on no mission")
         await asyncio.sleep(0)
         hero.timers[0].cancel()
 

@@ -2,18 +2,19 @@
 import asyncio
 import itertools
 import math
+import struct
 import unittest
 from types import SimpleNamespace
 
 from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 from authentication import AuthenticationConnection
-from inventory import KINDS, Item
+from inventory import KINDS, Item, armour
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
 from words import AgentType, CharStateFlags, FriendKind, ServerResult, TransferKind
-from world import Map, World
+from world import SUMMARY, Map, Ticket, World
 
 
 class Viewer(Told):
@@ -308,6 +309,43 @@ class Accounts(unittest.TestCase):
         asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
         (shown, ticket), = self.client.realm.world.tickets.items()
         self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
+
+    def test_nobody_is_deleted_while_another_client_plays_them(self):
+        world, hero = self.client.realm.world, self.account.find("Test Hero")
+        world.players.append(SimpleNamespace(ticket=SimpleNamespace(character=hero)))
+        asyncio.run(self.client.delete_character(2, "Test Hero"))
+        self.assertEqual(self.told[-1], ("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME))
+        self.assertIn(hero, self.account.characters)
+
+    def test_nobody_plays_whom_another_client_has_deleted(self):
+        """Neither from the choice of characters, nor by coming back to a map."""
+        world, hero = self.client.realm.world, self.account.find("Second Hero")
+        world.admit(Ticket(self.account, hero, world.maps[1], lost_at=1))
+        world.delete(self.account, hero)
+        self.assertEqual(world.tickets, {})
+        self.told.clear()
+        for deed in (self.client.play_character(2, "Second Hero"), self.client.delete_character(2, "Second Hero"),
+                     self.client.transfer(2, TransferKind.ANYWHERE, 1, 0, 0, 0)):
+            asyncio.run(deed)
+        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)] * 3)
+
+    def test_the_choice_of_characters_shows_them_as_they_are(self):
+        """Whatever their clients stored last, perhaps while they still loaded the clothes."""
+        def see():
+            self.told.clear()
+            asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
+            summary = next(message[5] for message in self.told if message[0] == "AuthCharacter" and message[4] == hero.name)
+            head, pieces = SUMMARY.unpack_from(summary), [*struct.iter_unpack("<HHB", summary[SUMMARY.size:])]
+            self.assertEqual(head[9], len(pieces))
+            return head[1:3], head[3], head[8], [piece for piece, *_ in pieces]
+
+        hero, place, cap = self.account.find("Test Hero"), (2, 7), Item(armour(4015))
+        asyncio.run(self.client.store_character(2, hero.name, SUMMARY.pack(6, *place, 1, *[0] * 4, 1 << 14, 0, 0)))
+        hero.appearance, hero.level = 0x00123456, 9
+        hero.inventory.receive(cap, (hero.inventory.equipment, cap.kind.body_slot))
+        for visibility, expected in (0xFF, [4011, 4012, 4015, 4014, 4013]), (0, [4011, 4012, 4014, 4013]):
+            hero.visibility = visibility
+            self.assertEqual(see(), (place, hero.appearance, 1 << 14 | 3 << 10 | 9 << 4 | 1, expected))
 
     def test_settings_count_once_all_of_them_are_there(self):
         """The realm may keep the account before, or the client be cut off."""

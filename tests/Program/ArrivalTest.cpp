@@ -82,3 +82,21 @@ TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
     EXPECT_EQ(client.Wait(), 0) << Errors();
     EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.part"));
 }
+
+TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const auto begin = [&] { return std::make_unique<Realm>(m_root / "", "", programs / "../content"); };
+    std::unique_ptr<Realm> realm = begin();
+    ASSERT_TRUE(realm->WaitUntilReady()) << realm->Log();
+    realm.reset();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+    m_downloads = true;
+    ChildProcess client = Start({});
+    ASSERT_TRUE(Sees("Unable To Connect"));
+    realm = begin();
+    EXPECT_TRUE(Sees("Customer support"));
+    ASSERT_TRUE(QuitByKey());
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}

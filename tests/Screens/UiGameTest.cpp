@@ -130,6 +130,15 @@ protected:
         Forget();
     }
 
+    // What frames have told themselves by way of the event system.
+    static void Deliver()
+    {
+        EvtReader events(EvtGetContext()->live);
+        while (const EvtQueued* event = events.Next())
+            if (event->Type() == EvtType::APPLICATION)
+                FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(event->Payload())});
+    }
+
     bool Has(uint32_t child) const { return FrIsValid(FrGetChild(m_opened, child)); }
     bool IsUsable(uint32_t child) const { return Has(child) && FrIsEnabled(FrGetChild(m_opened, child)); }
 
@@ -206,6 +215,39 @@ TEST_F(UiGameTest, AGameServerThatIsSilentCanBeGivenUp)
     EXPECT_TRUE(IsUsable(PREGAME));
 }
 
+TEST_F(UiGameTest, AWorldThatDoesNotComeCanBeGivenUp)
+{
+    const auto wait = [](int seconds)
+    {
+        for (int i = 0; i < 10 * seconds; ++i)
+            FrBroadcast(FrTickMsg{0.1f, 0.1f});
+        Deliver();
+    };
+    const auto connect = [&]
+    {
+        Tell(PREGAME, UiPlayWanted{});
+        Answer(GcTransferReply{.map = MapId{1}});
+        Answer(GcGameConnectReply{.map = MapId{1}});
+        wait(10);
+        EXPECT_FALSE(Has(TRAVEL_WAIT)) << "this is usual";
+        wait(10);
+        EXPECT_TRUE(Has(TRAVEL_WAIT));
+    };
+    connect();
+    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
+    Answer(GcGameClosed{GC_GAME_GIVEN_UP});
+    EXPECT_TRUE(IsUsable(PREGAME));
+
+    // It comes after all.
+    connect();
+    MapLoad(u"(null)");
+    GamePost(WorldReported{});
+    EXPECT_FALSE(Has(TRAVEL_WAIT));
+    EXPECT_FALSE(IsUsable(VIEW)) << "nobody sees it yet";
+    wait(30);
+    EXPECT_FALSE(Has(TRAVEL_WAIT));
+}
+
 TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
 {
     FrSendMessage(FrGetChild(m_opened, PREGAME), UiPregameLoggedInMsg{});
@@ -271,10 +313,7 @@ TEST_F(UiGameTest, TheLoadingScreenEndsWhileTheWindowIsMinimised)
     EXPECT_FALSE(IsUsable(VIEW));
     for (int i = 0; i < 20; ++i)
         FrBroadcast(FrTickMsg{0.1f, 0.1f});
-    EvtReader events(EvtGetContext()->live);
-    while (const EvtQueued* event = events.Next())
-        if (event->Type() == EvtType::APPLICATION)
-            FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(event->Payload())});
+    Deliver();
     EXPECT_TRUE(IsUsable(VIEW));
 }
 
@@ -311,7 +350,9 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
     const auto any = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
 
     const std::pair<const char*, std::function<void()>> DEEDS[] = {
-        {"logs in", [&] {
+        {"logs in",
+         [&]
+         {
              const GcLoginReply reply = {.region = any(3) - 1};
              Tell(PREGAME, UiLoggedIn{&reply});
          }},
@@ -322,7 +363,9 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
         {"closes that", [&] { Tell(ACCOUNT_CREATION, ActCreateClosed{}); }},
         {"edits it", [&] { Tell(PREGAME, UiAccountEditWanted{any(2) == 0}); }},
         {"closes its pages", [&] { Tell(ACCOUNT_PAGES, ActEditClosed{}); }},
-        {"creation opens", [&] {
+        {"creation opens",
+         [&]
+         {
              if (MsCliIsGameConnected())
                  GamePost(CreationOpened{});
          }},
@@ -331,34 +374,51 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
         {"doesn't play it", [&] { Tell(CREATION, CrEnded{}); }},
         {"gives creation up", [&] { Tell(CREATION_WAIT, UiWaitGivenUp{}); }},
         {"gives travel up", [&] { Tell(TRAVEL_WAIT, UiWaitGivenUp{}); }},
+        {"gets stuck", [&] { Tell(LOADING, LdStuck{any(2) == 0}); }},
         {"returns", [&] { Tell(WAY_BACK, UiReconnectWanted{}); }},
         {"doesn't return", [&] { Tell(WAY_BACK, UiReconnectDeclined{}); }},
         {"returns at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectWanted{}); }},
         {"doesn't at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectDeclined{}); }},
         {"reads an error", [&] { Tell(TRAVEL_ERROR, UiErrorClosed{}); }},
         {"tries again", [&] { Tell(TRAVEL_ERROR, UiErrorRetried{}); }},
-        {"travels", [&] { GamePost(TravelWanted{MapId{any(900)}, any(9), any(9), any(9)}); }},
+        {"travels",
+         [&] {
+             GamePost(TravelWanted{MapId{any(900)}, any(9), any(9), any(9)});
+         }},
         {"travels back", [&] { GamePost(ReturnWanted{}); }},
-        {"leaves", [&] { GamePost(LeaveWanted{any(2) == 0, any(2) == 0}); }},
-        {"transfer", [&] {
+        {"leaves",
+         [&] {
+             GamePost(LeaveWanted{any(2) == 0, any(2) == 0});
+         }},
+        {"transfer",
+         [&]
+         {
              if (s_mission->transfer & MS_REQUESTING)
                  Answer(GcTransferReply{.result = any(3) ? 0 : 2 + any(200), .map = MapId{any(900)}});
          }},
-        {"connect", [&] {
+        {"connect",
+         [&]
+         {
              if (s_mission->transfer & MS_CONNECTING && !MsCliIsGameConnected())
                  Answer(GcGameConnectReply{.result = any(3) ? 0 : any(200)});
          }},
-        {"closed", [&] {
+        {"closed",
+         [&]
+         {
              if (MsCliIsGameConnected())
                  Answer(GcGameClosed{any(8)});
          }},
-        {"map", [&] {
+        {"map",
+         [&]
+         {
              constexpr MapId WITHOUT_FILE{361};
              const MsCliMapJoin noMap = {.map = WITHOUT_FILE, .mapFile = FileId{any(2) * 9}};
              if (MsCliIsGameConnected())
                  GamePost(MapWanted{&noMap, false});
          }},
-        {"enters", [&] {
+        {"enters",
+         [&]
+         {
              if (!MsCliIsGameConnected())
                  return;
              if (any(2))
@@ -367,7 +427,10 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
          }},
         {"scene", [&] { GamePost(CinematicStarted{}); }},
         {"text", [&] { GamePost(PartyText{CodedText(TEXT_OK)}); }},
-        {"question", [&] { GamePost(PartyNotice{0, CodedText(TEXT_OK)}); }},
+        {"question",
+         [&] {
+             GamePost(PartyNotice{0, CodedText(TEXT_OK)});
+         }},
     };
 
     std::string last;

@@ -20,7 +20,6 @@
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
-#include "Platform/Exe/ExeTime.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
 
@@ -61,12 +60,11 @@ uint32_t RecordCrc(const TransferRecord& record)
     return CrcCompute(0, &record, offsetof(TransferRecord, crc));
 }
 
-// Since the client's epoch. The game's own clock stands still while the computer sleeps, so only a playback goes by it.
+// Since the client's epoch.
 uint32_t GetRealMinute()
 {
     constexpr uint64_t PER_MINUTE = 60 * TIME_FILE_TIME_PER_SECOND;
-    const uint64_t now = EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFileTime();
-    return static_cast<uint32_t>((now - TIME_EPOCH_FILE_TIME) / PER_MINUTE);
+    return static_cast<uint32_t>((EvtGetCalendarTime() - TIME_EPOCH_FILE_TIME) / PER_MINUTE);
 }
 
 std::optional<TransferRecord> ReadRecord()

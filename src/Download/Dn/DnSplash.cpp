@@ -75,6 +75,13 @@ public:
         ShowPage({DnPageText(ConstTxtEmbGet(text)), OkButton(CLOSE)});
     }
 
+    // Above the progress, on pages that have room for it. No server answers, but one may yet.
+    void ShowTrouble(bool on)
+    {
+        if (std::exchange(m_hasTrouble, on) != on && DlgFindById(*this, TROUBLE))
+            DlgSetControlText(*this, TROUBLE, TroubleText());
+    }
+
     void OnCommand(uint32_t id) override { isDone |= id == CLOSE; }
 
     virtual bool IsReady() const = 0;     // to hand over to another program
@@ -82,10 +89,16 @@ public:
 protected:
     static constexpr uint32_t CLOSE = 6;
 
+    DlgControl Trouble() const { return DnPageText(TroubleText(), TROUBLE); }
+
     virtual void Follow() = 0;
 
 private:
+    static constexpr uint32_t TROUBLE = 7;
+    const char* TroubleText() const { return m_hasTrouble ? ConstTxtEmbGet(NO_CONNECTION_TEXT) : ""; }
+
     bool m_isFailed = false;
+    bool m_hasTrouble = false;
 };
 
 // ------------------------------------------------------------------------------------------------ a first installation
@@ -113,7 +126,8 @@ public:
         char16_t installed[PATH_SIZE];
         InGetInstallPath(PATH_SIZE, installed);
         m_isFolderKnown = installed[0];
-        ShowPage({DnStatusText(0, DN_STATUS, ConstTxtEmbGet(CONNECTING_DOTS_TEXT)), DlgBar(BAR, DN_BAR, DN_BAR_COLOR)});
+        ShowPage({Trouble(), DnStatusText(0, DN_STATUS, ConstTxtEmbGet(CONNECTING_DOTS_TEXT)),
+                  DlgBar(BAR, DN_BAR, DN_BAR_COLOR)});
     }
 
     bool IsReady() const override { return m_state == State::DOWNLOADING; }
@@ -198,7 +212,8 @@ private:
 
     void ShowDownloading()
     {
-        ShowPage({DnStatusText(0, DN_STATUS, ConstTxtEmbGet(DOWNLOADING_TEXT)), DlgBar(BAR, DN_BAR, DN_BAR_COLOR)});
+        ShowPage({Trouble(), DnStatusText(0, DN_STATUS, ConstTxtEmbGet(DOWNLOADING_TEXT)),
+                  DlgBar(BAR, DN_BAR, DN_BAR_COLOR)});
     }
 
     char16_t (&m_folder)[PATH_SIZE];
@@ -238,7 +253,7 @@ class UpdateSplash : public Splash
 public:
     UpdateSplash()
     {
-        ShowPage({DnStatusText(STATUS, DN_STATUS, ConstTxtEmbGet(CONNECTING_TEXT)),
+        ShowPage({Trouble(), DnStatusText(STATUS, DN_STATUS, ConstTxtEmbGet(CONNECTING_TEXT)),
                   DlgPercentBar(BAR, DN_BAR, DN_BAR_COLOR, DN_TEXT_COLOR),
                   DlgText(FILES_LEFT, DN_BELOW_BAR, DN_HINT_COLOR, DLG_TEXT_MIDDLE, "")});
     }
@@ -424,14 +439,19 @@ private:
             End(false);
     }
 
-    // Servers that don't answer are tried for as long as a player cares to wait; where there is none, a minute is enough.
+    // Servers that don't answer are tried for as long as a player, who is told of it, cares to wait; where there is none, a
+    // minute is enough.
     bool IsForsaken(FcState servers)
     {
-        constexpr TimeMs PATIENCE_MS = 60000;
+        constexpr uint32_t TROUBLE_MS = 15000, PATIENCE_MS = 60000;
         const TimeMs now = ExeTimeGetMs();
-        if (s_state.window || servers >= FcState::CONNECTED)
+        if (servers >= FcState::CONNECTED)
             m_lastConnected = now;
-        return now - m_lastConnected >= PATIENCE_MS;
+        const uint32_t silence = now - m_lastConnected;
+        if (!s_state.window)
+            return silence >= PATIENCE_MS;
+        s_state.window->ShowTrouble(silence >= TROUBLE_MS);
+        return false;
     }
 
     bool LacksRoom()

@@ -42,7 +42,7 @@ DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text)
     return DlgText(id, rect, DN_TEXT_COLOR, DLG_TEXT_MIDDLE, text);
 }
 
-DlgControl DnPageText(const char* text)
+DlgControl DnPageText(const char* text, uint32_t id)
 {
-    return DlgText(0, DN_PAGE, DN_TEXT_COLOR, DLG_TEXT_WRAP, text);
+    return DlgText(id, DN_PAGE, DN_TEXT_COLOR, DLG_TEXT_WRAP, text);
 }

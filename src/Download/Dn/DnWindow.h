@@ -31,7 +31,7 @@ public:
 };
 
 DlgControl DnStatusText(uint32_t id, const OsRect& rect, const char* text);
-DlgControl DnPageText(const char* text);
+DlgControl DnPageText(const char* text, uint32_t id = 0);
 
 std::string DnShownPath(const char16_t* path);     // as the player's system writes it
 

@@ -105,6 +105,7 @@ Owned<HGrTexture> PaintTexture(ImgPixelFormat format, const ImgSize& size, Paint
     for (ImgSize at = size;; at = {std::max(at.width / 2, 1u), std::max(at.height / 2, 1u)})
     {
         std::vector<Texel>& texels = levels.emplace_back();
+        texels.reserve(size_t{at.width} * at.height);
         for (uint32_t y = 0; y < at.height; ++y)
             for (uint32_t x = 0; x < at.width; ++x)
                 texels.push_back(paint(static_cast<float>(x) / static_cast<float>(at.width),
@@ -132,34 +133,56 @@ Owned<HGrTexture> PaintGlint()
     return PaintTexture<uint8_t>(IMG_L_8, {256, 256},
                                  [](float u, float v, size_t)
                                  {
-                                     const float near = 1 - 1.6666666f * std::hypot(u - 0.5f, v - 0.5f);
-                                     return static_cast<uint8_t>(
-                                         std::lround(255 * std::pow(std::max(near, 0.0f), 8.0f)));
+                                     const Vec2 away = {u - 0.5f, v - 0.5f};
+                                     const float distance = std::sqrt(away.x * away.x + away.y * away.y);
+                                     const float near = std::max(1 - 1.6666666f * distance, 0.0f);
+                                     const float second = near * near, fourth = second * second;
+                                     return static_cast<uint8_t>(MathRoundToInt(255 * fourth * fourth));
                                  });
 }
 
-// Waves from four sides.
+// Waves from four sides. Sines and cosines of a texel's angle are made of those of its column and its row: there are few of
+// these, and the way into a map waits for the texture.
 Owned<HGrTexture> PaintBumps()
 {
+    constexpr uint32_t SIDE = 256;
     struct Wave
     {
         float u, v, strength;
     };
     constexpr Wave waves[] = {{140, 140, 24}, {-80, 68, 32}, {127.5f, -150, 24}, {55, 55, 32}};
-    return PaintTexture<std::array<int8_t, 2>>(IMG_VU_88, {256, 256},
-                                               [&](float u, float v, size_t level)
-                                               {
-                                                   float du = 0, dv = 0;
-                                                   for (const Wave& wave : waves)
-                                                   {
-                                                       const float angle = (u - 0.5f) * wave.u + (v - 0.5f) * wave.v;
-                                                       du += wave.strength * std::cos(angle);
-                                                       dv += wave.strength * std::sin(angle);
-                                                   }
-                                                   const float strength = std::pow(0.75f, static_cast<float>(level));
-                                                   return std::array{static_cast<int8_t>(std::lround(du * strength)),
-                                                                     static_cast<int8_t>(std::lround(dv * strength))};
-                                               });
+    struct Turn
+    {
+        float cos, sin;
+    };
+    using Turns = std::array<Turn, std::size(waves)>;
+    std::array<Turns, SIDE> columns, rows;
+    for (uint32_t at = 0; at < SIDE; ++at)
+        for (size_t i = 0; i < std::size(waves); ++i)
+        {
+            const float place = static_cast<float>(at) / SIDE - 0.5f;
+            const float column = place * waves[i].u, row = place * waves[i].v;
+            columns[at][i] = {waves[i].strength * std::cos(column), waves[i].strength * std::sin(column)};
+            rows[at][i] = {std::cos(row), std::sin(row)};
+        }
+    std::array<float, std::bit_width(SIDE)> strengths{1};     // of the levels
+    for (size_t level = 1; level < strengths.size(); ++level)
+        strengths[level] = strengths[level - 1] * 0.75f;
+
+    return PaintTexture<std::array<int8_t, 2>>(
+        IMG_VU_88, {SIDE, SIDE},
+        [&](float u, float v, size_t level)
+        {
+            const Turns &column = columns[static_cast<size_t>(u * SIDE)], &row = rows[static_cast<size_t>(v * SIDE)];
+            float du = 0, dv = 0;
+            for (size_t i = 0; i < std::size(waves); ++i)
+            {
+                du += column[i].cos * row[i].cos - column[i].sin * row[i].sin;
+                dv += column[i].sin * row[i].cos + column[i].cos * row[i].sin;
+            }
+            return std::array{static_cast<int8_t>(MathRoundToInt(du * strengths[level])),
+                              static_cast<int8_t>(MathRoundToInt(dv * strengths[level]))};
+        });
 }
 
 // --- The disc ---

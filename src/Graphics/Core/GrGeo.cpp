@@ -301,14 +301,20 @@ GrRangeTables GrGeosetGetRangeTables(const CIGrGeoset& geoset)
     return {geoset.rangeCounts, geoset.rangeBones};
 }
 
+// Each model that has the geoset asks, and vertices stay as they are.
 void GrGeosetGetRangeBounds(const CIGrGeoset& geoset, Array<GrBound>& bounds)
 {
-    const uint8_t* vertices = geoset.vertices.bytes.Data();
-    for (const uint32_t count : geoset.rangeVertices)
+    CIGrGeosetVertices& vertices = geoset.vertices;
+    if (vertices.rangeBounds.IsEmpty())
     {
-        bounds.Append(GrBoundFromPoints(count, vertices, geoset.vertices.stride));
-        vertices += size_t(count) * geoset.vertices.stride;
+        const uint8_t* bytes = vertices.bytes.Data();
+        for (const uint32_t count : geoset.rangeVertices)
+        {
+            vertices.rangeBounds.Append(GrBoundFromPoints(count, bytes, vertices.stride));
+            bytes += size_t(count) * vertices.stride;
+        }
     }
+    bounds.Append(std::span<const GrBound>(vertices.rangeBounds));
 }
 
 const char* GrRangeTablesFindFault(const GrRangeTables& tables)

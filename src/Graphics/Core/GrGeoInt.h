@@ -112,6 +112,7 @@ public:
     const uint32_t stride;
     const uint32_t count;
     GrBlock<uint8_t> bytes;
+    Array<GrBound> rangeBounds;     // once somebody has asked for them
 };
 
 class CIGrGeoset final : public GrGeometry

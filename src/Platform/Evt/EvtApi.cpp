@@ -520,6 +520,11 @@ bool EvtIsPlayback()
     return ED_CHECK(context) && context->isPlayback;
 }
 
+uint64_t EvtGetCalendarTime()
+{
+    return EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFileTime();
+}
+
 bool EvtPost(EvtContext* context, uint32_t key, uint32_t code, const void* data, uint32_t size)
 {
     if (!ED_CHECK(context) || !ED_CHECK(data || size == 0))

@@ -164,6 +164,9 @@ void EvtUnregisterHandler(EvtType type, EvtHandler handler);
 EvtContext* EvtGetContext();
 bool EvtIsPlayback();
 
+// UTC. The context's own clock stands still while the computer sleeps, so only a playback goes by it.
+uint64_t EvtGetCalendarTime();
+
 // Queues an application event. False when the context takes none any more.
 bool EvtPost(EvtContext* context, uint32_t key, uint32_t code, const void* data, uint32_t size);
 

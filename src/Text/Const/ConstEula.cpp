@@ -10,13 +10,13 @@ namespace
 #include "Tables/WeeklyB.inc"
 static_assert(std::size(EULA) == EULA_REGIONS);
 
-constexpr uint32_t MINUTES_PER_WEEK = 7 * 24 * 60;
-constexpr uint32_t FIRST_CHANGE = 222660;     // in minutes of the client's time; a Monday at 15:00 UTC
+constexpr uint64_t MINUTE = 60 * TIME_FILE_TIME_PER_SECOND, WEEK = 7 * 24 * 60 * MINUTE;
+constexpr uint64_t FIRST_CHANGE = TIME_EPOCH_FILE_TIME + 222660 * MINUTE;     // a Monday at 15:00 UTC
 
 template <size_t EVENTS>
-uint32_t ThisWeek(const uint32_t (&events)[EVENTS])
+uint32_t EventOf(uint64_t time, const uint32_t (&events)[EVENTS])
 {
-    return events[(TimeGetMinutes() - FIRST_CHANGE) / MINUTES_PER_WEEK % EVENTS];
+    return events[(time - FIRST_CHANGE) / WEEK % EVENTS];
 }
 }
 
@@ -25,12 +25,12 @@ const ConstEula& ConstEulaGet(uint32_t region)
     return ConstRow(EULA, region);
 }
 
-uint32_t ConstEulaGetWeeklyA()
+uint32_t ConstEulaGetWeeklyA(uint64_t time)
 {
-    return ThisWeek(WEEKLY_A);
+    return EventOf(time, WEEKLY_A);
 }
 
-uint32_t ConstEulaGetWeeklyB()
+uint32_t ConstEulaGetWeeklyB(uint64_t time)
 {
-    return ThisWeek(WEEKLY_B);
+    return EventOf(time, WEEKLY_B);
 }

@@ -15,6 +15,6 @@ struct ConstEula
 
 const ConstEula& ConstEulaGet(uint32_t region);
 
-// The events of this week; they change on Mondays at 15:00 UTC.
-uint32_t ConstEulaGetWeeklyA();
-uint32_t ConstEulaGetWeeklyB();
+// The events of the week in which a file time lies; they change on Mondays at 15:00 UTC.
+uint32_t ConstEulaGetWeeklyA(uint64_t time);
+uint32_t ConstEulaGetWeeklyB(uint64_t time);

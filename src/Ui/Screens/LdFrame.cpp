@@ -51,9 +51,9 @@ const UiArt& PictureOf(MapId map)
     return PICTURES[region < std::size(PICTURES) ? region : 0];
 }
 
-// An application event, since a playback has its content sooner or later than the recording had, but what the player did
+// Application events, since a playback has its content sooner or later than the recording had, but what the player did
 // behind this screen must find the same one.
-constexpr uint32_t WORLD_IS_THERE = FourCc("wrld");
+constexpr uint32_t WORLD_IS_THERE = FourCc("wrld"), IS_STUCK = FourCc("stck"), GOES_ON = FourCc("goon");
 
 // Where the player is still, when the map stays. Null: it can't be drawn.
 Owned<HGrMaterial> DrawMap(const LdParam& to)
@@ -184,6 +184,7 @@ private:
 
     void ShowServer();
     void ShowProgress();
+    void LookWhetherStuck(float seconds);
     bool IsWorldThere(float seconds);
     void TellWorld();
 
@@ -200,6 +201,10 @@ private:
 
     TimeMs m_refreshed = 0;
     DnProgress m_shown = {.state = DnState::CONNECTING, .percent = 0};
+
+    uint32_t m_mostBytes = 0, m_mostFraction = 0;
+    float m_still = 0;     // seconds since these grew
+    bool m_isStuck = false;
 };
 
 void LdFrame::Arrange(const FrLayoutMsg& in)
@@ -262,6 +267,10 @@ void LdFrame::ShowProgress()
         return;
     m_refreshed = now;
     DnProgress progress = DnGetProgressInfo();
+    if (progress.bytes > m_mostBytes || progress.fraction > m_mostFraction)
+        m_still = 0;
+    m_mostBytes = std::max(m_mostBytes, progress.bytes);
+    m_mostFraction = std::max(m_mostFraction, progress.fraction);
     const bool isThere = progress.state == DnState::LOADING || progress.state == DnState::CONNECTING;
     if (isThere && !DnIsBusy())
     {
@@ -275,6 +284,17 @@ void LdFrame::ShowProgress()
     CtlTextSetText(Child(STATE), Describe(progress));
     const auto left = static_cast<uint32_t>(std::max(progress.filesLeft, 0));
     CtlTextSetText(Child(LEFT), left ? CodedText{TEXT_FILES_LEFT, Num1(left)} : CodedText{TEXT_EMPTY});
+}
+
+// Then the player may want to go elsewhere. While the client connects, others look after that.
+void LdFrame::LookWhetherStuck(float seconds)
+{
+    constexpr float PATIENCE = 15;
+    const bool isConnected = MsCliIsGameConnected() && !MsCliIsTransferPending();
+    m_still = isConnected ? m_still + std::min(seconds, LONGEST_FRAME) : 0;
+    const bool isStuck = m_still > PATIENCE;
+    if (std::exchange(m_isStuck, isStuck) != isStuck)
+        EvtPost(EvtGetContext(), 0, isStuck ? IS_STUCK : GOES_ON, nullptr, 0);
 }
 
 // People and things would appear one after the other, so it waits for them; but not for ever, since some may never come.
@@ -310,6 +330,8 @@ void LdFrame::Tick(const FrTickMsg& in)
         return;
     ShowServer();
     ShowProgress();
+    if (!m_isClosing)
+        LookWhetherStuck(in.seconds);
 }
 
 void LdFrame::LookAtWorld(const FrRenderMsg& in)
@@ -330,7 +352,10 @@ void LdFrame::LookAtWorld(const FrRenderMsg& in)
 void LdFrame::Hear(const FrAppMsg& in)
 {
     constexpr float FADE_SECONDS = 3;
-    if (in.event->code != WORLD_IS_THERE || !m_isClosing || m_isFading)
+    const uint32_t code = in.event->code;
+    if (!m_isClosing && (code == IS_STUCK || code == GOES_ON))
+        FrNotifyParent(Frame(), LdStuck{code == IS_STUCK});
+    if (code != WORLD_IS_THERE || !m_isClosing || m_isFading)
         return;
     m_isFading = true;
     FrIgnoreMouse(Frame());

@@ -14,3 +14,6 @@ extern const FrClass LdFrameProc;
 
 FR_MESSAGE(64, LdCloseMsg);     // the world may be seen: fades away once it stands
 FR_MESSAGE(6, LdFades);         // now
+
+// Nothing has come for a while, neither content nor a world; or something comes again.
+FR_MESSAGE(7, LdStuck, bool isStuck;);

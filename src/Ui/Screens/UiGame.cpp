@@ -227,8 +227,23 @@ public:
     }
     void TravelAnywhere() { Travel({}, true); }
     void Travel(const UiTravel& travel, bool isFromEvent = false);
+    // The server is connected, but the world doesn't come.
+    void OfferWayOut(const LdStuck& in)
+    {
+        if (!MsCliIsGameConnected() || MsCliIsTransferPending() || Alive(VIEW) != FrameId{})
+            return;
+        if (in.isStuck)
+            Wait(TRAVEL_WAIT);
+        else
+            FrDestroy(Child(TRAVEL_WAIT));
+    }
     void GiveUpTravel()
     {
+        if (Alive(LOADING) != FrameId{} && MsCliIsGameConnected() && !MsCliIsTransferPending())
+        {
+            FrEnable(Child(TRAVEL_WAIT), false);     // until GameConnectionClosed
+            return MsCliCancelConnect();
+        }
         MsCliCancelTransfer();
         FrDestroy(Child(TRAVEL_WAIT));
         GamePost(TravelCancelled{});
@@ -780,6 +795,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
     FrHear<CinematicStarted, &UiGame::BeginScene>,
     FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
+    FrFrom<LOADING, LdStuck, &UiGame::OfferWayOut>,
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,

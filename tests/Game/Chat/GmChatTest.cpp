@@ -405,12 +405,15 @@ TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
     GmPersonSetThirdName(GmPersonNews::IS_HERE, u"mira", u"Old Mira");
     GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"Bram", u"BRAM");
     GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"", u"Nobody");
+    GmPersonSetOtherName(GmPersonNews::IS_HERE, u"Sela", u"Young Sela");
+    GmPersonSetThirdName(GmPersonNews::IS_HERE, u"Sela", u"sela");
     Settle();
     EXPECT_EQ(Read(At(u"Log")), "");
     GmPersonUpdate(1);
     GmPersonUpdate(1);
     Settle();
-    EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is online. | Bram has gone offline.");
+    EXPECT_EQ(Read(At(u"Log")),
+              "Mira (Tall Mira, Old Mira) is online. | Bram has gone offline. | Sela (Young Sela) is online.");
 }
 
 // One server tells of it later than the other.

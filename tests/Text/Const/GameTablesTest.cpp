@@ -1,6 +1,5 @@
 // Maps, world maps, composite textures, account tables, and what every table does with a row that it hasn't.
 
-#include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Support/CheckRecorder.h"
 #include "Text/Const/ConstAccount.h"
@@ -176,21 +175,14 @@ TEST(ConstComposite, KnowsWhereEachPieceIsDrawn)
 TEST(ConstEula, EventsChangeEveryWeek)
 {
     constexpr uint32_t FIRST = 222660, WEEK = 10080;
-    TimeUseContextClocks(true);
     const auto at = [](uint32_t minute)
     {
-        PropContext* const context = PropContextCreate(0);
-        PropSetContext(context);
-        TimeSetVirtual(0, TimeSecondsToFileTime(minute * 60));
-        const std::pair events(ConstEulaGetWeeklyA(), ConstEulaGetWeeklyB());
-        PropSetContext(nullptr);
-        PropContextDestroy(context);
-        return events;
+        const uint64_t time = TimeSecondsToFileTime(minute * 60);
+        return std::pair(ConstEulaGetWeeklyA(time), ConstEulaGetWeeklyB(time));
     };
     EXPECT_EQ(at(FIRST), std::pair(12u, 28u));
     EXPECT_EQ(at(FIRST + 9 * WEEK - 1).first, 128u);
     EXPECT_EQ(at(FIRST + 9 * WEEK), std::pair(12u, 92u));
-    TimeUseContextClocks(false);
 }
 
 TEST(ConstAccount, PromotionsHaveTextsOfTheirOwn)

@@ -48,7 +48,7 @@ CodedText Describe(const Notice& notice)
     const auto& [news, person, other, third, left] = notice;
     const auto name = Lit1(person.c_str());
     if (!other.empty() && !IsSame(other, person))
-        return third.empty() || IsSame(third, other)
+        return third.empty() || IsSame(third, other) || IsSame(third, person)
                    ? CodedText{TEXT_PERSON_WITH_OTHER_NAME, name, Lit2(other.c_str())}
                    : CodedText{TEXT_PERSON_WITH_ALL_NAMES, name, Lit2(other.c_str()), Lit3(third.c_str())};
     if (!third.empty() && !IsSame(third, person))

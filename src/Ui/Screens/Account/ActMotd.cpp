@@ -4,9 +4,9 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Str.h"
-#include "Base/rtl/Time.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcEvent.h"
+#include "Platform/Evt/EvtApi.h"
 #include "Platform/Os/OsTime.h"
 #include "Text/Const/ConstEula.h"
 #include "Text/LangApi.h"
@@ -235,10 +235,11 @@ void Motd::Fill()
     CtlViewSetContent(Child(LIST), {&CtlFrameListProc});
     AddFromFile((1u << (TextGetLanguage() % LANGUAGE_IDS)) |
                 (region < REGIONS ? FIRST_REGION << region : FIRST_REGION));
+    const uint64_t now = EvtGetCalendarTime();
     for (const News& news : NEWS)
-        if (IsNow(news, TimeGetFileTime()))
+        if (IsNow(news, now))
             Add({.title = news.title, .text = news.text});
-    for (const uint32_t event : {ConstEulaGetWeeklyA(), ConstEulaGetWeeklyB()})
+    for (const uint32_t event : {ConstEulaGetWeeklyA(now), ConstEulaGetWeeklyB(now)})
         if (const auto news = std::ranges::find(WEEK_NEWS, event, &WeekNews::event); news != std::end(WEEK_NEWS))
             Add({.title = news->title, .text = news->text});
     FrFade(Frame(), 0, 0, m_count ? 1.0f : 0.0f, FADE_SECONDS);
