@@ -174,8 +174,7 @@ void IAgentView::PlaceModel()
         const Vec2 lean = facing * Vec2Dot(facing, {groundNormal.x, groundNormal.y});
         up = {lean.x, lean.y, -std::sqrt(std::max(1 - Vec2LengthSquared(lean), 0.0f))};
     }
-    const Vec3 forward = Vec3NormalizeTo({-facing.x * up.z, -facing.y * up.z, facing.x * up.x + facing.y * up.y});
-    ModelSetDirections(model.get(), position, forward, up);
+    AvUtilPlace(model.get(), position, facing, up);
 }
 
 void IAgentView::SetModel(HModel newModel)

@@ -18,7 +18,7 @@ class Ghost final : public AvTriggered
 {
 public:
     Ghost(AvGhostId id, HModel model, const Vec3& position, uint32_t flags)
-        : id(id), model(HandleDuplicate(model)), position(position), flags(flags)
+        : id(id), model(HandleDuplicate(model)), position(position), flags(flags), needsPlace(Lies())
     {
     }
 
@@ -35,10 +35,12 @@ public:
     bool isBeam = false, facesTarget = false;
     bool isEnding = false;       // only its particles are left
     bool isFindable = false;     // for its owner
-    bool needsPlace = false;
+    bool needsPlace;
 
 private:
     void OnTrigger(AvTrigger& trigger) override;
+    bool Lies() const { return ModelGetSkeletonFlags(model.get()) & MODEL_PITCHES; }
+    Vec3 FindUp() const;
     void Follow(const IAgentView& view);
     void Aim(const IAgentView& from);
     Vec3 PointOf(const IAgentView& view) const;
@@ -101,9 +103,19 @@ void Ghost::Collect(std::vector<HGrModel>& models, float seconds)
     if (!Vec2NormalizeInPlace(direction))
         direction = {1, 0};
     if (needsPlace)
-        ModelSetPosition(model.get(), position, {direction.x, direction.y, 0});
+        AvUtilPlace(model.get(), position, direction, FindUp());
     needsPlace = false;
     ModelAnimate(model.get(), &models, seconds, isEnding ? MODEL_ANIMATE_ONLY_PARTICLES : 0u);
+}
+
+// That of all the ground which it covers: on a hill, one half of a level ring would be under it.
+Vec3 Ghost::FindUp() const
+{
+    constexpr float HIGHEST = 20;     // above that it is on a bridge, or in the air
+    const PathPos place = {position.x, position.y};
+    if (!Lies() || std::abs(MapGetAltitude(place) - position.z) > HIGHEST)
+        return {0, 0, -1};
+    return MapQueryTerrainNormal(place, ModelGetBoundingCylinder(model.get(), MODEL_CYLINDER_SELECTION).radius);
 }
 
 void Ghost::Follow(const IAgentView& view)
@@ -161,7 +173,10 @@ AvGhostId AvGhostCreateAtAgent(HModel model, AgentId agent, ModelSequenceId sequ
     const Vec3 position = view ? MiddleOf(*view, flags) : Vec3();
     if (view)
         ModelSetPosition(model, position, {view->facing.x, view->facing.y, 0});
-    return AvGhostCreate(model, position, sequence, seconds, flags);
+    const AvGhostId ghost = AvGhostCreate(model, position, sequence, seconds, flags);
+    if (view)
+        AvGhostSetDirection(ghost, view->facing);
+    return ghost;
 }
 
 AvGhostId AvGhostCreateFromFile(const FileRef& file, const Vec3& position, ModelSequenceId sequence, float seconds,

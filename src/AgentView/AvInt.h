@@ -206,6 +206,8 @@ bool AvManagerIsLocked();
 std::optional<Vec3> AvUtilGetLinkLocation(HModel model, ModelLocationId id);
 bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> positions);
 
+void AvUtilPlace(HModel model, const Vec3& position, const Vec2& facing, const Vec3& up);     // leaning, if need be
+
 // The texture of the first of these slots that has one, as its file has it; null without any.
 Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots);
 void AvUtilTint(HGrTexture texture, const ColorAdjust& tint);     // null: nothing

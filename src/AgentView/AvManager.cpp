@@ -572,6 +572,12 @@ bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> po
     return true;
 }
 
+void AvUtilPlace(HModel model, const Vec3& position, const Vec2& facing, const Vec3& up)
+{
+    const Vec3 forward = Vec3NormalizeTo({-facing.x * up.z, -facing.y * up.z, facing.x * up.x + facing.y * up.y});
+    ModelSetDirections(model, position, forward, up);
+}
+
 Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots)
 {
     for (const uint32_t slot : slots)

@@ -94,7 +94,7 @@ public:
                      {"carry", &Reader::ReadCarry},     {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
                      {"water", &Reader::ReadWater},     {"motes", &Reader::ReadMotes},   {"spray", &Reader::ReadSpray},
                      {"disc", &Reader::ReadDisc},       {"sign", &Reader::ReadSign},     {"veil", &Reader::ReadVeil},
-                     {"follows", &Reader::ReadFollows}, {"gable", &Reader::ReadGable}};
+                     {"follows", &Reader::ReadFollows}, {"gable", &Reader::ReadGable},   {"lies", &Reader::ReadLies}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -745,6 +745,7 @@ private:
     }
     void ReadSway() { Model().sways = true; }
     void ReadFollows() { Model().follows = true; }
+    void ReadLies() { Model().lies = true; }
     void ReadSmooth() { Model().isSmooth = true; }
     void ReadMade()
     {

@@ -68,6 +68,7 @@
 //     sway                         ground cover, which moves in the wind
 //     smooth                       its picture keeps every tone, as skies need
 //     follows                      it stays with whom it shows itself on
+//     lies                         along the slope of the ground
 //     grip   LOCATION              an item: where it is held; it gets a picture
 //
 // What is alike but for its colours. The pictures above are those of data/pictures/effects/effects.txt:
@@ -381,6 +382,7 @@ struct Description
     bool isSmooth = false;
     bool isItem = false;
     bool follows = false;
+    bool lies = false;
     uint32_t ownLocation = 0;     // 0: none
     uint32_t sharedMoves = 0;     // the model whose movements it has; 0: its own
     uint32_t carried = 0;         // a model's file, or 0

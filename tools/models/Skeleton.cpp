@@ -157,7 +157,8 @@ public:
         header.version = MDL_VERSION;
         header.flags = 0x10 | (m_options.isBase ? uint32_t{MDL_FILE_COMPOSITE_BASE} : 0);
         header.flags |= m_options.mayBeImpostor ? uint32_t{MDL_FILE_IMPOSTOR} : 0;
-        header.skeletonFlags = m_model.follows ? uint32_t{MODEL_FOLLOWS} : 0;
+        header.skeletonFlags =
+            (m_model.follows ? uint32_t{MODEL_FOLLOWS} : 0) | (m_model.lies ? uint32_t{MODEL_PITCHES} : 0);
         header.ownLocation = m_options.ownLocation;
         header.identity = {IdentityOf(m_model), 0};
         header.cylinderCount = MDL_CYLINDERS;
