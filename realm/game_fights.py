@@ -7,6 +7,7 @@ from deeds import find_skill
 from fights import SPARED, Ground
 from game_skills import NO_SKILL
 from person import Person
+from use import find_line
 from words import SkillTarget
 
 
@@ -97,9 +98,9 @@ class Combat(Person):
         self.agent.spared_until = min(self.agent.spared_until, self.place.clock + SPARED)
         while self.agent.use and (self.agent.use.skill.stops or not walks):
             self.agent.use.cancel()
-        following = self.agent.use and self.agent.use.next
-        if following and following.skill.stops:
-            following.cancel()
+        for following in reversed(find_line(self.agent)[1:]):
+            if following.skill.stops:
+                following.cancel()
         self.leave_deed()
 
     def start(self, deed):

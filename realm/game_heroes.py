@@ -14,7 +14,7 @@ from life import Player
 from motion import distance
 from person import SPEED
 from place import ELBOW_ROOM, HENCHMAN, HERO, Agent, count_health
-from use import show_orders
+from use import find_line, show_orders
 from words import AgentEventKind as Event, AgentType, PartyResult
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -391,9 +391,8 @@ class Heroes(Combat, Looks):
 
     @answers('HeroSkillCommand')
     async def forget_hero_skill(self, agent, skill, copy):
-        use = self.find_ally(agent).agent.use
-        for wanted in (use.next, use) if use else ():       # it may still wait for another one
-            if wanted and (wanted.skill.id, wanted.copy) == (skill, copy):
+        for wanted in reversed(find_line(self.find_ally(agent).agent)):     # it may still wait for another one
+            if (wanted.skill.id, wanted.copy) == (skill, copy):
                 return wanted.cancel()
 
     @answers('SkillBarToggleSlot')

@@ -9,7 +9,7 @@ from fights import FALLS
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
-from use import REACH, Use
+from use import REACH, Use, find_line
 from words import AgentType, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
@@ -163,32 +163,37 @@ class Creature:
         """At once, or when the one that it uses has ended, or it stands again."""
         use, agent = Use(self, find_skill(skill), copy, target, player), self.agent
         lies = self.place.clock < agent.lies_until
-        waits = agent.use and (agent.use.next if agent.use.has_begun else agent.use)
+        line = find_line(agent)
+        waiting = [other for other in line if not other.has_begun]
+        former = next((other for other in reversed(line) if use.continues(other)), None)
         is_in_use = agent.use and agent.use.has_begun and (agent.use.skill, agent.use.copy) == (use.skill, copy)
         if is_in_use and (use.skill.rests or use.skill.adrenaline):     # and can't follow itself: the key was pressed twice
             use.cancel()
         elif use.skill.is_at_once and not lies:
             use.live()
-        elif waits and player and (reason := use.find_hindrance()):         # it doesn't take the place of what one can do
+        elif former:                        # a second attack comes behind an opening one that has not landed
+            for other in reversed(line[line.index(former) + 1:]):
+                other.cancel()
+            former.next = use
+        elif waiting and player and (reason := use.find_hindrance()):         # it doesn't take the place of what one can do
             player.tell_why_not(reason)
             use.cancel()
-        elif agent.use and agent.use.has_begun:
-            if agent.use.next:
-                agent.use.next.cancel()
-            agent.use.next = use
         else:
+            for other in reversed(waiting):
+                other.cancel()
             if agent.use:
-                agent.use.cancel()
-            agent.use = use
-            if not lies:
-                use.live()
+                agent.use.next = use
+            else:
+                agent.use = use
+                if not lies:
+                    use.live()
 
     def forget_skills(self, foe=None):
         """Those for other foes that have not begun: the player has chosen again, and goes on with that one after the one that
         has."""
         agent = self.agent
-        for use in agent.use and agent.use.next, agent.use:
-            if use and not use.has_begun and use.target and use.target is not foe and agent.harms(use.target):
+        for use in reversed(find_line(agent)):
+            if not use.has_begun and use.target and use.target is not foe and agent.harms(use.target):
                 use.cancel()
         if agent.use:
             agent.use.following = foe

@@ -15,10 +15,18 @@ OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third
 COMBO_LASTS = 20_000
 
 
+def find_line(agent):
+    """The one that it uses or goes to use, and those that wait behind it."""
+    line = [agent.use] if agent.use else []
+    while line and line[-1].next:
+        line.append(line[-1].next)
+    return line
+
+
 def show_orders(agent):
     """One skill of a hero has a sign: what the player wanted last, as long as it isn't over."""
     agent.send('SkillActiveClear', agent.id)
-    left = agent.use and (agent.use.next or agent.use)
+    left = next(reversed(find_line(agent)), None)
     if left and left.player:
         agent.send('SkillActiveSet', agent.id, left.skill.id, left.copy)
 
@@ -71,6 +79,11 @@ class Use:
         met, step, until = self.agent.combo
         follows = met is self.target and self.place.clock < until and step == self.skill.row.comboState - 1
         return self.skill.row.comboState in OUT_OF_TURN and not follows
+
+    def continues(self, other):
+        """The next attack of a row: it can be asked for before the other one has landed."""
+        step = self.skill.row.comboState
+        return step in OUT_OF_TURN and other.skill.row.comboState == step - 1 and other.target is self.target
 
     @property
     def has_lost_target(self):
@@ -159,18 +172,20 @@ class Use:
         place.end_skill(agent, self.target, skill, agent.rank(skill))
 
     def cancel(self):
-        """Before it began, nothing was paid."""
+        """Before it began, nothing was paid. The next attack of its row can't come without it, and needs no reason of its own."""
+        if self.next and self.next.continues(self):
+            self.next.cancel()
         if self.lands:
             self.place.break_off(self.agent, self.skill)
         self.leave()
 
     def leave(self):
         """Another one may wait."""
-        used = self.agent.use
-        if used is self:
+        if self.agent.use is self:
             self.agent.use = self.next
-        elif used and used.next is self:
-            used.next = None
+        for before in find_line(self.agent):
+            if before.next is self:
+                before.next = self.next
         if self.player and self.player.agent is self.agent:
             self.agent.send('SkillPendingRemove', self.agent.id, self.skill.id, self.copy)
         elif self.player:

@@ -16,7 +16,7 @@ from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
 from life import Creature, Walker, populate
 from motion import distance
-from place import ANIMAL, FOE, GESTURES, Agent, Place
+from place import ANIMAL, ENERGY, FOE, GESTURES, Agent, Place, count_health
 from shared import read_table
 from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
@@ -86,6 +86,7 @@ class Fights(PlaceTest):
         for number in read_table("Skill").keys() - idle:
             skill = find_skill(number)
             self.assertTrue(skill.deeds, skill.row.name)
+            self.assertLessEqual(skill.energy, ENERGY, number)
             for deed in skill.deeds:
                 self.assertTrue(hasattr(self.place, deed.does) or deed.does in skill.find_changes([deed], 0)
                                 or deed.does in ("strike", "ailment", "curse", "blessing"), deed)
@@ -804,6 +805,50 @@ class Fights(PlaceTest):
                 self.use(skill, foe)
         second, opening = "A second attack comes first.", "An opening attack comes first."
         self.assertEqual(told, [second, opening, "", second, opening, "", ""])
+
+    def test_a_row_can_be_asked_for_at_once(self):
+        """Also while a blow is on its way, and twice; whoever turns to another foe forgets it."""
+        hero, row = self.hero, (1064, 1055, 1096)
+        hero.ticket.character.bar = [(skill, 0) for skill in row]
+        self.take_weapon(hero, row[0])
+        for other, landed in (None, [*row]), (self.other, []):
+            with self.subTest(other):
+                self.foe.health, hero.agent.resting, hero.agent.charges = 1.0, {}, {(row[2], 0): 1000}
+                asyncio.run(hero.attack(self.foe.id, 0))
+                self.live(0.2)
+                for skill in 1064, 1055, 1055, 1096:
+                    hero.try_skill(hero.life, skill, 0, self.foe.id)
+                if other:
+                    asyncio.run(hero.attack(other.id, 0))
+                hero.told.clear()
+                self.live(6)
+                self.assertEqual([values[3] for values in hero.take("AgentEventWithTarget")
+                                  if values[0] == Event.ATTACK_SKILL], landed)
+                self.assertEqual((hero.take("why not"), hero.agent.use), ([], None))
+        hero.life.give_up()
+        hero.agent.energy, hero.agent.energy_at, hero.agent.resting = 0.2, self.place.clock, {}     # for the first of them only
+        for skill in row:
+            hero.try_skill(hero.life, skill, 0, self.foe.id)
+        self.live(3)
+        self.assertEqual(hero.take("why not"), [(NO_ENERGY,)])
+
+    def test_one_fight_is_long_enough_for_attacks_that_need_hits(self):
+        """Also for a whole chain, and at half of all levels on a wolf."""
+        hero = self.hero
+        hero.ticket.character.level = 10
+        for attacks in (1064, 1055, 1096), (190,), (1378,), (1529,):
+            with self.subTest(attacks):
+                foe, left = self.bring((80.0, 0.0), level=3), list(attacks)
+                foe.most_health = count_health(3)
+                self.take_weapon(hero, attacks[0])
+                hero.agent.charges, hero.ticket.character.bar = {}, [(skill, 0) for skill in attacks]
+                asyncio.run(hero.attack(foe.id, 0))
+                while left and not foe.is_dead:
+                    if not hero.agent.use and not Use(hero.life, find_skill(left[0]), 0, foe).find_hindrance():
+                        hero.try_skill(hero.life, left.pop(0), 0, foe.id)
+                    self.live(0.1)
+                self.assertEqual(left, [])
+                self.place.remove(foe)
 
     def test_who_follows_somebody_keeps_on(self):
         goals, gaps = [(600.0, 100.0), (600.0, 900.0)], []

@@ -8,6 +8,7 @@
 #include "Messages/CharacterMsg.h"
 #include "Messages/ChatChannel.h"
 #include "Support/TestRoot.h"
+#include "Text/Const/ConstItemPvp.h"
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/PvpItem.h"
 #include "Ui/Game/Template/TplWindow.h"
@@ -168,6 +169,31 @@ TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
     Settle();
     Click(At(u"Make"));
     EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 2u);
+}
+
+// Those of one kind often differ only at their end.
+TEST_F(MatchEquipmentTest, ImprovementsCanBeReadInAllLanguages)
+{
+    for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_FRENCH, LANGUAGE_SPANISH, LANGUAGE_RUSSIAN})
+    {
+        Context().cache.groups[language] = {};
+        LoadTexts(language);
+        Open(PvpItemProc, 0, {}, {416, 450});
+        CtlListSelect(At(u"Items"),
+                      FrSendMessage(At(u"Items"), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = BLADE}}).row);
+        for (uint32_t row = 0; row < PVP_UNLOCKS; ++row)
+            if (ConstItemPvpGetUnlock(row).valid)
+                m_server.Say(In::UnlockedPvpItem{.pvpItem = row});
+        m_server.Say(In::UnlockedPvpItemsEnd{});
+        m_user.Wait(0.1f);
+        Settle();
+        for (const char16_t* list : {u"Upgrade2", u"Upgrade3"})
+        {
+            EXPECT_GT(CtlDropListGetCount(At(list)), 2u);
+            EXPECT_LE(FrMeasure(At(list), {2000, 0}).width, FrGetSize(At(list)).width) << language;
+        }
+    }
+    TextSetLanguage(LANGUAGE_ENGLISH);
 }
 
 // Its buttons lie beside the doll, which takes the mouse.

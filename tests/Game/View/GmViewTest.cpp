@@ -1107,7 +1107,29 @@ TEST_F(GmViewTest, ThingsThatWaitShowInTowns)
     }
 }
 
-// With nowhere else to go, a notice covers the skill bar, but only until a window closes.
+TEST_F(GmViewTest, NoticesReturnWhenTheWindowHasGone)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    const FrameId queue = GmViewFind(GmChild::NOTICE);
+    GamePost(NoticeLine{CodedText(TEXT_DRAG_PARTS_HELP)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    const auto find = [&]
+    {
+        for (int i = 0; i < 2; ++i)
+            ShowFrame(0.6f);
+        return FrGetMetrics(notice).position;
+    };
+    const Vec2 usual = find();
+    const FrMetrics place = FrGetMetrics(queue);
+    FrSetPlacement(GmWindowOpen(GmWindow::QUEST),
+                   RectFromPosSize(place.position, {place.size.width, place.size.height}));
+    EXPECT_NE(find(), usual);
+    GmWindowClose(GmWindow::QUEST);
+    EXPECT_EQ(find(), usual);
+}
+
+// With nowhere else to go, a notice covers other instruments, and the skill bar only when these are covered as well.
 TEST_F(GmViewTest, NoticesLeaveTheSkillBarAsSoonAsTheyCan)
 {
     const FrameId view = OpenView();
@@ -1122,17 +1144,21 @@ TEST_F(GmViewTest, NoticesLeaveTheSkillBarAsSoonAsTheyCan)
                at.x < skills.position.x + skills.size.width && skills.position.x < at.x + own.size.width;
     };
     const float top = FrGetMetrics(bar).position.y + FrGetSize(bar).height;     // y grows upward
-    FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, top, all.width, all.height});
-    ShowFrame(0.1f);
+    FrSetPlacement(queue, {0, top, all.width, top + 40});
+    const FrameId window = GmWindowOpen(GmWindow::QUEST);
+    const auto leaveAbove = [&](float height)
+    {
+        FrSetPlacement(window, {0, top, all.width, all.height - height});
+        for (int i = 0; i < 3; ++i)
+            ShowFrame(0.6f);
+    };
+    leaveAbove(0);
     GamePost(NoticeLine{CodedText(TEXT_DRAG_PARTS_HELP)});
     const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
-    FrSetMinSize(notice, {all.width / 2, 30});     // too large for the room beside and below it
-    for (int i = 0; i < 3; ++i)
-        ShowFrame(0.6f);
-    ASSERT_TRUE(coversBar(notice));
-    GmWindowClose(GmWindow::QUEST);
-    for (int i = 0; i < 2; ++i)
-        ShowFrame(0.6f);
+    FrSetMinSize(notice, {all.width * 0.8f, 30});     // too large for the room beside any of them
+    leaveAbove(0);
+    EXPECT_TRUE(coversBar(notice));
+    leaveAbove(60);
     EXPECT_FALSE(coversBar(notice));
 }
 

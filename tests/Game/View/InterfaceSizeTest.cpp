@@ -12,6 +12,8 @@
 class InterfaceSizeTest : public GameWindowTest
 {
 protected:
+    static constexpr uint32_t HEROES = 7;
+
     InterfaceSizeTest()
     {
         CtChatInit();
@@ -31,6 +33,19 @@ protected:
         FrDestroyChildren(FR_ROOT);
         FrCreate(FR_ROOT, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{}});
         Settle();
+    }
+    void FillParty(InstanceKind kind)
+    {
+        constexpr PartyId PARTY{5};
+        m_server.Enter(kind);
+        m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+        m_server.Say(In::PartyBegin{.party = PARTY});
+        m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PlayerId(1), .bits = 1});
+        for (uint32_t hero = 1; hero <= HEROES; ++hero)
+            m_server.Say(
+                In::HeroJoin{.party = PARTY, .player = PlayerId(1), .agent = AgentId(hero + 1), .hero = HeroId(hero)});
+        m_server.Say(In::PartyEnd{.party = PARTY});
+        m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
     }
     static std::vector<Rect> Places()
     {
@@ -170,17 +185,7 @@ TEST_F(InterfaceSizeTest, WhoWatchesSeesAllOfTheTarget)
 
 TEST_F(InterfaceSizeTest, AFullPartyLeavesTheChatFree)
 {
-    constexpr PartyId PARTY{5};
-    constexpr uint32_t HEROES = 7;
-    m_server.Enter(InstanceKind::TOWN);
-    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
-    m_server.Say(In::PartyBegin{.party = PARTY});
-    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = PlayerId(1), .bits = 1});
-    for (uint32_t hero = 1; hero <= HEROES; ++hero)
-        m_server.Say(
-            In::HeroJoin{.party = PARTY, .player = PlayerId(1), .agent = AgentId(hero + 1), .hero = HeroId(hero)});
-    m_server.Say(In::PartyEnd{.party = PARTY});
-    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = 1});
+    FillParty(InstanceKind::TOWN);
     FrSetTextSize(0);
     for (const ImgSize& window : {ImgSize{1024, 768}, ImgSize{1280, 720}, ImgSize{1920, 1080}})
     {
@@ -190,6 +195,40 @@ TEST_F(InterfaceSizeTest, AFullPartyLeavesTheChatFree)
         const Rect &party = FrFind(GmViewFind(GmChild::PARTY))->outer, &chat = FrFind(GmViewFind(GmChild::CHAT))->outer;
         EXPECT_GT(party.y1 - party.y0, 150) << "not all are there";
         EXPECT_GE(party.y0, chat.y1) << window.width << " x " << window.height;
+    }
+}
+
+// In the middle the player sees himself.
+TEST_F(InterfaceSizeTest, WindowsOfHeroesLieBesideAllElse)
+{
+    FillParty(InstanceKind::FIELD);
+    constexpr struct
+    {
+        ImgSize window;
+        int32_t textSize;
+    } CASES[] = {{{1024, 768}, -1}, {{1280, 800}, 0}, {{1920, 1080}, 2}};
+    for (const auto& c : CASES)
+    {
+        FrSetTextSize(c.textSize);
+        FrSetScreenSize(c.window);
+        FrRectResetAll();
+        Create();
+        const FrArea all = FrGetSize(GmViewGetFrame());
+        std::vector<Rect> taken = {{all.width * 0.47f, all.height * 0.3f, all.width * 0.53f, all.height * 0.52f}};
+        for (const GmChild child : {GmChild::PARTY, GmChild::COMPASS, GmChild::SKILL_BAR})
+            taken.push_back(FrFind(GmViewFind(child))->outer);
+        const auto find = [](uint32_t slot) { return GmWindow(uint32_t(GmWindow::AGENT_COMMANDER) + slot); };
+        for (uint32_t slot = 0; slot < HEROES; ++slot)
+            GmWindowOpen(find(slot));
+        Settle();
+        for (uint32_t slot = 0; slot < HEROES; ++slot)
+        {
+            const Rect& own = FrFind(GmWindowFind(find(slot)))->outer;
+            for (size_t i = 0; i < taken.size(); ++i)
+                EXPECT_FALSE(RectIsValid(RectClip(own, taken[i])))
+                    << "hero " << slot + 1 << " over part " << i << ", " << c.window.width << " x " << c.window.height;
+            taken.push_back(own);
+        }
     }
 }
 

@@ -124,16 +124,16 @@ void Attributes::Create()
     FrSendMessage(portrait, GmAgentDollFocusMsg{GmDollPreset::HEAD, true});
     FrSendMessage(portrait, GmAgentDollMouseMsg{{.turns = false}});
 
-    const auto addText = [&](uint32_t id, CodedText text, TxtStyle style)
+    const auto addText = [&](uint32_t id, CodedText text, TxtStyle style, uint32_t flags = 0)
     {
         const FrameId frame = FrCreate(Frame(), {.id = id,
                                                  .proc = &CtlTextProc,
-                                                 .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_LAYS_OUT,
+                                                 .style = flags | FR_STYLE_LAYS_OUT,
                                                  .parameter = text ? text : CodedText(TEXT_EMPTY)});
         CtlTextSetLook(frame, {style});
     };
-    addText(NAME, CharCliPlayerGetName(MsCliGetPlayerNumber()), TXT_HEADER_2);
-    addText(PROFESSIONS, GetProfessions(own), TXT_BODY);
+    addText(NAME, CharCliPlayerGetName(MsCliGetPlayerNumber()), TXT_HEADER_2);     // wide ones take two lines
+    addText(PROFESSIONS, GetProfessions(own), TXT_BODY, CTL_TEXT_SINGLE_LINE);
 
     const FrameId pages = FrCreate(Frame(), {.id = PAGES, .proc = &UiCtlPageProc, .style = FR_STYLE_LAYS_OUT});
     CtlPageAdd(pages, TEXT_ALLIANCES, {.id = 1, .proc = &AttribFactionsPageProc});

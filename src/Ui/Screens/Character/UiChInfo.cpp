@@ -119,9 +119,7 @@ void UiChInfo::Arrange(FrRoom& in)
     constexpr float BORDER = 28, LOWER_BORDER = 26, LEAST_WIDTH = 256, LEAST_HEIGHT = 140;
     const float gap = FrGetFontHeight(Frame()) / 2;
     Margins room(in);
-    room.Inset(MARGINS_LEFT, BORDER);
-    if (in.isMeasured)
-        room.Inset(MARGINS_RIGHT, BORDER);
+    room.Inset(MARGINS_LEFT | MARGINS_RIGHT, BORDER);
     for (const FrChild& child : CHILDREN)
         if (FrIsShown(Child(child.id)))
         {

@@ -1,9 +1,11 @@
 #include "Ui/Game/Shared/Skill/GmSkBar.h"
 
+#include "../../../../tools/Support/Pockets.h"
 #include "Client/Character/ChCli.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Shared/Skill/GmSkMarks.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 
 #include <random>
@@ -166,4 +168,24 @@ TEST_F(GmSkBarTest, AClickDoesWhatTheBarIsFor)
     EXPECT_EQ(GameServer::CountSent<Out::HeroUseSkill>(), 0u) << "an empty slot";
     Click(At(0));
     EXPECT_EQ(GameServer::Sent<Out::HeroUseSkill>().skill, SkillId(150));
+}
+
+// Whoever carries something in both hands can't strike with the weapon that is put away.
+TEST_F(GmSkBarTest, AttacksWaitUntilTheHandsAreFree)
+{
+    constexpr uint32_t WITH_A_BLADE = 152, IMAGE = 2;
+    m_server.Enter(InstanceKind::FIELD);
+    Pockets pockets(m_server);
+    pockets.Put(pockets.Make({.type = ITEM_TYPE_BLADE}), Pockets::EQUIPMENT, 0);
+    const ItemId sack = pockets.Make({.type = ITEM_TYPE_BUNDLE});
+    Load(OWN, {WITH_A_BLADE});
+    OpenBar(OWN, uint32_t{GM_SK_BAR_ROW} | GM_SK_BAR_USE);
+    const auto isReady = [&] { return FrIsVisible(FrGetChild(FrGetChild(At(0u), IMAGE), GM_SK_READY)); };
+    EXPECT_TRUE(isReady());
+    for (const bool isCarrying : {true, false})
+    {
+        m_server.Say(In::Bundle{.agent = Pockets::OWNER, .item = isCarrying ? sack : ItemId{}});
+        Settle();
+        EXPECT_EQ(isReady(), !isCarrying);
+    }
 }

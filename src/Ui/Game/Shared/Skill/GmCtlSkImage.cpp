@@ -168,17 +168,17 @@ uint32_t TargetBits()
     return bits;
 }
 
-// The weapon in the agent's hand, by the bits of a skill's weapons.
+// The weapon in the agent's hand, by the bits of a skill's weapons. Whoever carries something has it put away.
 uint32_t WeaponBit(AgentId agent)
 {
     constexpr Need BY_TYPE[] = {
         {ITEM_TYPE_CLUB, WITH_CLUB},          {ITEM_TYPE_LONGBOW, WITH_LONGBOW},         {ITEM_TYPE_ROD, WITH_STAFF},
         {ITEM_TYPE_QUARTERSTAFF, WITH_STAFF}, {ITEM_TYPE_TWIN_KNIVES, WITH_TWIN_KNIVES}, {ITEM_TYPE_MAUL, WITH_MAUL},
         {ITEM_TYPE_GLAIVE, WITH_GLAIVE},      {ITEM_TYPE_JAVELIN, WITH_JAVELIN},         {ITEM_TYPE_BLADE, WITH_BLADE}};
-    const ItemId weapon = GmItemHelpersGetWeapon(agent);
-    if (weapon == ItemId{})
+    const ItCliEquipped weapon = ItCliAgentGetEquippedItem(GmItemHelpersAgentToOwner(agent), 0);
+    if (!weapon.isShown)
         return 0;
-    const auto* type = std::ranges::find(BY_TYPE, uint32_t{ItCliItemGetData(weapon).type}, &Need::bits);
+    const auto* type = std::ranges::find(BY_TYPE, uint32_t{ItCliItemGetData(weapon.item).type}, &Need::bits);
     return type == std::end(BY_TYPE) ? 0 : type->sign;
 }
 

@@ -54,7 +54,7 @@ void AddSpared(Rects& taken, FrameId notice)
             taken.push_back(FindPlace(frame));
 }
 
-// Which notices cover only when nothing else is left.
+// Which notices cover only when nothing else is left, the last ones first.
 void AddInstruments(Rects& taken)
 {
     for (const GmChild child : {GmChild::SKILL_BAR, GmChild::HEALTH, GmChild::ENERGY, GmChild::WEAPON_BAR,
@@ -251,29 +251,48 @@ private:
         if (!FrIsAncestor(view, queue))
             return true;
         const Rect place = FindPlace(Frame());
+        const FrArea all = FrGetSize(view);
+        if (const Vec2 corner = {place.x0, place.y0}; !m_aside || !IsSamePlace(*m_aside, corner))
+        {
+            m_usual = corner;     // the queue has placed it
+            m_aside.reset();
+        }
         Rects taken = FindWindows();
         AddSpared(taken, Frame());
-        const bool isFree = IsFree(taken, place);
-        if (isFree && !m_hadNoRoom)
+        const Rect usual = RectFromPosSize(m_usual, {place.x1 - place.x0, place.y1 - place.y0});
+        if (IsFree(taken, usual))
+        {
+            if (std::exchange(m_aside, std::nullopt))
+                MoveTo(m_usual);
             return true;
+        }
+        if (m_aside && !m_coversInstruments && IsFree(taken, place))
+            return true;
+
         const size_t windows = taken.size();
         AddInstruments(taken);
-        const FrArea all = FrGetSize(view);
-        std::optional<Vec2> room = FindRoom(taken, place, all);
-        m_hadNoRoom = !room;
-        if (isFree && !room)
-            return true;
-        if (!room)
+        std::optional<Vec2> room = FindRoom(taken, usual, all);
+        m_coversInstruments = !room;
+        while (!room && taken.size() > windows)
         {
-            taken.resize(windows);
-            room = FindRoom(taken, place, all);
+            taken.pop_back();
+            room = FindRoom(taken, usual, all);
         }
         if (!room)
             return false;
-        const FrMetrics now = FrGetMetrics(Frame());
-        const Vec2 position = *room - FrMapPoint(queue, {}, view);
-        FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
+        m_aside = room;
+        MoveTo(*room);
         return true;
+    }
+    static bool IsSamePlace(Vec2 a, Vec2 b)     // places are rounded to pixels
+    {
+        return std::abs(a.x - b.x) <= 1 && std::abs(a.y - b.y) <= 1;
+    }
+    void MoveTo(Vec2 corner)     // in the view
+    {
+        const FrMetrics now = FrGetMetrics(Frame());
+        const Vec2 position = corner - FrMapPoint(FrGetParent(Frame()), {}, GmViewGetFrame());
+        FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
     }
     void FadeOut(bool isReported)
     {
@@ -300,8 +319,10 @@ private:
     bool m_isTold = false;     // to its window
     bool m_isPlaced = false;
     bool m_waitsForRoom = false;
-    bool m_hadNoRoom = false;     // but over instruments, which it leaves as soon as it can
-    bool m_hasStayed = false;     // long enough for others to want its turn
+    Vec2 m_usual;                         // where its queue has placed it
+    std::optional<Vec2> m_aside;          // where it has gone instead, until that place is free again
+    bool m_coversInstruments = false;     // there, which it leaves as soon as it can
+    bool m_hasStayed = false;             // long enough for others to want its turn
 };
 
 constexpr FrRow<Notice> ROWS[] = {

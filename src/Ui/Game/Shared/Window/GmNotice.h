@@ -1,5 +1,5 @@
 // Notices that wait for their turn in a queue (UiFrameQueue.h), fade in, stay for a while and fade out. They cover no window
-// that the player has opened: they step aside, or wait where nothing is free.
+// that the player has opened: they step aside until it has gone, or wait where nothing is free.
 //
 // A window becomes one while it is created:
 //
