@@ -594,6 +594,10 @@ bool DnSplashRun(const MainDownloadOptions& options)
 
 void DnCloseSplash()
 {
+    // The game's window may not have heard yet that the keyboard is its own now. If the splash took the keyboard along, some
+    // desktops would look for somebody else to have it, and a full screen that loses it is minimised.
+    if (s_state.window)
+        s_state.window->Pump();
     s_state.window.reset();
 }
 

@@ -209,9 +209,10 @@ struct Mouse
 {
     uint32_t held = 0;     // one bit a button
     bool locked = false;
-    int32_t wheelRest = 0;     // that is no whole notch yet
-    POINT from = {};           // while it is locked: where the next movement begins, mostly the centre
-    POINT saved = {};          // where the cursor was before
+    bool losesFocus = false;     // with what is being read
+    int32_t wheelRest = 0;       // that is no whole notch yet
+    POINT from = {};             // while it is locked: where the next movement begins, mostly the centre
+    POINT saved = {};            // where the cursor was before
 };
 constinit Mouse s_mouse;
 
@@ -238,10 +239,27 @@ void ForgetButtons(HWND window)
     PostMessage(window, WM_CAPTURECHANGED, 0, 0);
 }
 
+bool IsButton(UINT message)
+{
+    return message >= WM_LBUTTONDOWN && message <= WM_XBUTTONDBLCLK && message != WM_MOUSEWHEEL;
+}
+
+bool IsRelease(UINT message)
+{
+    return message == WM_LBUTTONUP || message == WM_RBUTTONUP || message == WM_MBUTTONUP || message == WM_XBUTTONUP;
+}
+
+// Some systems tell that another program got the focus before they hand out the presses that came earlier, and bring this one
+// back for them. Where these end, they tell only the other one.
+bool IsPressBeforeLoss(const OsInputEntry& entry)
+{
+    s_mouse.losesFocus |= entry.message == WM_KILLFOCUS;
+    return s_mouse.losesFocus && IsButton(entry.message) && !IsRelease(entry.message);
+}
+
 bool TranslateButton(const OsInputEntry& entry, OsInputRecord* record)
 {
-    const bool up = entry.message == WM_LBUTTONUP || entry.message == WM_RBUTTONUP || entry.message == WM_MBUTTONUP ||
-                    entry.message == WM_XBUTTONUP;
+    const bool up = IsRelease(entry.message);
     const bool twice = entry.message == WM_LBUTTONDBLCLK || entry.message == WM_RBUTTONDBLCLK ||
                        entry.message == WM_MBUTTONDBLCLK || entry.message == WM_XBUTTONDBLCLK;
     const uint32_t button = static_cast<uint32_t>(ButtonOf(entry));
@@ -409,8 +427,9 @@ bool OsInputGetRecord(OsInputRecord* record)
         return false;
     OsInputEntry entry;
     while (s_queue->Take(&entry))
-        if (OsInputTranslate(entry, record))
+        if (!IsPressBeforeLoss(entry) && OsInputTranslate(entry, record))
             return true;
+    s_mouse.losesFocus = false;
     return ReleaseModifier(record);
 }
 
@@ -483,7 +502,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case IME_OWN_MESSAGE:
         return ImeTranslate(entry, record);
     }
-    if (entry.message >= WM_LBUTTONDOWN && entry.message <= WM_XBUTTONDBLCLK)
+    if (IsButton(entry.message))
         return TranslateButton(entry, record);
     return entry.message >= FIRST_IME_MESSAGE && entry.message <= LAST_IME_MESSAGE &&
            ImeTranslatePrivate(entry, record);

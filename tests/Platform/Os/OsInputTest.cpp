@@ -145,6 +145,23 @@ TEST_F(OsInput, CapturesTheMouseUntilTheLastButtonIsUp)
     EXPECT_EQ(records[0].kind, CAPTURE_LOST);
 }
 
+TEST_F(OsInput, APressThatIsToldAfterTheFocusWentHoldsNothing)
+{
+    PostMessage(window, WM_KILLFOCUS, 0, 0);
+    PostMessage(window, WM_SETFOCUS, 0, 0);
+    WinInject::MouseButton(window, Button::RIGHT, true);
+    const auto records = Records();
+    ASSERT_EQ(records.size(), 2u);
+    EXPECT_EQ(records[0].kind, FOCUS_LOST);
+    EXPECT_EQ(records[1].kind, FOCUS_GAINED);
+    EXPECT_EQ(GetCapture(), HWND(0));
+
+    // Later ones were made upon the window, whoever has the keyboard.
+    WinInject::MouseButton(window, Button::RIGHT, false);
+    WinInject::MouseButton(window, Button::RIGHT, true);
+    EXPECT_EQ(Records().back().kind, MOUSE_DOWN);
+}
+
 TEST_F(OsInput, ATouchpadTurnsTheWheelByWholeNotches)
 {
     std::vector<int32_t> turns;
