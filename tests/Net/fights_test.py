@@ -816,15 +816,16 @@ class Fights(PlaceTest):
                 self.foe.health, hero.agent.resting, hero.agent.charges = 1.0, {}, {(row[2], 0): 1000}
                 asyncio.run(hero.attack(self.foe.id, 0))
                 self.live(0.2)
+                hero.told.clear()
                 for skill in 1064, 1055, 1055, 1096:
                     hero.try_skill(hero.life, skill, 0, self.foe.id)
                 if other:
                     asyncio.run(hero.attack(other.id, 0))
-                hero.told.clear()
                 self.live(6)
                 self.assertEqual([values[3] for values in hero.take("AgentEventWithTarget")
                                   if values[0] == Event.ATTACK_SKILL], landed)
                 self.assertEqual((hero.take("why not"), hero.agent.use), ([], None))
+                self.assertEqual(len(hero.take("SkillPendingRemove")), 4, "one for each that was asked for")
         hero.life.give_up()
         hero.agent.energy, hero.agent.energy_at, hero.agent.resting = 0.2, self.place.clock, {}     # for the first of them only
         for skill in row:

@@ -9,7 +9,7 @@ TEST_F(UiChInfoTest, WideNamesStayWithinThePanel)
 {
     constexpr uint32_t NAME = 3;
     constexpr float BORDER = 20;
-    Open(UiChInfoProc, 0, UiChInfoParam{u"Wwwwww Mmmmm Wwwwww"}, {268, 160});
+    Open(UiChInfoProc, 0, UiChInfoParam{u"Wwwwww Mmmmm Wwwwww"}, {220, 160});
     Settle();
     const Rect &panel = FrFind(m_opened)->outer, &name = FrFind(At(NAME))->outer;
     EXPECT_GT(name.x1, name.x0);

@@ -1125,6 +1125,9 @@ TEST_F(GmViewTest, NoticesReturnWhenTheWindowHasGone)
     FrSetPlacement(GmWindowOpen(GmWindow::QUEST),
                    RectFromPosSize(place.position, {place.size.width, place.size.height}));
     EXPECT_NE(find(), usual);
+    // As when the game's window gets another size.
+    FrSetPlacement(queue, RectFromPosSize(place.position + Vec2{-40, 10}, {place.size.width, place.size.height}));
+    EXPECT_NE(find(), usual);
     GmWindowClose(GmWindow::QUEST);
     EXPECT_EQ(find(), usual);
 }

@@ -252,14 +252,15 @@ private:
             return true;
         const Rect place = FindPlace(Frame());
         const FrArea all = FrGetSize(view);
-        if (const Vec2 corner = {place.x0, place.y0}; !m_aside || !IsSamePlace(*m_aside, corner))
+        if (const Vec2 corner = FrGetMetrics(Frame()).position; !m_aside || !IsSamePlace(*m_aside, corner))
         {
             m_usual = corner;     // the queue has placed it
             m_aside.reset();
         }
         Rects taken = FindWindows();
         AddSpared(taken, Frame());
-        const Rect usual = RectFromPosSize(m_usual, {place.x1 - place.x0, place.y1 - place.y0});
+        const Vec2 origin = FrMapPoint(queue, {}, view);
+        const Rect usual = RectFromPosSize(origin + m_usual, {place.x1 - place.x0, place.y1 - place.y0});
         if (IsFree(taken, usual))
         {
             if (std::exchange(m_aside, std::nullopt))
@@ -280,19 +281,18 @@ private:
         }
         if (!room)
             return false;
-        m_aside = room;
-        MoveTo(*room);
+        m_aside = *room - origin;
+        MoveTo(*m_aside);
         return true;
     }
     static bool IsSamePlace(Vec2 a, Vec2 b)     // places are rounded to pixels
     {
         return std::abs(a.x - b.x) <= 1 && std::abs(a.y - b.y) <= 1;
     }
-    void MoveTo(Vec2 corner)     // in the view
+    void MoveTo(Vec2 corner)
     {
         const FrMetrics now = FrGetMetrics(Frame());
-        const Vec2 position = corner - FrMapPoint(FrGetParent(Frame()), {}, GmViewGetFrame());
-        FrSetPlacement(Frame(), RectFromPosSize(position, {now.size.width, now.size.height}));
+        FrSetPlacement(Frame(), RectFromPosSize(corner, {now.size.width, now.size.height}));
     }
     void FadeOut(bool isReported)
     {
@@ -319,7 +319,7 @@ private:
     bool m_isTold = false;     // to its window
     bool m_isPlaced = false;
     bool m_waitsForRoom = false;
-    Vec2 m_usual;                         // where its queue has placed it
+    Vec2 m_usual;                         // in its queue, which has placed it there and may move
     std::optional<Vec2> m_aside;          // where it has gone instead, until that place is free again
     bool m_coversInstruments = false;     // there, which it leaves as soon as it can
     bool m_hasStayed = false;             // long enough for others to want its turn
