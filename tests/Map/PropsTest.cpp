@@ -207,6 +207,16 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
     clear(1);
     clear(1);
 
+    const Vec3 beside = {-27, -12, -20};     // so near that the near plane cuts into it
+    for (int i = 0; i < 2; ++i)
+        Frame(*set, beside, {90, -177, -20}, 2);
+    EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f);
+    clear(1);
+    clear(1);
+    for (int i = 0; i < 2; ++i)     // it is at their back
+        Frame(*set, beside, {-227, -12, -20}, 2);
+    EXPECT_EQ(prop.fade.opacity, 1);
+
     PropsSetFadeEnabled(*set, false);
     hide(5);
     hide(5);

@@ -26,7 +26,12 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
     };
     constexpr Vec3 CHEST = {0, 0, 24};     // below the head: an awning may leave only that
     // Whatever the eye stands in meets only who looks back at it.
-    return meets(eye, way) || meets(eye, way + CHEST) || meets(eye + way, -way);
+    if (meets(eye, way) || meets(eye, way + CHEST) || meets(eye + way, -way))
+        return true;
+    // Along a wall, the near plane cuts so much of it away that one sees into the house.
+    constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30;
+    const Vec3 ahead = direction * NEAR_PLANE, aside = Vec3{-direction.y, direction.x, 0} * HALF_WIDTH;
+    return enters <= 0 && (meets(eye, ahead + aside) || meets(eye, ahead - aside));
 }
 
 void MapFade::Update(bool hides, float seconds)
