@@ -24,7 +24,8 @@ protected:
         NAME = 1,
         LOAD = 4,
         SAVE,
-        SURE = 9
+        SEND = 8,
+        SURE
     };
 
     TemplatesTest()
@@ -38,6 +39,14 @@ protected:
     const TestRoot m_root;     // for the files
     GameServer m_server;
 };
+
+struct Chat : CtlInstance
+{
+    void Hear(const ChatTextWanted& in) { s_text = in.text; }
+    static inline std::u16string s_text;
+};
+constexpr FrRow<Chat> CHAT_ROWS[] = {FrHear<ChatTextWanted, &Chat::Hear>};
+constinit const FrClass CHAT = {.rows = CHAT_ROWS};
 }
 
 TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
@@ -86,6 +95,14 @@ TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
     }
     Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"nonsense", u"Bow"}, {380, 210});
     EXPECT_FALSE(FrIsEnabled(At(LOAD)) || FrIsEnabled(At(SAVE)));
+}
+
+TEST_F(TemplatesTest, LinksInTheChatHaveTheNameWithoutTheirOwnSigns)
+{
+    FrCreate(FR_ROOT, {.proc = &CHAT});
+    Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"OQAAAAAAAAAAAAAA", u"Tank; [one]"}, {380, 210});
+    Click(At(SEND));
+    EXPECT_EQ(Chat::s_text.substr(0, 10), u"[Tank one;");
 }
 
 // Else it would tell of the former bar without those of the former profession, behind the new one.

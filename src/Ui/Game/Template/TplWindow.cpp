@@ -284,7 +284,9 @@ void TplWindow::Send()
     if (!build)
         return;
     const std::optional<uint32_t> chosen = Chosen();
-    const std::u16string name = chosen ? std::u16string(AcctCliTemplateGetName(*chosen)) : Typed(NAME);
+    std::u16string name = chosen ? std::u16string(AcctCliTemplateGetName(*chosen)) : Typed(NAME);
+    constexpr std::u16string_view PARTS_OF_LINK = u"[;]";
+    std::erase_if(name, [&](char16_t letter) { return PARTS_OF_LINK.find(letter) != PARTS_OF_LINK.npos; });
     GamePost(ChatTextWanted{(u"[" + name + u";" + TplBuildToCode(*build) + u"]").c_str()});
 }
 
