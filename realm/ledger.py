@@ -112,10 +112,10 @@ SET = sorted, set
 ROWS = None, read_rows
 NUMBERED = None, by_number()
 INVENTORY = write_inventory, read_inventory
-WHATEVER = 'name file type value slots dye flags material upgrades kit book pages page part gives teaches called damage armor'
+KIND_FIELDS = 'name file type value slots dye flags material upgrades kit book pages page part gives teaches called damage armor'
 
-KIND = Record(Kind, (WHATEVER, *SAME))
-MATCH_KIND = Record(MatchKind, (WHATEVER + ' row words improved', *SAME))
+KIND = Record(Kind, (KIND_FIELDS, *SAME))
+MATCH_KIND = Record(MatchKind, (KIND_FIELDS + ' row words improved', *SAME))
 
 ITEM = Record(
     lambda: Item(KINDS['backpack']),
@@ -188,8 +188,8 @@ def read(text):
 class Pickled(pickle.Unpickler):
     """Makes these new and gives them what the file has; nothing else that it names is called."""
     MADE = {('world', 'Account'): ACCOUNT.make, ('world', 'Character'): CHARACTER.make, ('world', 'Guild'): GUILD.make,
-            ('inventory', 'Inventory'): Inventory, ('inventory', 'Item'): ITEM.make, ('inventory', 'Container'): lambda: Container(0, 0, 0, 0),
-            ('inventory', 'recall_kind'): make_kind}
+            ('inventory', 'Inventory'): Inventory, ('inventory', 'Item'): ITEM.make, ('inventory', 'recall_kind'): make_kind,
+            ('inventory', 'Container'): lambda: Container(0, 0, 0, 0)}
 
     def find_class(self, module, name):
         make = self.MADE[module, name]
