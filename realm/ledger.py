@@ -107,7 +107,7 @@ def read_inventory(written):
 
 
 SAME = None, None
-BYTES = bytes.hex, bytes.fromhex
+BYTES = lambda value: bytes(value).hex(), bytes.fromhex
 SET = sorted, set
 ROWS = None, read_rows
 NUMBERED = None, by_number()
