@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Five players ask the realm for anything, while they also log in, travel, leave and lose the connection:
 
-    tests/Net/crowd_test.py FOLDER_OF_MAPS [SEED [DEEDS]]
+    tests/Realm/crowd_test.py FOLDER_OF_MAPS [SEED [DEEDS]]
 
 Nothing may be lost or doubled, what is refused changes nothing, and everybody sees what they have. Each run has another
 seed, or the one in KY_SEED. Time passes only when all wait, so a slow machine changes nothing. A deed is chosen by a number
@@ -25,6 +25,7 @@ from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 
 from stage import PROJECT, KnowsParty       # it finds the realm, too
+import ledger
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Ended, Refused
@@ -474,11 +475,19 @@ class Crowd:
                     if other.client:
                         other.client.check()
                 self.list_things()
+                if number % 100 == 0:
+                    self.check_kept()
             except Exception as fault:
                 self.note_fault(fault)
             await asyncio.sleep(chance.choice([0.05, 0.2, 0.5, 1, 4]) if chance.random() < 0.3 else 0)
             if self.faults:
                 return
+
+    def check_kept(self):
+        """Another realm would have all of it."""
+        world = self.realm.world
+        kept = "".join(ledger.write(world.accounts, world.guilds, world.described_guilds))
+        assert "".join(ledger.write(*ledger.read(kept.encode()))) == kept, "another realm would have something else"
 
     def tell(self, text):
         number, begin = self.done[-1]
@@ -586,7 +595,7 @@ def main(folder, seed=os.environ.get("KY_SEED") or random.randrange(10 ** 6), de
         for _ in load_shorten()([number for number, _ in done], fails, TRIES, first=0):
             pass
     print(f"These {len(done)} deeds fail; the last are:", *(f"{number:6} {text}" for number, text in done[-100:]), sep="\n")
-    print(f"To do it again: tests/Net/crowd_test.py {folder} {seed} {deeds}")
+    print(f"To do it again: tests/Realm/crowd_test.py {folder} {seed} {deeds}")
     return 1
 
 
