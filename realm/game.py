@@ -71,12 +71,17 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
-        self.shown = preamble[12:56]
-        former = (player for player in self.realm.world.players if player.shown == self.shown and not player.has_left)
-        if stuck := next(former, None):         # it has crashed, and shows its report
-            stuck.give_way()
-        self.ticket = self.realm.world.take_ticket(self.shown)
-        return 0 if self.ticket else ServerResult.IMPOSSIBLE
+        """Anybody on the way here may have read it. So it counts once, or for a client that has just logged in, and shows what it
+        heard then, too."""
+        world, self.shown = self.realm.world, preamble[12:24]
+        login, ticket = world.logins.pop(preamble[24:40], None), world.take_ticket(self.shown)
+        if not login and not ticket:
+            return ServerResult.NOT_LOGGED_IN
+        account = (ticket or login).account
+        for player in world.find_players_of(account):       # one may have crashed, and show its report
+            player.give_way()
+        self.ticket = ticket or world.take_former(self.shown, account, preamble[40:56])
+        return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):
         if self.ticket.map is CREATION:
@@ -109,6 +114,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.ticket.lost_at, self.ticket.waiting = time.monotonic(), self.find_waiting()
             self.keep_party()
             self.tell_of_leaving(IS_LOST)
+        for ticket in self.realm.world.tickets.values():
+            if self.has_left and ticket.former == self.shown and not ticket.left_at:        # it may never come there
+                ticket.left_at = time.monotonic()
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -120,7 +128,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def give_way(self):
         """To another client that plays the same account, and so takes this one's place."""
-        self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
+        if not self.has_left:
+            self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
         self.end()
         self.has_left = True
         self.writer.close()
@@ -251,6 +260,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
+        expect(not self.agent, 'the player is there already')      # and would be as healthy as at first
         if self.follow_party():         # while files came
             return
         self.load_map()

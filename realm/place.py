@@ -122,6 +122,7 @@ class Agent:
         self.shown_state = 0            # CharStateFlags that clients know
         self.more = 0                   # points that the next blow takes
         self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
+        self.dropper = None             # the account of whoever left it,
         self.item = None                # that is lying there,
         self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
