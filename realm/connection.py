@@ -108,7 +108,7 @@ class Budget:
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
-    lines = Counter()       # that are open, by the server's name and the client's address
+    opened = Counter()      # how many are, by the server's name and the client's address
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
@@ -123,7 +123,7 @@ class Connection:
 
     @property
     def address(self):
-        return (self.writer.get_extra_info('peername') or [''])[0]
+        return (self.writer.get_extra_info('peername') or ('',))[0]     # none when it is closed already
 
     def log(self, text):
         """On one line, whatever players call themselves."""
@@ -133,10 +133,10 @@ class Connection:
 
     async def serve(self):
         line = self.NAME, self.address
-        self.lines[line] += 1
+        self.opened[line] += 1
         try:
             self.log('connected')
-            if self.lines[line] > MOST_LINES:
+            if self.opened[line] > MOST_LINES:
                 raise Ended(f'{self.address} has too many connections')
             await self.talk()
         except (Ended, wire.BadMessage) as reason:
@@ -148,9 +148,9 @@ class Connection:
                 raise
             self.log(f'closed: {reason.strerror}')
         finally:
-            self.lines[line] -= 1
-            if not self.lines[line]:
-                del self.lines[line]
+            self.opened[line] -= 1
+            if not self.opened[line]:
+                del self.opened[line]
             self.end()
             self.writer.close()
 

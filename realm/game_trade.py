@@ -345,9 +345,9 @@ class Merchants(Quests):
             raise
 
     def check_merchant(self, *kinds):
-        """Whether one stands before somebody who makes such deals."""
+        """Whether one stands before somebody who makes such deals, or any."""
         expect(self.merchant, 'one must speak to a merchant first')
-        expect(TRADES[self.merchant.trade] in kinds, f'{self.merchant.name} makes no such deal')
+        expect(not kinds or TRADES[self.merchant.trade] in kinds, f'{self.merchant.name} makes no such deal')
         expect(distance(self.agent.at, self.met_at) <= STROLL, f'{self.merchant.name} is too far away')
 
     def find_goods(self, wanted, quantities):
@@ -408,7 +408,7 @@ class Merchants(Quests):
         if answer in self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
         character = self.ticket.character
-        self.check_merchant(DealKind.TRAIN)
+        self.check_merchant()
         if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:
             self.send('VendorRefused', 0)
             expect(False, f'nobody teaches skill {answer}')

@@ -403,7 +403,7 @@ class Items(PlayersTest):
             mine.move(thing, pane, slot)
         while mine.room:
             hero.own("shield")
-        hero.merchant = SimpleNamespace(goods=[Item(KINDS["club"])], trade="crafter")
+        hero.merchant = SimpleNamespace(name="Crafter", goods=[Item(KINDS["club"])], trade="crafter")
         await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
         for deed in (hero.get_part(0), hero.get_materials(), hero.use_item(gift.id),
                      hero.deal_in_parts(DealKind.CRAFT, 1, [timber.id, iron.id], b"", 0, [hero.merchant.goods[0].id], b"")):
