@@ -76,7 +76,7 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 
 # Of the realm's time, in seconds: what each client may take at once, and in each second; what a request counts for at least, and at
 # most, as one that somebody else would have had to wait for may take long.
-MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.0005, 0.05
+MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
 
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
@@ -237,8 +237,8 @@ class MessageConnection(Connection):
         except (Ended, Silent, wire.BadMessage, EOFError, OSError):
             raise
         except Exception as fault:
-            if (message, repr(fault)) not in self.faults:       # the log has each once, however often somebody asks
-                self.faults.add((message, repr(fault)))
+            if (message, type(fault)) not in self.faults:       # the log has each once, however often somebody asks
+                self.faults.add((message, type(fault)))
                 traceback.print_exc()
             self.answer_other(message, fields)
 

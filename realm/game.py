@@ -27,7 +27,7 @@ from game_quests import Quests
 from game_trade import Merchants, Trades
 from inventory import PURSE_IS_FULL
 from motion import distance
-from place import FORWARD, LOOKS_ON
+from place import FAR, FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
 from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, PartyResult, ServerResult
@@ -334,7 +334,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @staticmethod
     def check_is_somewhere(*places):
         """Infinite ones take back a flag, and so may be in messages; nobody can walk there."""
-        expect(all(math.isfinite(value) for place in places for value in place), 'nobody walks so far')
+        expect(all(abs(value) < FAR for place in places for value in place), 'nobody walks so far')
 
     def walk(self, goal, factor=1.0, manner=FORWARD):
         self.check_is_somewhere(goal)
@@ -372,7 +372,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         """So fast, as a part of how fast one can."""
         expect(self.life, 'who only watches turns nobody')
         if part:
-            self.place.turn(self.agent, angle, part * TURN)
+            self.place.turn(self.agent, angle, min(max(part, -1), 1) * TURN)
         else:
             self.place.tell(('AgentTurnEnd', self.agent.id))
 

@@ -9,7 +9,7 @@ from game_skills import LESSONS, PROFESSION_SKILLS, SKILLS
 from inventory import Item, armour
 from person import Person
 from shared import read_table
-from world import Character, Ticket
+from world import CREATION, Character, Ticket
 from words import ItCliContainerKind, SkillType
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
@@ -48,6 +48,7 @@ class Creation(Person):
     @answers('Character99')
     async def try_profession(self, chapter, profession):
         """Characters that are for matches only have chapter 0, and all professions."""
+        expect(self.ticket.map is CREATION, 'nobody makes characters elsewhere')
         outfits = [outfit for (body_set, wearer), outfit in OUTFITS.items()
                    if wearer == profession and chapter in (0, body_set + 1)]
         outfit = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
@@ -71,7 +72,7 @@ class Creation(Person):
 
     @answers('CharacterCreate')
     async def create_character(self, name, block):
-        expect(self.profession, 'the character has no profession')
+        expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
         world, account = self.realm.world, self.ticket.account
         expect(len(account.characters) < GIVEN_SLOTS + account.slots, 'the account has no room for another one')
         if refusal := world.refuse_name(name):

@@ -57,7 +57,7 @@ class Character(Kept):
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
     def __post_init__(self):
-        self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
+        self.look_like(self.appearance)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
@@ -88,6 +88,10 @@ class Character(Kept):
             self.inventory.wear_or_carry(item)
         self.summary = SUMMARY.pack(6, self.map, int.from_bytes(b'newb', 'big'), *[0] * 8)
         self.summary = self.summarize()
+
+    def look_like(self, appearance):
+        """Part of how somebody looks is their profession, whatever a client says."""
+        self.appearance = appearance & ~(15 << 20) | self.profession << 20
 
     @property
     def clothes(self):

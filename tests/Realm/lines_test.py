@@ -140,8 +140,11 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.assertEqual((await self.play(back))[1], ServerResult.NOT_LOGGED_IN)
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
+        done = 0
+
         async def work(client, *fields):
-            end = time.thread_time() + 0.01
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.002
             while time.thread_time() < end:
                 pass
 
@@ -150,15 +153,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             await caller.open(bytes(16))
         with (unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work),
               unittest.mock.patch.object(connection, "WORK", 0)):
-            for number in range(2000):
+            for number in range(5000):
                 greedy.say("AuthCharacterSelect", number)
-            await asyncio.sleep(0.05)
-            began = time.monotonic()
             for number in range(5):
                 other.say("AuthKeepAlive", number)
                 self.assertEqual(await other.hear("AuthKeepAlive"), (number,))
-            self.assertLess(time.monotonic() - began, 1)
+            self.assertLess(done, 100)
             await greedy.is_gone()
+            self.assertLess(done, 2000)
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
 

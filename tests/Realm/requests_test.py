@@ -36,7 +36,7 @@ class Requests(unittest.TestCase):
     def test_what_is_no_place_leads_nobody_there(self):
         """An altered client may send it."""
         _, fields = wire.Messages("game").from_client["Walk"]
-        for value in math.nan, math.inf:
+        for value in math.nan, math.inf, 1e30:
             stream = iter(wire.pack(fields, [(1.0, 2.0, 0), (value, 5.0), 1]))
 
             async def take(size):
@@ -45,6 +45,23 @@ class Requests(unittest.TestCase):
             client = GameConnection(None, None, None)
             with self.assertRaises((wire.BadMessage, Refused)):
                 asyncio.run(client.walk_from(*asyncio.run(wire.read(fields, take))))
+
+    def test_whoever_plays_makes_no_character(self):
+        """Nor becomes one where they stand."""
+        client = GameConnection(Realm(), None, None)
+        client.ticket = ticket = Ticket(Account(), Character("Ada"), client.realm.world.maps[1])
+        client.profession, client.send = 1, unittest.mock.Mock()
+        with self.assertRaises(Refused):
+            asyncio.run(client.create_character("New Hero's Friend", bytes(8)))
+        self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
+
+    def test_an_account_has_so_many_characters(self):
+        client = GameConnection(Realm(), None, None)
+        client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
+        for name in "Anna Lee", "Berta Lee":
+            asyncio.run(client.create_character(name, bytes(8)))
+        with self.assertRaises(Refused):
+            asyncio.run(client.create_character("Carla Lee", bytes(8)))
 
     def test_only_the_realms_own_machine_commands_it(self):
         """Which has several addresses, and connects from another one than the servers'."""
