@@ -375,6 +375,8 @@ class AuthenticationConnection(MessageConnection):
             place = self.realm.world.find_place(character, map_id)
         else:                           # another client has deleted it
             return self.deny(request, Result.CHARACTER_IS_GONE)
+        if character.status and place is not CREATION:      # it needs another name first
+            return self.deny(request)
         self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None

@@ -155,6 +155,8 @@ class Connection:
             self.writer.close()
 
     async def talk(self):
+        for sign in LIFE_SIGNS:
+            self.writer.get_extra_info('socket').setsockopt(*sign)
         try:
             await self.meet_fault('connect')
             await self.run()
@@ -206,8 +208,6 @@ class MessageConnection(Connection):
         return cls.functions[message].__name__ if message in cls.functions else message
 
     async def run(self):
-        for sign in LIFE_SIGNS:
-            self.writer.get_extra_info('socket').setsockopt(*sign)
         await self.open()
         budget = Budget()
         while True:
