@@ -115,6 +115,7 @@ class Connection:
     def __init__(self, realm, reader, writer):
         self.realm, self.reader, self.writer = realm, reader, writer
         self.label = f'{self.NAME} {next(self.numbers)}'
+        self.unsent = []        # what waits to be said together
 
     @property
     def is_local(self):
@@ -152,7 +153,10 @@ class Connection:
             if not self.opened[line]:
                 del self.opened[line]
             self.end()
-            self.writer.close()
+            self.close()
+
+    def close(self):
+        self.writer.close()
 
     async def talk(self):
         for sign in LIFE_SIGNS:
@@ -227,6 +231,7 @@ class MessageConnection(Connection):
                 self.answer_other(message, fields)
             if not budget.spend(time.thread_time() - began):
                 raise Ended('it asks for too much at once')
+            self.flush()
             await self.writer.drain()
             await asyncio.sleep(0)          # others take their turn, however much this client has asked for already
 
@@ -293,6 +298,7 @@ class MessageConnection(Connection):
     def send_flood(self, message, count, chance):
         """One kind by the thousand."""
         self.log(f'makes up {count} times {message}')
+        self.flush()
         for _ in range(count):
             self.writer.write(self.outgoing.crypt(self.messages.make_up(message, chance, self.realm.library.ids)[1]))
 
@@ -303,17 +309,28 @@ class MessageConnection(Connection):
         self.write(self.messages.pack(message, *fields))
 
     def send_together(self, messages):
-        """In one write, so that nothing comes between them."""
+        """So that nothing comes between them."""
         self.write(self.messages.pack_together(messages))
 
     def write(self, packed):
+        """With all else that is said in this step: a fight of many has much to tell to each."""
+        if not self.unsent:
+            asyncio.get_running_loop().call_soon(self.flush)
+        self.unsent.append(packed)
+
+    def flush(self):
         """Nothing to a line that has ended, of which others hear a little later, and not for ever to somebody who doesn't listen."""
-        if self.writer.is_closing():
+        packed, self.unsent = b''.join(self.unsent), []
+        if not packed or self.writer.is_closing():
             return
         self.writer.write(self.outgoing.crypt(packed))
         if self.writer.transport.get_write_buffer_size() > MOST_UNREAD:
             self.log('does not listen any more')
             self.writer.transport.abort()
+
+    def close(self):
+        self.flush()
+        super().close()
 
     def admit(self, preamble):
         """0, or the code to refuse the client with."""

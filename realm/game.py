@@ -132,7 +132,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
         self.end()
         self.has_left = True
-        self.writer.close()
+        self.close()
 
     def refuse(self, code, message, fields):
         self.send('ServerError', code)

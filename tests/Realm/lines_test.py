@@ -136,8 +136,13 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         # The client shows the same again, and what it has just heard besides.
         _, blocks = await self.log_in()
         back = self.show(shown[12:24], blocks)
-        self.assertIsNone((await self.play(back))[1])
+        player, refusal = await self.play(back)
+        self.assertIsNone(refusal)
         self.assertEqual((await self.play(back))[1], ServerResult.NOT_LOGGED_IN)
+
+        await self.travel(*await self.log_in())
+        self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
+        await player.is_gone()
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
         done = 0
