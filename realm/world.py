@@ -169,6 +169,8 @@ class Guild(Kept):
 
 
 class Account(Kept):
+    FRESH = ('has_come',)
+
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -309,7 +311,6 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.new_accounts = []       # that players have made lately: from which address, and when
         self.accounts = []
         for account in values.get('account', []):
             self.accounts.append(Account(**account))
@@ -319,6 +320,7 @@ class World:
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
+        self.new_accounts = []       # that players have made lately: from which address, and when
         self.tickets = {}            # by the bytes with which the client shows them
         self.logins = {}             # connections of clients that have logged in and not come into the game, by what proves it
         self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
