@@ -111,7 +111,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
-            self.ticket.lost_at, self.ticket.waiting = time.monotonic(), self.find_waiting()
+            self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
             self.keep_party()
             self.tell_of_leaving(IS_LOST)
         for ticket in self.realm.world.tickets.values():

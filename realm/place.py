@@ -620,13 +620,12 @@ class Place(Fights):
         others."""
         at, reach = agent.at, agent.reach(other) if fights else agent.arm(other)
         there = other.motion.at(self.clock + FORESEES) if fights else other.at
-        # By twos and without square roots: some hundred may ask, each of whom the others leave little room.
         ends = [one.end[:2] for one in self.agents.values() if one.most_health and not one.is_dead and one not in (agent, other)]
 
         def find_room(spot):
             return min((distance(spot, end) for end in ends), default=math.inf)
 
-        def has_room(spot):
+        def has_room(spot):         # without square roots, since some hundred may ask at once
             x, y = spot[:2]
             return all((x - a) * (x - a) + (y - b) * (y - b) > ELBOW_ROOM * ELBOW_ROOM for a, b in ends)
 
