@@ -639,11 +639,13 @@ class Place(Fights):
             places += [(away + further, angle) for further in QUEUE]
         x, y = there[0] - other.at[0], there[1] - other.at[1]
         ways = [(x + far * math.cos(angle), y + far * math.sin(angle)) for far, angle in places]
-        spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
-        spots = spots or [self.stop_before(agent, other, away)]
+        ways = [] if is_hidden and away > agent.arm(other) else ways
+        free = [way for way in ways if has_room((other.at[0] + way[0], other.at[1] + way[1]))]
+        spots = filter(None, (self.step(other.spot, way) for way in [*free, *ways]))        # as far as they are looked at
+        first = next(spots, None) or self.stop_before(agent, other, away)
         if not fights and not other.speed and not self.step(other.spot, ways[0]):
-            spots = [*self.find_front(agent, other, away, spots[0]), *spots]
-        spot = next(filter(has_room, spots), None) or (spots[0] if agent.connection else max(spots, key=find_room))
+            first = next(filter(has_room, self.find_front(agent, other, away, first)), first)
+        spot = first if has_room(first) or agent.connection else max([first, *spots], key=find_room)
         if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
             self.walk(agent, spot, target=other)
 
