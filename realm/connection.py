@@ -74,8 +74,8 @@ DEAD_LINE = errno.ETIMEDOUT, errno.EHOSTUNREACH, errno.EHOSTDOWN, errno.ENETUNRE
 MOST_LINES, GREETS = 500, 60
 MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given up: it listens no longer
 
-# Of the realm's time, in seconds: what each client may take at once, and in each second; what a request counts for at least, and at
-# most, as one that somebody else would have had to wait for may take long.
+# Of the realm's time, in seconds: what each client may take at once, and for each second in which it asks for nothing; what a request
+# counts for at least, and at most, as one that somebody else would have had to wait for may take long.
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
 
 # What can go wrong at any step.
@@ -90,19 +90,6 @@ def is_this_machine(address):
         except OSError:
             return False
     return True
-
-
-class Budget:
-    """How much of the realm's time a client may still take."""
-
-    def __init__(self):
-        self.left, self.at = MOST_WORK, time.monotonic()
-
-    def spend(self, seconds):
-        """False when there isn't as much."""
-        now = time.monotonic()
-        self.left, self.at = min(self.left + WORK * (now - self.at), MOST_WORK) - min(max(seconds, LEAST_COST), MOST_COST), now
-        return self.left >= 0
 
 
 class Connection:
@@ -213,10 +200,11 @@ class MessageConnection(Connection):
 
     async def run(self):
         await self.open()
-        budget = Budget()
+        left = MOST_WORK
         while True:
+            silent_since = time.monotonic()
             message, fields = await self.messages.read(self.take)
-            began = time.thread_time()
+            left, began = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK), time.thread_time()
             answer = self.functions.get(message)
             step = self.step(message)
             self.log(f'got {step}')
@@ -229,7 +217,8 @@ class MessageConnection(Connection):
                 await self.answer(answer, message, fields)
             else:
                 self.answer_other(message, fields)
-            if not budget.spend(time.thread_time() - began):
+            left -= min(max(time.thread_time() - began, LEAST_COST), MOST_COST)
+            if left < 0:
                 raise Ended('it asks for too much at once')
             self.flush()
             await self.writer.drain()

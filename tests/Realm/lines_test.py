@@ -156,8 +156,7 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         greedy, other = [await self.call(AuthenticationConnection) for _ in range(2)]
         for caller in greedy, other:
             await caller.open(bytes(16))
-        with (unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work),
-              unittest.mock.patch.object(connection, "WORK", 0)):
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
             for number in range(5000):
                 greedy.say("AuthCharacterSelect", number)
             for number in range(5):
