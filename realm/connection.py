@@ -77,6 +77,7 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 # Of the realm's time, in seconds: what each client may take at once, and for each second in which it asks for nothing; what a request
 # counts for at least, and at most, as one that somebody else would have had to wait for may take long.
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
+MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
 
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
@@ -218,7 +219,8 @@ class MessageConnection(Connection):
             else:
                 self.answer_other(message, fields)
             left -= min(max(time.thread_time() - began, LEAST_COST), MOST_COST)
-            if left < 0:
+            is_behind = not (self.writer.transport.is_reading() or self.writer.is_closing())
+            if left < 0 or is_behind:
                 raise Ended('it asks for too much at once')
             self.flush()
             await self.writer.drain()

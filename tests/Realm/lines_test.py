@@ -1,5 +1,6 @@
 """Lines to the realm, as clients open them and others read them."""
 import asyncio
+import contextlib
 import struct
 import time
 import unittest
@@ -57,9 +58,10 @@ class Caller:
         return values
 
     async def is_gone(self):
-        async with asyncio.timeout(20):
-            while await self.reader.read(65536):
-                pass
+        with contextlib.suppress(ConnectionError):
+            async with asyncio.timeout(60):
+                while await self.reader.read(65536):
+                    pass
 
 
 class Lines(unittest.IsolatedAsyncioTestCase):
@@ -72,7 +74,8 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             place=lambda map, district=None: self.realm.places.setdefault(map.id, Place(map)))
         self.ports, self.serving = {}, set()
         for kind in AuthenticationConnection, GameConnection, FileConnection:
-            server = await asyncio.start_server(lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)), "127.0.0.1", 0)
+            server = await asyncio.start_server(lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)), "127.0.0.1", 0,
+                                                limit=connection.MOST_ASKED)
             self.addCleanup(server.close)
             self.ports[kind] = server.sockets[0].getsockname()[1]
 
@@ -165,6 +168,13 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             self.assertLess(done, 100)
             await greedy.is_gone()
             self.assertLess(done, 2000)
+
+            greedy, done = await self.call(AuthenticationConnection), 0
+            await greedy.open(bytes(16))
+            for number in range(20000):
+                greedy.say("AuthCharacterSelect", number)
+            await greedy.is_gone()
+            self.assertLess(done, 100, "so many need not be looked at")
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
 
