@@ -402,7 +402,10 @@ class Changes(PlayersTest):
         ada, password, tester = Client(self.realm, self.place, "Ada"), bytes(range(20)), world.find_account("tester@example.test")
         ada.ticket.account.name, ada.ticket.account.characters = "ada@example.test", [ada.ticket.character]
         world.accounts.append(ada.ticket.account)
-        client, other, somebody = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
+        for character in tester.find("Test Hero"), ada.ticket.character:
+            character.status = 107          # they need other names
+        line = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        client, other, somebody = (AuthenticationConnection(self.realm, None, line) for _ in range(3))
         for each in client, other, somebody:
             each.send, each.knows_password = unittest.mock.Mock(), lambda *values: True
             each.greet()
