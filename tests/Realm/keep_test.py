@@ -92,26 +92,19 @@ class Kept(unittest.TestCase):
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
     def test_clients_come_back_to_where_they_were(self):
-        """With what the realm before has given them, unless somebody plays the account since."""
-        def admit(world, map):
-            account = world.find_account("tester@example.test")
-            world.admit(Ticket(account, account.find("Test Hero"), world.maps[map]))
-            return [*world.tickets][-1]
-
+        """With what the realm before has given them, once they have logged in to this one."""
         for kept, wakes in (19, 19), (12, 1):       # nobody wakes in a match
             world, keeper = self.begin()
-            world.find_account("tester@example.test").find("Test Hero").map = kept
-            shown = admit(world, kept)
+            account = world.find_account("tester@example.test")
+            account.find("Test Hero").map = kept
+            world.admit(Ticket(account, account.find("Test Hero"), world.maps[kept]))
+            [shown] = world.tickets
             self.end(keeper)
             world, keeper = self.begin()
-            self.assertIsNone(world.take_ticket(shown[:-1] + bytes([shown[-1] ^ 1])))
-            ticket = world.take_ticket(shown)
+            account = world.find_account("tester@example.test")
+            self.assertIsNone(world.take_ticket(shown))
+            ticket = world.take_former(shown, account, account.find("Test Hero").block)
             self.assertEqual((ticket.character.name, ticket.map.id, ticket.character.map), ("Test Hero", wakes, wakes))
-            self.assertIsNone(world.take_ticket(shown), "once")
-            keeper.lock.close()
-            world, keeper = self.begin()
-            admit(world, 1)
-            self.assertIsNone(world.take_ticket(shown), "beside another client")
             keeper.lock.close()
 
     def test_each_thing_comes_back_as_it_was(self):
@@ -409,7 +402,10 @@ class Changes(PlayersTest):
         ada, password, tester = Client(self.realm, self.place, "Ada"), bytes(range(20)), world.find_account("tester@example.test")
         ada.ticket.account.name, ada.ticket.account.characters = "ada@example.test", [ada.ticket.character]
         world.accounts.append(ada.ticket.account)
-        client, other, somebody = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))
+        for character in tester.find("Test Hero"), ada.ticket.character:
+            character.status = 107          # they need other names
+        line = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        client, other, somebody = (AuthenticationConnection(self.realm, None, line) for _ in range(3))
         for each in client, other, somebody:
             each.send, each.knows_password = unittest.mock.Mock(), lambda *values: True
             each.greet()
