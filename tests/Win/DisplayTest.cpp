@@ -292,6 +292,7 @@ TEST_ON_DISPLAY(Display, FrenchLayoutAndDeadKeys, "setxkbmap fr")
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(Find(WM_KEYDOWN)->lParam) >> 16) & 0xFF, 0x10);
     // Its M stands beside L, and the comma where the US layout has M.
     EXPECT_EQ(KeyCaps({0x10, 0x1E, 0x26, 0x27, 0x31, 0x32, 0x33, 0x34}), u"AQLMN,;:");
+    EXPECT_EQ(KeyCaps({0x1A, 0x56}), u"^<");
 }
 
 TEST_ON_DISPLAY(Display, DvorakLayout, "setxkbmap us dvorak")
