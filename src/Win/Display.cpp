@@ -228,6 +228,35 @@ POINT Scale(POINT point, SDL_Point from, SDL_Point to)
     return from.x > 0 && from.y > 0 ? POINT{point.x * to.x / from.x, point.y * to.y / from.y} : point;
 }
 
+struct XWindow
+{
+    Display* display;
+    Window id;
+};
+
+// Nothing on displays of another kind.
+std::optional<XWindow> XWindowOf(SDL_Window* host)
+{
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
+        return std::nullopt;
+    return XWindow{info.info.x11.display, info.info.x11.window};
+}
+
+// The host hears late that another program got the keys. By then it would bring its window to the front, over that program.
+bool HaveOthersTheKeys()
+{
+    SDL_Window* const host = SDL_GetKeyboardFocus();
+    const std::optional<XWindow> window = host ? XWindowOf(host) : std::nullopt;
+    if (!window)
+        return false;
+    Window focused = None;
+    int ignored;
+    XGetInputFocus(window->display, &focused, &ignored);
+    return focused != None && focused != PointerRoot && focused != window->id;
+}
+
 void UpdateLock()
 {
     bool hidden;
@@ -238,7 +267,7 @@ void UpdateLock()
         hidden = pointer.shown < 0;
         position = pointer.position;
     }
-    if (s_locked.on == hidden || (hidden && !SDL_GetMouseFocus()))
+    if (s_locked.on == hidden || (hidden && (!SDL_GetMouseFocus() || HaveOthersTheKeys())))
         return;
     if (hidden)
         s_locked = {.on = SDL_SetRelativeMouseMode(SDL_TRUE) == 0};
@@ -381,6 +410,7 @@ void OnWindow(const SDL_WindowEvent& event)
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         s_foreground = window;
         WinFocusMessages(window, true, event.data1 == WITHIN_PROGRAM);
+        UpdateLock();     // the press that hid the cursor may have come before the keys
         break;
     case SDL_WINDOWEVENT_FOCUS_LOST:
         s_foreground = 0;
@@ -613,23 +643,6 @@ int PassError(Display*, XErrorEvent* error)
     std::fprintf(stderr, "Display: the connection is lost\n");
     _exit(1);
 }
-
-struct XWindow
-{
-    Display* display;
-    Window id;
-};
-
-// Nothing on displays of another kind.
-std::optional<XWindow> XWindowOf(SDL_Window* host)
-{
-    SDL_SysWMinfo info;
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
-        return std::nullopt;
-    return XWindow{info.info.x11.display, info.info.x11.window};
-}
-
 }     // namespace
 
 unsigned long WinHostNumber(HWND window)
