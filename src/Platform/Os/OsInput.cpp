@@ -17,7 +17,6 @@ namespace
 
 constexpr uint32_t EXTENDED = 0x80000000;
 
-constexpr uint32_t KEY_BESIDE_SHIFT = 44;
 struct KeyPair
 {
     uint32_t virtualKey;     // of the US layout, with EXTENDED for extended keys
