@@ -12,7 +12,6 @@ from dataclasses import dataclass, field
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
-from keep import Kept
 from place import HEAD, HEADGEAR, count_round
 from shared import read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
@@ -35,9 +34,7 @@ def count_levels(points):
 
 
 @dataclass
-class Character(Kept):
-    NEW, FRESH = ('name',), ('is_greeted', 'is_advised', 'missions')
-
+class Character:
     name: str
     map: int = 1
     profession: int = 1              # 1 to 10
@@ -52,6 +49,7 @@ class Character(Kept):
     status: int = 0                  # 107: it needs another name before it can be played
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
+    described: str = ''              # its name in the world's file
 
     def __post_init__(self):
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
@@ -132,8 +130,7 @@ def count_tournaments():
     return int(time.time()) // TOURNAMENT
 
 
-class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number',)
+class Guild:
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 
@@ -150,6 +147,7 @@ class Guild(Kept):
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
         self.victories = {}              # in matches, by tournaments
+        self.described = ''              # its name in the world's file
 
     def count_victory(self):
         now = count_tournaments()
@@ -161,9 +159,7 @@ class Guild(Kept):
         self.invited = {new if guest == old else guest: new if host == old else host for guest, host in self.invited.items()}
 
 
-class Account(Kept):
-    FRESH = ('has_come',)
-
+class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -174,7 +170,7 @@ class Account(Kept):
         self.renamed = 0                 # and has done so
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
-        self.characters = [Character(**values) for values in character]
+        self.characters = [Character(**values, described=values['name']) for values in character]
         self.played = ''             # the character that was chosen last
         self.block = uuid.uuid4().bytes
         self.settings = b''
@@ -303,10 +299,6 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.accounts = []
-        for account in values.get('account', []):
-            self.accounts.append(Account(**account))
-            self.accounts[-1].described = account
         self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
@@ -317,15 +309,25 @@ class World:
         people = *self.companions, *self.heroes.values()
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
-        self.described_guilds = values.get('guild', [])
-        self.guilds = self.make_guilds(self.described_guilds)
+        self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
+        self.begin_anew()
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
         self.party_numbers = count_round(self.find_party_numbers)
 
+    def begin_anew(self):
+        """As the file says."""
+        self.accounts = [Account(**values) for values in self.described_accounts]
+        for account, values in zip(self.accounts, self.described_accounts):
+            account.described = values
+        self.guilds = self.make_guilds(self.described_guilds)
+
     @staticmethod
     def make_guilds(described):
-        return [Guild(**values) for values in described]
+        guilds = [Guild(**values) for values in described]
+        for guild in guilds:
+            guild.described = guild.name
+        return guilds
 
     def make_former_guilds(self, described):
         """As a file said that was for another realm, which took more."""

@@ -4,13 +4,12 @@ import struct
 import unittest.mock
 from types import SimpleNamespace
 
-from stage import PROJECT, Told     # it finds the realm, too
-from players import PlayersTest, Realm
+from stage import PROJECT     # it finds the realm, too
+from players import NewCharacter, PlayersTest, Realm
 from authentication import AuthenticationConnection
-from game_creation import Creation
 from inventory import Item, armour
 from words import FriendKind, ServerResult, TransferKind
-from world import CREATION, SUMMARY, Account, Character, Ticket, World
+from world import SUMMARY, Account, Character, Ticket, World
 
 
 class Accounts(unittest.TestCase):
@@ -126,13 +125,6 @@ class Names(PlayersTest):
             await deed
             client.send.assert_called_with("AuthDone", 1, answer)
         self.assertEqual(account.renamed, 1)
-
-
-class NewCharacter(Told, Creation):
-    def __init__(self, realm):
-        super().__init__()
-        self.realm, self.ticket = realm, Ticket(Account(), Character(""), CREATION)
-        self.log = print
 
 
 class Creations(unittest.IsolatedAsyncioTestCase):

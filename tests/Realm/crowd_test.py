@@ -25,6 +25,7 @@ from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 
 from stage import PROJECT, KnowsParty       # it finds the realm, too
+import ledger
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Ended, Refused
@@ -474,11 +475,19 @@ class Crowd:
                     if other.client:
                         other.client.check()
                 self.list_things()
+                if number % 100 == 0:
+                    self.check_kept()
             except Exception as fault:
                 self.note_fault(fault)
             await asyncio.sleep(chance.choice([0.05, 0.2, 0.5, 1, 4]) if chance.random() < 0.3 else 0)
             if self.faults:
                 return
+
+    def check_kept(self):
+        """Another realm would have all of it."""
+        world = self.realm.world
+        kept = "".join(ledger.write(world.accounts, world.guilds, world.described_guilds))
+        assert "".join(ledger.write(*ledger.read(kept.encode()))) == kept, "another realm would have something else"
 
     def tell(self, text):
         number, begin = self.done[-1]
