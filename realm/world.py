@@ -188,6 +188,7 @@ class Account:
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
         self.left = Inventory()      # its storage has what a deleted character kept
+        self.guest = None            # the connection to the game server that was let in last
 
     @property
     def chosen(self):
@@ -479,6 +480,8 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
+        if account.guest and account.guest.ticket and account.guest.ticket.character is character:
+            account.guest.has_left = True       # before it was in the game
         self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         heir = account.chosen
         for client in self.clients:

@@ -26,6 +26,7 @@ class Caller:
     """A client that was written from the protocol alone. What it says in clear can be read on its line."""
     def __init__(self, server, reader, writer):
         self.messages, self.reader, self.writer = wire.Messages(server.NAME), reader, writer
+        self.heard = []
 
     async def open(self, preamble):
         """None, or why the server refuses it."""
@@ -51,10 +52,12 @@ class Caller:
     async def hear(self, wanted):
         """The next message of that name."""
         name = None
-        while name != wanted:
-            number, fields = self.messages.from_server[int.from_bytes(await self.take(2), "little")]
-            name = next(name for name, (other, _) in self.messages.from_server.items() if other == number and isinstance(name, str))
-            values = await wire.read(fields, self.take)
+        async with asyncio.timeout(60):
+            while name != wanted:
+                number, fields = self.messages.from_server[int.from_bytes(await self.take(2), "little")]
+                name = next(name for name, (other, _) in self.messages.from_server.items() if other == number and isinstance(name, str))
+                values = await wire.read(fields, self.take)
+                self.heard.append(name)
         return values
 
     async def is_gone(self):
@@ -118,6 +121,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         caller = await self.call(GameConnection)
         return caller, await caller.open(shown)
 
+    async def knock(self, shown):
+        """It is let in, and has not said yet how it will speak."""
+        caller = await self.call(GameConnection)
+        caller.writer.write(shown)
+        while shown[12:24] in self.realm.world.tickets:
+            await asyncio.sleep(0.01)
+        return caller
+
     async def test_whoever_has_read_the_line_does_not_come_in(self):
         caller, blocks = await self.log_in()
         shown = await self.travel(caller, blocks)
@@ -146,6 +157,36 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await self.travel(*await self.log_in())
         self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
         await player.is_gone()
+
+    async def test_nobody_is_there_twice_or_after_their_end(self):
+        caller, blocks = await self.log_in()
+        world = self.realm.world
+        first, second = [await self.knock(await self.travel(caller, blocks)) for _ in range(2)]
+        await first.open(b"")
+        self.assertEqual(await first.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,))
+        await second.open(b"")
+        await second.hear("InstanceInfo")
+        second.writer.close()
+        while any(player.name == HERO for player in world.players):
+            await asyncio.sleep(0.01)
+
+        late = await self.knock(await self.travel(caller, blocks))
+        caller.say("AuthCharacterFlag", 3, HERO)
+        while world.find_account(ACCOUNT).find(HERO):
+            await asyncio.sleep(0.01)
+        await late.open(b"")
+        await late.hear("ServerError")
+        self.assertFalse(any(player.name == HERO for player in world.players))
+
+    async def test_whoever_makes_a_character_does_nothing_else(self):
+        caller, blocks = await self.log_in()
+        caller.say("AuthTransfer", 2, TransferKind.CREATION, 0, 0, 0, 0)
+        _, token, map, _, value = await caller.hear("AuthTransfer")
+        player, _ = await self.play(self.show(struct.pack("<III", token, map, value), blocks))
+        player.say("TravelToMap", 1, 0, 0, 0, 0)
+        player.say("ReadyAlternate")
+        await player.hear("CreationOpen")
+        self.assertNotIn("TransferOrder", player.heard)
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
         done = 0
