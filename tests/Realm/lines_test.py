@@ -96,14 +96,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.addCleanup((caller[1] if server is FileConnection else caller.writer).close)
         return caller
 
-    async def log_in(self):
+    async def log_in(self, account=ACCOUNT, hero=HERO):
         """What the client shows from then on: that it has done so, and who plays."""
         caller = await self.call(AuthenticationConnection)
         await caller.open(bytes(16))
         caller.say("AuthBuild", 1, bytes(16))
         challenge, *_ = await caller.hear("AuthHello")
-        digest = ciphers.challenge_digest(7, challenge, ciphers.credential_digest(ACCOUNT, PASSWORD))
-        caller.say("AuthLogin", 1, 7, digest, ACCOUNT, HERO, "")
+        digest = ciphers.challenge_digest(7, challenge, ciphers.credential_digest(account, PASSWORD))
+        caller.say("AuthLogin", 1, 7, digest, account, hero, "")
         login = await caller.hear("AuthLogin")
         return caller, login[5] + login[6]
 
@@ -177,6 +177,10 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await late.open(b"")
         await late.hear("ServerError")
         self.assertFalse(any(player.name == HERO for player in world.players))
+
+    async def test_whoever_needs_another_name_does_not_come_back_either(self):
+        _, blocks = await self.log_in("rude@example.test", "Rude Name")
+        self.assertEqual((await self.play(self.show(bytes(12), blocks)))[1], ServerResult.CHARACTER_IS_GONE)
 
     async def test_whoever_makes_a_character_does_nothing_else(self):
         caller, blocks = await self.log_in()
