@@ -410,6 +410,8 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthStorePurchase')
     async def buy(self, request, *fields):
+        if self not in self.realm.world.clients:        # it takes long to open them
+            return self.deny(request)
         credentials = fields[5]
         keys = self.realm.keys
         if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:

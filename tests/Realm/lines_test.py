@@ -90,9 +90,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
     def serve(self, line):
         self.serving.add(asyncio.create_task(line.serve()))
 
-    async def call(self, server):
-        caller = Caller(server, *await asyncio.open_connection("127.0.0.1", self.ports[server])) if server is not FileConnection else \
-            await asyncio.open_connection("127.0.0.1", self.ports[server])
+    async def call(self, server, address="127.0.0.1"):
+        caller = await asyncio.open_connection("127.0.0.1", self.ports[server], local_addr=(address, 0))
+        caller = Caller(server, *caller) if server is not FileConnection else caller
         self.addCleanup((caller[1] if server is FileConnection else caller.writer).close)
         return caller
 
@@ -222,6 +222,54 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             self.assertLess(done, 100, "so many need not be looked at")
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
+
+    async def test_whoever_opens_many_lines_has_no_more_turns(self):
+        done = 0
+
+        async def work(client, *fields):
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.002
+            while time.thread_time() < end:
+                pass
+
+        lines, other = [await self.call(AuthenticationConnection) for _ in range(40)], await self.call(AuthenticationConnection, "127.0.0.2")
+        for caller in *lines, other:
+            await caller.open(bytes(16))
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
+            for caller in lines:
+                for number in range(100):
+                    caller.say("AuthCharacterSelect", number)
+            while not done:
+                await asyncio.sleep(0)
+            for number in range(5):
+                other.say("AuthKeepAlive", number)
+                await other.hear("AuthKeepAlive")
+            self.assertLess(done, 80)
+
+    async def test_whoever_fetches_many_files_has_no_more_turns(self):
+        """And listens as fast as they come."""
+        content, sent = bytes(1 << 25), 0
+        self.realm.library.read = lambda *_: (content, content)
+        hello = struct.pack("<5B", 1, 0, 0, 0, 0) + struct.pack("<BBH", 0xF1, 0, 16) + bytes(12)
+        wanted = struct.pack("<BBHII", 0xF1, 16, 12, 0, 1 << 30) + struct.pack("<BBHII", 0xF1, 3, 12, 1, 0)
+        send = FileConnection.send
+
+        def count(line, kind, body=b""):
+            nonlocal sent
+            sent += len(body)
+            send(line, kind, body)
+
+        other = await self.call(AuthenticationConnection, "127.0.0.2")
+        await other.open(bytes(16))
+        with unittest.mock.patch.object(FileConnection, "send", count):
+            for _ in range(20):
+                _, writer = await self.call(FileConnection)
+                writer.write(hello + wanted)
+            while sent < 1 << 16:
+                await asyncio.sleep(0)
+            other.say("AuthKeepAlive", 1)
+            await other.hear("AuthKeepAlive")
+            self.assertLess(sent, 1 << 21)
 
     async def test_strangers_do_not_fill_the_realm(self):
         caller, accounts = await self.call(AuthenticationConnection), self.realm.world.accounts
