@@ -97,7 +97,7 @@ class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
     opened = Counter()      # how many are, by the server's name and the client's address,
-    turns = {}              # and the lock with which those of each take turns
+    queues = {}             # and the lock with which those of each take turns
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
@@ -124,7 +124,7 @@ class Connection:
     async def serve(self):
         line = self.NAME, self.address
         self.opened[line] += 1
-        self.turn = self.turns.setdefault(line, asyncio.Lock())
+        self.queue = self.queues.setdefault(line, asyncio.Lock())
         try:
             self.log('connected')
             if self.opened[line] > MOST_LINES:
@@ -141,7 +141,7 @@ class Connection:
         finally:
             self.opened[line] -= 1
             if not self.opened[line]:
-                del self.opened[line], self.turns[line]
+                del self.opened[line], self.queues[line]
             self.end()
             self.close()
 
@@ -150,7 +150,7 @@ class Connection:
 
     async def take_turn(self):
         """One for all lines from an address, after everybody else's: whoever opens many of them, and asks for much, has no more."""
-        async with self.turn:
+        async with self.queue:
             await asyncio.sleep(0)
 
     async def talk(self):

@@ -83,9 +83,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         account = (ticket or login).account
         for player in world.find_players_of(account):       # one may have crashed, and show its report
             player.give_way()
-        if account.guest:           # it may not be in the game yet
-            account.guest.has_left = True
-        account.guest, self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
+        if account in world.guests:         # it may not be in the game yet
+            world.guests[account].has_left = True
+        world.guests[account], self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
         return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):

@@ -188,7 +188,6 @@ class Account:
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
         self.left = Inventory()      # its storage has what a deleted character kept
-        self.guest = None            # the connection to the game server that was let in last
 
     @property
     def chosen(self):
@@ -324,6 +323,7 @@ class World:
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
         self.begin_anew()
         self.players = []            # those who are in the game
+        self.guests = {}             # connections to the game server that were let in last, by their accounts
         self.clients = []            # those to the authentication server whose account is known
         self.party_numbers = count_round(self.find_party_numbers)
 
@@ -481,8 +481,9 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
-        if account.guest and account.guest.ticket and account.guest.ticket.character is character:
-            account.guest.has_left = True       # before it was in the game
+        guest = self.guests.get(account)
+        if guest and guest.ticket and guest.ticket.character is character:
+            guest.has_left = True           # before it was in the game
         self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         heir = account.chosen
         for client in self.clients:
