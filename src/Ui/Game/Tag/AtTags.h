@@ -18,5 +18,8 @@ struct AtPartyParam
     uint32_t value = 0;     // how many follow the player; 1 is nobody else
 };
 
+// Whether there may be one more that floats. Nobody can read as many, but servers may send them without end.
+bool AtHasRoom();
+
 // Moves all of them to where their agents are on the screen. The camera stands in the transform stacks.
 void AtUpdate(float seconds);
