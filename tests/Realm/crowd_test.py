@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Five players ask the realm for anything, while they also log in, travel, leave and lose the connection:
 
-    tests/Net/crowd_test.py FOLDER_OF_MAPS [SEED [DEEDS]]
+    tests/Realm/crowd_test.py FOLDER_OF_MAPS [SEED [DEEDS]]
 
 Nothing may be lost or doubled, what is refused changes nothing, and everybody sees what they have. Each run has another
 seed, or the one in KY_SEED. Time passes only when all wait, so a slow machine changes nothing. A deed is chosen by a number
@@ -586,7 +586,7 @@ def main(folder, seed=os.environ.get("KY_SEED") or random.randrange(10 ** 6), de
         for _ in load_shorten()([number for number, _ in done], fails, TRIES, first=0):
             pass
     print(f"These {len(done)} deeds fail; the last are:", *(f"{number:6} {text}" for number, text in done[-100:]), sep="\n")
-    print(f"To do it again: tests/Net/crowd_test.py {folder} {seed} {deeds}")
+    print(f"To do it again: tests/Realm/crowd_test.py {folder} {seed} {deeds}")
     return 1
 
 
