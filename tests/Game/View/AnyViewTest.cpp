@@ -148,6 +148,7 @@ TEST_F(AnyViewTest, NoKindOfMessageHoldsItUp)
     OpenView();
     for (const uint32_t id : m_ids)
     {
+        SCOPED_TRACE(id);
         TakePart();
         if (id % 16 == 0)
             OpenWindows();
@@ -157,7 +158,7 @@ TEST_F(AnyViewTest, NoKindOfMessageHoldsItUp)
             ReceiveAny(id, true);
         const size_t made = CountFrames(FR_ROOT);
         ShowFrame(0.1f);
-        EXPECT_LT(now() - start, MOST_SECONDS) << "message " << id;
-        EXPECT_LT(made, frames + MOST_FRAMES) << "message " << id;
+        EXPECT_LT(now() - start, MOST_SECONDS);
+        EXPECT_LT(made, frames + MOST_FRAMES);
     }
 }
