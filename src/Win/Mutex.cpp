@@ -174,7 +174,8 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
         return false;
     }
     m_path = folder + "/" + FileNameOf(name);
-    for (;;)
+    constexpr int MOST_TRIES = 1000;     // some disks number a file anew each time they are asked
+    for (int tries = 0; tries < MOST_TRIES; ++tries)
     {
         const int file = open(m_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | (create ? O_CREAT : 0), 0600);
         if (file < 0)
@@ -210,6 +211,8 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
         LockByte(file, LOCK_EXISTS, F_RDLCK);
         return true;
     }
+    SetLastError(ERROR_ACCESS_DENIED);
+    return false;
 }
 
 // A mutex that goes while it is owned stays marked, so other processes find it abandoned.

@@ -119,6 +119,8 @@ TEST_F(Files, TellWhyTheyDontOpen)
 {
     Write("a");
     Write("folder/b");
+    std::filesystem::create_symlink("folder/new", m_root + "/link");
+    std::filesystem::create_symlink("unmounted/new", m_root + "/lost");
     const struct
     {
         const char16_t* path;
@@ -132,6 +134,9 @@ TEST_F(Files, TellWhyTheyDontOpen)
         {u"C:\\a", GENERIC_WRITE, OPEN_ALWAYS, ERROR_ALREADY_EXISTS, true},
         {u"C:\\a", GENERIC_WRITE, OPEN_EXISTING, ERROR_SUCCESS, true},
         {u"C:\\new", GENERIC_WRITE, OPEN_ALWAYS, ERROR_SUCCESS, true},
+        {u"C:\\link", GENERIC_WRITE, CREATE_ALWAYS, ERROR_SUCCESS, true},
+        {u"C:\\folder\\new", GENERIC_READ, OPEN_EXISTING, ERROR_SUCCESS, true},
+        {u"C:\\lost", GENERIC_WRITE, OPEN_ALWAYS, ERROR_FILE_NOT_FOUND, false},
         {u"C:\\folder", GENERIC_READ, OPEN_EXISTING, ERROR_ACCESS_DENIED, false},
         {u"C:\\a?", GENERIC_WRITE, CREATE_ALWAYS, ERROR_INVALID_NAME, false},
         {u"D:\\a", GENERIC_READ, OPEN_EXISTING, ERROR_PATH_NOT_FOUND, false},

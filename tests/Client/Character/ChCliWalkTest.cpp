@@ -447,7 +447,7 @@ TEST_F(ChCliWalk, NobodyDrawsThePlayerBackOnASlowLine)
 
 namespace
 {
-// The functions of the realm itself (tests/Net/late_realm.py), at the other end of a line that is late and may pause.
+// The functions of the realm itself (tests/Realm/late_realm.py), at the other end of a line that is late and may pause.
 class LateRealm : public ChCliWalk, public testing::WithParamInterface<TimeMs>
 {
 protected:
@@ -639,7 +639,7 @@ private:
     Vec2 m_place;
     Line m_requests, m_told;
     std::array<int, 2> m_ends = Connect();
-    const std::string m_script = Realm::ServersFolder().parent_path() / "tests/Net/late_realm.py";
+    const std::string m_script = Realm::ServersFolder().parent_path() / "tests/Realm/late_realm.py";
     ChildProcess m_realm{[this] { return BeRealm(); }};
     FILE* m_answers = (close(m_ends[1]), fdopen(m_ends[0], "r"));
 };

@@ -1,20 +1,17 @@
 """The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
-import asyncio
 import itertools
 import math
-import struct
 import unittest
 from types import SimpleNamespace
 
 from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
-from authentication import AuthenticationConnection
-from inventory import KINDS, Item, armour
+from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
 from shared import DATA, Table, read_table
-from words import AgentType, CharStateFlags, FriendKind, ServerResult, TransferKind
-from world import SUMMARY, Map, Ticket, World
+from words import AgentType, CharStateFlags
+from world import Map, World
 
 
 class Viewer(Told):
@@ -282,103 +279,6 @@ class Places(PlaceTest):
         self.assertEqual(len(first.take("PlayerJoin")), 2)
         self.place.leave(second)
         self.assertEqual(first.take("AgentRemove"), [(other.id,)])
-
-
-class Accounts(unittest.TestCase):
-    def setUp(self):
-        world = World(PROJECT / "realm/world.toml")
-        self.account = world.find_account("tester@example.test")
-        self.client, self.told = AuthenticationConnection.__new__(AuthenticationConnection), []
-        self.client.realm = SimpleNamespace(world=world, game_address=("127.0.0.4", 6112))
-        self.client.account, self.client.character = self.account, None
-        self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
-        self.client.send = lambda *message: self.told.append(message)
-        self.account.played = "Second Hero"
-        asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
-
-    def test_who_played_last_is_chosen(self):
-        """Clients that name nobody take the first of the list, and go into the world as them."""
-        characters = [message[4] for message in self.told if message[0] == "AuthCharacter"]
-        self.assertEqual(characters, ["Second Hero", "Test Hero"])
-        self.assertEqual(self.client.character.name, "Second Hero")
-
-    def test_who_has_deleted_all_characters_makes_another(self):
-        """Clients then come as nobody."""
-        for name in "Test Hero", "Second Hero":
-            asyncio.run(self.client.delete_character(2, name))
-        asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
-        (shown, ticket), = self.client.realm.world.tickets.items()
-        self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
-
-    def test_nobody_is_deleted_while_another_client_plays_them(self):
-        world, hero = self.client.realm.world, self.account.find("Test Hero")
-        world.players.append(SimpleNamespace(ticket=SimpleNamespace(character=hero)))
-        asyncio.run(self.client.delete_character(2, "Test Hero"))
-        self.assertEqual(self.told[-1], ("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME))
-        self.assertIn(hero, self.account.characters)
-
-    def test_nobody_plays_whom_another_client_has_deleted(self):
-        """Neither from the choice of characters, nor by coming back to a map."""
-        world, hero = self.client.realm.world, self.account.find("Second Hero")
-        world.admit(Ticket(self.account, hero, world.maps[1], lost_at=1))
-        world.delete(self.account, hero)
-        self.assertEqual(world.tickets, {})
-        self.told.clear()
-        for deed in (self.client.play_character(2, "Second Hero"), self.client.delete_character(2, "Second Hero"),
-                     self.client.transfer(2, TransferKind.ANYWHERE, 1, 0, 0, 0)):
-            asyncio.run(deed)
-        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)] * 3)
-
-    def test_the_choice_of_characters_shows_them_as_they_are(self):
-        """Whatever their clients stored last, perhaps while they still loaded the clothes."""
-        def see():
-            self.told.clear()
-            asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
-            summary = next(message[5] for message in self.told if message[0] == "AuthCharacter" and message[4] == hero.name)
-            head, pieces = SUMMARY.unpack_from(summary), [*struct.iter_unpack("<HHB", summary[SUMMARY.size:])]
-            self.assertEqual(head[9], len(pieces))
-            return head[1:3], head[3], head[8], [piece for piece, *_ in pieces]
-
-        hero, place, cap = self.account.find("Test Hero"), (2, 7), Item(armour(4015))
-        asyncio.run(self.client.store_character(2, hero.name, SUMMARY.pack(6, *place, 1, *[0] * 4, 1 << 14, 0, 0)))
-        hero.appearance, hero.level = 0x00123456, 9
-        hero.inventory.receive(cap, (hero.inventory.equipment, cap.kind.body_slot))
-        for visibility, expected in (0xFF, [4011, 4012, 4015, 4014, 4013]), (0, [4011, 4012, 4014, 4013]):
-            hero.visibility = visibility
-            self.assertEqual(see(), (place, hero.appearance, 1 << 14 | 3 << 10 | 9 << 4 | 1, expected))
-
-    def test_settings_count_once_all_of_them_are_there(self):
-        """The realm may keep the account before, or the client be cut off."""
-        self.account.settings = b"former"
-        for deed, expected in ((self.client.store_settings(2, 6), b"former"), (self.client.store_settings_piece(2, b"new"), b"former"),
-                               (self.client.store_settings_piece(2, b"est"), b"newest"), (self.client.store_settings(3, 0), b"")):
-            asyncio.run(deed)
-            self.assertEqual(self.account.settings, expected)
-        self.assertEqual([message for message in self.told if message[0] == "AuthDone"][-2:], [("AuthDone", 2, 0), ("AuthDone", 3, 0)])
-
-    def test_new_accounts_belong_to_the_region_of_the_realm(self):
-        """It decides which letters names have, and among whom one plays."""
-        self.client.leave()
-        asyncio.run(self.client.create_account(2, "new.player@example.test", bytes(20), ""))
-        self.assertEqual(self.client.account.region, self.client.realm.world.region)
-
-    def test_whoever_was_cut_off_logs_in_again(self):
-        """The client asks for the password when it hears so."""
-        self.client.leave()
-        self.told.clear()
-        for deed in (self.client.play_character(2, "Test Hero"), self.client.delete_character(2, "Test Hero"),
-                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0), self.client.store_settings(2, 0),
-                     self.client.change_friend(2, FriendKind.FRIEND, "Mira")):
-            asyncio.run(deed)
-        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 5)
-        asyncio.run(self.client.whisper('"Mira,Hello'))
-        self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.LOG_IN_AGAIN, 0, "Mira", ""))
-
-    def test_nobody_whispers_to_themselves_or_lists_themselves(self):
-        asyncio.run(self.client.whisper('"Second Hero,Hello'))
-        self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.NO_WHISPER_TO_YOURSELF, 0, "Second Hero", ""))
-        asyncio.run(self.client.change_friend(2, FriendKind.IGNORED, "Test Hero"))
-        self.assertEqual((self.told[-1], self.account.friends), (("AuthDone", 2, ServerResult.NOT_YOURSELF), {}))
 
 
 if __name__ == "__main__":

@@ -1,0 +1,250 @@
+"""Guilds, their ranks, invitations and allies."""
+import random
+import unittest.mock
+
+from players import Client, PlayersTest, read     # it finds the realm, too
+from authentication import AuthenticationConnection
+from connection import Refused, carry_out
+from game_guild import LEADER, LOWEST, OFFICER
+from words import AgentEventKind, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, TransferKind
+from world import Account, Character, Guild
+
+
+class Guilds(PlayersTest):
+    async def test_guilds_have_names_that_one_can_read(self):
+        for name, tag in ("<c=@red>First", "One"), ("First\nto win", "One"), ("First", "<i>"), ("\u3164\u3164", "One"):
+            await carry_out(self.hero, self.hero.found_guild(0, name, tag))
+            self.assertIsNone(self.hero.guild)
+
+    async def test_only_members_wake_in_a_guilds_hall(self):
+        world, hall, no_map = self.realm.world, 468, 0
+        client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+        client.send, self.realm.game_address = unittest.mock.Mock(), ("127.0.0.4", 6112)
+        client.greet()
+        for name, wakes in ("Test Hero", hall), ("A Guest", 1):
+            client.enter(Account(), Character(name))
+            await client.transfer(1, TransferKind.ANYWHERE, hall, 0, 0, 0)
+            self.assertEqual([*world.tickets.values()][-1].map.id, wakes, name)
+            client.enter(Account(), Character(name, map=19))            # where the hall's people went on a mission
+            client.character.on_mission = True
+            await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, world.find_host(world.maps[hall]).guid)
+            ticket = [*world.tickets.values()][-1]
+            self.assertEqual((ticket.map.id, ticket.on_mission), (wakes, False), name)
+        for guild in world.find_host(world.maps[hall]).guid, bytes(16):         # one that has expelled the guest, or has ended
+            client.character.map, client.character.town, client.character.on_mission = 19, 2, True
+            await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, guild)
+            ticket = [*world.tickets.values()][-1]
+            self.assertEqual((ticket.map.id, ticket.on_mission), (2, False), "who was there comes back to the town from before")
+
+    async def test_all_know_the_ranks_in_their_guild(self):
+        people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
+        await self.hero.found_guild(0, "Testers", "Test")
+        guild, pick, most = self.hero.guild, random.Random(9), 1
+        known = {}
+        for step in range(2000):
+            who, other = pick.sample(people, 2)
+            deed = pick.choice([who.invite_into_guild, who.promote, who.demote, who.set_leader, who.expel,
+                                who.leave_guild])
+            if deed == who.leave_guild and len(guild.members) == 1:
+                continue        # it would end
+            named = [] if deed == who.leave_guild else [other.name]
+            await carry_out(who, deed(step, *named, *([GuildInvitationKind.MEMBER] if deed == who.invite_into_guild else [])))
+            await carry_out(other, other.accept_guild_invitation(step, guild.guid, GuildInvitationKind.MEMBER))
+            self.assertEqual(list(guild.members.values()).count(LEADER), 1)
+            most = max(most, len(guild.members))
+            for person in people:
+                ranks, rank = known.setdefault(person, {}), 0
+                for message, *fields in person.told:
+                    if message == "GuildMemberAdd":
+                        ranks[fields[0]] = fields[-1]
+                    elif message == "GuildMemberRank":
+                        rank = fields[0]
+                    elif message == "GuildMemberCommit":
+                        ranks[fields[0]] = rank
+                    elif message == "GuildMemberRemove":
+                        del ranks[fields[0]]
+                    elif message == "OwnGuildLeft":
+                        ranks.clear()
+                person.told.clear()
+                self.assertEqual(ranks, guild.members if person.name in guild.members else {})
+        self.assertEqual(most, len(people))
+
+    async def test_strangers_see_whose_cape_one_wears(self):
+        def seen(client):
+            """The emblem of each cape, as far as the client knows the guild."""
+            emblems, capes = {}, []
+            for message, *fields in client.told:
+                if message == "GuildDescribeInFull":
+                    emblems[fields[0]] = fields[6:13]
+                elif message == "AgentEvent" and fields[0] == AgentEventKind.GUILD:
+                    capes.append(emblems.get(fields[2]))
+            return capes
+
+        await self.hero.found_guild(0, "Testers", "Test")
+        emblem = list(self.hero.guild.emblem)
+        self.assertEqual(seen(self.friend), [emblem])
+        self.assertIn(emblem, seen(Client(self.realm, self.place, "Late")))
+
+    async def test_guilds_say_whom_they_can_not_invite_and_who_has_to_go(self):
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        await hero.invite_into_guild(1, friend.name, MEMBER)
+        await friend.decline_guild_invitation(1, hero.guild.guid, MEMBER)
+        self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
+        await hero.invite_into_guild(1, friend.name, MEMBER)
+        await friend.accept_guild_invitation(1, hero.guild.guid, MEMBER)
+        for name, said in (friend.name, "Old Friend is in a guild already."), ("Nemo", 'There is no player called "Nemo" here.'):
+            with self.assertRaises(Refused):
+                await hero.invite_into_guild(1, name, MEMBER)
+            self.assertEqual([read(text) for text, in hero.take("ChatPiece")], [said])
+            self.assertEqual(hero.take("GuildResult")[-1], (1, GuildResult.TOLD))
+        await hero.expel(1, friend.name)
+        self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
+
+    async def test_guilds_go_on_while_a_member_loads_a_map(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        friend.leave_party()
+        self.place.leave(friend)
+        friend.life = friend.agent = None
+        await hero.set_emblem(0, 1, 2, 3, 4, 5, 6, 7)
+        await hero.expel(1, friend.name)
+        self.assertEqual((hero.guild.emblem, list(hero.guild.members)), ((1, 2, 3, 4, 5, 6, 7), [hero.name]))
+
+    async def test_the_guilds_news_name_each_rank(self):
+        hero, friend = self.hero, self.friend
+        await hero.found_guild(0, "Testers", "Test")
+        friend.join_guild(hero.guild)
+        hero.take("GuildNews")
+        for change in (hero.promote,) * 3 + (hero.demote,) * 3:
+            await change(1, friend.name)
+        self.assertEqual([news.removeprefix("Old Friend is ") for _, news in hero.take("GuildNews")], [
+            "a member now", "a senior member now", "an officer now", "a senior member now", "a member now", "a newcomer now"])
+
+    async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
+        """Clients forget them on the way to another map, and when they hear of an own guild."""
+        hero, friend, MEMBER = self.hero, self.friend, GuildInvitationKind.MEMBER
+        await hero.found_guild(0, "Testers", "Test")
+        for _ in range(2):
+            await hero.invite_into_guild(1, friend.name, MEMBER)
+            friend.show_guild()
+            self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+            await friend.found_guild(0, "Friends", "Fr")
+            await friend.leave_guild(1)
+        await friend.found_guild(0, "Friends", "Fr")
+        await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
+        friend.show_guild()
+        self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+
+    async def test_whoever_invites_a_guild_in_vain_reads_why(self):
+        hero, friend, ALLIANCE = self.hero, self.friend, GuildInvitationKind.ALLIANCE
+        third = Client(self.realm, self.place, "Third")
+        for person, name in ((hero, "First"), (friend, "Second"), (third, "Last")):
+            await person.found_guild(0, name, name[:4])
+
+        async def read_refusal(person, name):
+            with self.assertRaises(Refused):
+                await person.invite_into_guild(1, name, ALLIANCE)
+            return [read(text) for text, in person.take("ChatPiece")]
+
+        self.assertEqual(await read_refusal(hero, "Seconds"), ['There is no guild called "Seconds".'])
+        await hero.invite_into_guild(1, "seco", ALLIANCE)            # as it stands over its people
+        await hero.take_back_guild_invitation(1, ALLIANCE, "seco")
+        await hero.invite_into_guild(1, "Second", ALLIANCE)
+        self.assertEqual(await read_refusal(hero, "Second"), ["Second is invited."])
+        await friend.accept_guild_invitation(1, hero.guild.guid, ALLIANCE)
+        self.assertEqual(await read_refusal(third, "First"), ["First is in an alliance already."])
+        self.assertEqual(await read_refusal(friend, "Last"), ["Only the guild that leads your alliance can invite Last."])
+        third.guild.members = {"Somebody Else": GuildRank.LEADER}
+        self.assertEqual(await read_refusal(hero, "Last"), ["The leader of Last is not online."])
+
+    async def test_whoever_leads_a_guild_answers_those_that_want_it_as_an_ally(self):
+        hero, friend, third, ALLIANCE = self.hero, self.friend, Client(self.realm, self.place, "Third"), GuildInvitationKind.ALLIANCE
+        await hero.found_guild(0, "First", "One")
+        await friend.found_guild(0, "Second", "Two")
+        third.join_guild(friend.guild)
+        asking = hero.guild.guid, ALLIANCE
+        await hero.invite_into_guild(1, "Second", ALLIANCE)
+        await friend.set_leader(1, "Third")
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+        self.assertEqual([name for _, name, *_ in third.take("GuildInvitation")], ["First"])
+
+        await friend.leave_guild(1)
+        await third.leave_guild(1)
+        self.assertEqual((third.take("GuildInvitationRemove"), hero.guild.asked), ([asking], []), "that guild is gone")
+        await friend.found_guild(0, "Third", "Three")
+        await hero.invite_into_guild(1, "Third", ALLIANCE)
+        await hero.leave_guild(1)
+        self.assertEqual(friend.take("GuildInvitationRemove"), [asking])
+
+    async def test_guilds_become_allies(self):
+        people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
+        for person, name in zip(people, ("First", "Second", "Last")):
+            await person.found_guild(0, name, name[:4])
+        guilds = [person.guild for person in people]
+        for name in "First", "Last":                            # neither answers
+            await self.friend.invite_into_guild(1, name, GuildInvitationKind.ALLIANCE)
+        for guest, guild in zip(people[1:], guilds[1:]):
+            await self.hero.invite_into_guild(1, guild.name.lower(), GuildInvitationKind.ALLIANCE)
+            await guest.accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
+        for person in people:
+            self.assertEqual([guid for _, guid, _, _ in person.take("AllianceAdd")[-3:]], [guild.guid for guild in guilds])
+            person.take("GuildInvitation")
+            person.show_guild()
+            self.assertEqual(person.take("GuildInvitation"), [], "allies can accept no other alliance")
+        for _ in range(2):
+            await carry_out(self.friend, self.friend.leave_alliance(1))
+            await carry_out(self.hero, self.hero.leave_alliance(1))         # leads it
+        self.assertEqual([len(guild.allies) for guild in guilds], [2, 1, 2])
+        await people[2].leave_alliance(1)
+        self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
+        await self.hero.invite_into_guild(1, "Last", GuildInvitationKind.ALLIANCE)
+        await people[2].accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
+        self.realm.world.leave_guild(people[2].name)            # the only member is deleted
+        self.assertEqual(self.hero.take("AllianceRemove")[-2:], [(guilds[2].guid,), (guilds[0].guid,)])
+
+    async def test_everybody_reads_of_the_guild_in_their_language(self):
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        guild = Guild("Ropes", "Rope", [self.hero.name], "Mira comes along with whoever invites her")
+        self.realm.world.guilds.append(guild)
+        self.friend.join_guild(guild)
+        self.hero.show_guild()
+        news, messages = ([person.take(message) for person in (self.hero, self.friend)] for message in ("GuildNews", "GuildMessage"))
+        self.assertEqual(news, [[(0, "Old Friend ist jetzt dabei")] * 2, [(0, "Old Friend has joined")]])
+        self.assertEqual(messages, [[("Mira kommt mit, wenn man sie einlädt", "Hero")], [("Mira comes along with whoever invites her", "Hero")]])
+        await self.hero.change_language(0)
+        self.assertEqual(self.hero.take("GuildMessage"), [("Mira comes along with whoever invites her", "Hero")])
+        guild.members.pop(self.hero.name)
+        self.friend.show_guild()
+        self.assertEqual(self.friend.take("GuildMessage"), [("Mira comes along with whoever invites her", "[Rope]")])
+
+    async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
+        world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
+        account.characters = [ana, ben]
+        guild, other = Guild("Ropes", "Rope", ["Ana", "Cato", "Ben"]), Guild("Knots", "Knot", ["Dora"])
+        guild.allies = other.allies = [guild, other]
+        world.guilds, other_account = [guild, other], world.accounts[0]
+        account.played, other_account.friends = "Ana", {"Ana": 1}
+        friend = unittest.mock.Mock(account=other_account, character=None)
+        world.clients, other.invited = [friend], {"Ana": "Ben", "Ben": "Ana"}
+        world.rename(account, ana, "Anna")
+        self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
+        self.assertEqual([call.args for call in friend.send.call_args_list], [
+            ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),
+            ("AuthNamesNotice", FriendStatus.OFFLINE, "Anna", "")])
+        self.assertEqual(guild.members, {"Anna": LEADER, "Cato": OFFICER, "Ben": LOWEST})
+        self.hero.ticket.character.name = "Cato"
+        world.rename(account, ana, "Ann")
+        self.assertEqual((self.hero.take("GuildMemberRemove"), [name for name, *_ in self.hero.take("GuildMemberAdd")]), ([("Anna",)], ["Ann"]))
+        world.delete(account, ana)
+        friend.send.assert_called_with("AuthFriend", 0, FriendKind.NONE, "Ann")
+        self.assertEqual((guild.members, other_account.friends, [*other.invited]), ({"Cato": LEADER, "Ben": LOWEST}, {}, ["Ben"]))
+        self.assertEqual((self.hero.take("GuildMemberRemove"), self.hero.take("OwnGuildRank")), ([("Ann",)], [(LEADER,)]))
+        del guild.members["Cato"]
+        world.delete(account, ben)
+        self.assertEqual((world.guilds, other.allies), ([other], [other]))
+
+
+if __name__ == "__main__":
+    unittest.main()
