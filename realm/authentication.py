@@ -11,7 +11,7 @@ import zlib
 import ciphers
 import coded
 import wire
-from connection import MessageConnection, answers
+from connection import MessageConnection, answers, expect
 from shared import read_table
 from world import CREATION, Account, Character, District, Ticket
 from words import AccountFeature, ChatChannel, FriendKind, FriendStatus, ServerResult as Result, TransferKind
@@ -20,6 +20,8 @@ AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by reg
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
+NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds
+MOST_SETTINGS = 1 << 16             # bytes: clients store a thousand
 MAY_WAIT = {FriendStatus.AWAY: 45686, FriendStatus.BUSY: 45687}         # what whoever whispers to them is told
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 NO_BLOCK = bytes(16)
@@ -34,6 +36,7 @@ class AuthenticationConnection(MessageConnection):
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
     language = 0                    # English, unless the client says otherwise
     status = FriendStatus.OFFLINE
+    proof = bytes(16)               # that the client has logged in: nobody else knows it
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -55,6 +58,7 @@ class AuthenticationConnection(MessageConnection):
         if self in self.realm.world.clients:
             self.realm.world.clients.remove(self)       # the player may be here by another connection
             self.tell_status(FriendStatus.OFFLINE)
+        self.realm.world.logins.pop(self.proof, None)
         self.account, self.character = Account(), None
 
     def tell_status(self, status):
@@ -92,7 +96,7 @@ class AuthenticationConnection(MessageConnection):
         character = self.character.block if self.character else NO_BLOCK
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
-        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, account.block, character, 0,
+        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, self.proof, character, 0,
                   struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, account.slots, AccountFeature.RENAMES, account.renames),
                   agreed, self.account.renamed)
 
@@ -137,6 +141,8 @@ class AuthenticationConnection(MessageConnection):
             return self.send('AuthBan', request, account.banned, account.reason, Result.SUSPENDED)
         chosen = account.find(character) or account.chosen
         self.enter(account, chosen)
+        self.proof = secrets.token_bytes(len(self.proof))
+        self.realm.world.logins[self.proof] = self
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
             is_town = not self.realm.world.find_place(each).kind
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
@@ -160,13 +166,23 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
-        if not name or self.realm.world.find_account(name):
-            return self.done(request, Result.NAME_IN_USE if name else Result.IMPOSSIBLE)
+        if refusal := self.realm.world.refuse_account(name) or self.count_new_account():
+            return self.done(request, refusal)
         self.enter(Account(name, region=self.realm.world.region), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
         self.send_account(request)
         self.done(request)
+
+    def count_new_account(self):
+        """Who isn't logged in could else fill the realm with them."""
+        world, now = self.realm.world, time.monotonic()
+        world.new_accounts = [(address, at) for address, at in world.new_accounts if now < at + HOUR]
+        if [address for address, _ in world.new_accounts].count(self.address) >= NEW_ACCOUNTS:
+            self.log(f'{self.address} has made {NEW_ACCOUNTS} accounts lately')
+            return Result.IMPOSSIBLE
+        world.new_accounts.append((self.address, now))
+        return Result.DONE
 
     @answers('AuthLoginSetting')
     async def agree(self, version):
@@ -186,8 +202,8 @@ class AuthenticationConnection(MessageConnection):
     async def change_account_name(self, request, client_value, challenge, credential, name):
         if not self.knows_password(self.account, client_value, challenge):
             return self.done(request, Result.WRONG_PASSWORD)
-        if name and self.realm.world.find_account(name) not in (None, self.account):
-            return self.done(request, Result.NAME_IN_USE)
+        if refusal := name and self.realm.world.refuse_account(name, self.account):
+            return self.done(request, refusal)
         self.account.name, self.account.credential = name or self.account.name, credential
         self.done(request)
 
@@ -198,13 +214,15 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthSettings')
     async def store_settings(self, request, size):
         """The former ones count until all of these are there."""
+        if size > MOST_SETTINGS:
+            return self.deny(request)
         self.settings_size, self.settings = size, b''
         if not size:                 # no piece follows
             await self.store_settings_piece(request, b'')
 
     @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
-        self.settings += piece
+        self.settings = (self.settings + piece)[:self.settings_size]
         if len(self.settings) < self.settings_size:
             return
         if self not in self.realm.world.clients:
@@ -253,14 +271,15 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthRenameCharacter')
     async def rename_character(self, request, old, new):
-        """Whether it works."""
+        """One who needs another name. Whether it works."""
+        return self.rename(request, old, new, is_paid=False)
+
+    def rename(self, request, old, new, is_paid):
         character, world = self.account.find(old), self.realm.world
-        if not character or not new:
+        if not character or not (self.account.renamed < self.account.renames if is_paid else character.status):
             return self.deny(request)
-        if new.lower() in world.reserved:
-            return self.done(request, Result.NAME_IS_RESERVED)
-        if world.find_character(new) not in (None, character):
-            return self.done(request, Result.CHARACTER_NAME_IN_USE)
+        if refusal := world.refuse_name(new, character):
+            return self.done(request, refusal)
         world.rename(self.account, character, new)
         character.status = 0
         self.done(request)
@@ -268,7 +287,7 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthRenameCharacter2')
     async def rename_character_paid(self, request, old, new):
-        if await self.rename_character(request, old, new):
+        if self.rename(request, old, new, is_paid=True):
             self.account.renamed += 1
 
     @answers('AuthCharacterSelect')
@@ -304,6 +323,7 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthPlayerStatus')
     async def set_status(self, status):
+        expect(status <= FriendStatus.AWAY, f'there is no status {status}')
         self.tell_status(status)
 
     @answers('AuthFriend')
@@ -315,6 +335,8 @@ class AuthenticationConnection(MessageConnection):
             return self.deny(request)
         if not character:
             return self.done(request, Result.NO_SUCH_CHARACTER)
+        if kind > FriendKind.TRADED:
+            return self.deny(request)
         if kind != FriendKind.NONE and character in self.account.characters:
             return self.done(request, Result.NOT_YOURSELF)
         if kind == FriendKind.NONE:
@@ -353,17 +375,16 @@ class AuthenticationConnection(MessageConnection):
             place = self.realm.world.find_place(character, map_id)
         else:                           # another client has deleted it
             return self.deny(request, Result.CHARACTER_IS_GONE)
+        if character.status and place is not CREATION:      # it needs another name first
+            return self.deny(request)
         self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
-        place = lost.map if lost else place
-        if character and not lost and place is not CREATION:
-            character.on_mission = character.on_mission and character.map == place.id
-            character.map = place.id        # whoever left in a match wakes elsewhere
-        self.realm.world.forget_tickets(self.account)       # one that was cut off would come back beside this client
-        token, connect_value = self.realm.world.admit(lost or Ticket(
-            self.account, character, place, on_mission=character.on_mission and place is not CREATION,
-            district=District(self.account.region).choose(region, language)))
+        make = Ticket if place is CREATION else self.realm.world.make_ticket
+        ticket = lost or make(self.account, character, place, district=District(self.account.region).choose(region, language))
+        token, connect_value = self.realm.world.admit(ticket)
+        self.realm.world.logins.pop(self.proof, None)       # it comes into the game by that
+        place = ticket.map
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

@@ -9,6 +9,7 @@ import socket
 import struct
 import time
 import traceback
+from collections import Counter
 
 import ciphers
 import wire
@@ -69,32 +70,63 @@ LIFE_SIGNS = ((socket.SOL_SOCKET, socket.SO_KEEPALIVE, 1), (socket.IPPROTO_TCP, 
 # What the system says of one in the end.
 DEAD_LINE = errno.ETIMEDOUT, errno.EHOSTUNREACH, errno.EHOSTDOWN, errno.ENETUNREACH, errno.ENETDOWN
 
+# What one address may have open at each server; and how long a client may take until it has said who it is, in seconds.
+MOST_LINES, GREETS = 500, 60
+MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given up: it listens no longer
+
+# Of the realm's time, in seconds: what each client may take at once, and for each second in which it asks for nothing; what a request
+# counts for at least, and at most, as one that somebody else would have had to wait for may take long.
+MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
+MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
+
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
+
+
+def is_this_machine(address):
+    """Whether it is one of its own."""
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
+        try:
+            probe.bind((address, 0))
+        except OSError:
+            return False
+    return True
 
 
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
+    opened = Counter()      # how many are, by the server's name and the client's address
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
     def __init__(self, realm, reader, writer):
         self.realm, self.reader, self.writer = realm, reader, writer
         self.label = f'{self.NAME} {next(self.numbers)}'
+        self.unsent = []        # what waits to be said together
 
     @property
     def is_local(self):
-        """Whether the client runs on the machine of the realm."""
-        (client, *_), (server, *_) = map(self.writer.get_extra_info, ('peername', 'sockname'))
-        return client == server or client.startswith('127.')
+        """Whether the client runs on the machine of the realm, which may have several addresses."""
+        return is_this_machine(self.address)
+
+    @property
+    def address(self):
+        return (self.writer.get_extra_info('peername') or ('',))[0]     # none when it is closed already
 
     def log(self, text):
+        """On one line, whatever players call themselves."""
+        if not text.isprintable():
+            text = ''.join(sign if sign.isprintable() else ascii(sign)[1:-1] for sign in text)
         print(time.strftime('%H:%M:%S'), f'{self.label}: {text}', flush=True)
 
     async def serve(self):
+        line = self.NAME, self.address
+        self.opened[line] += 1
         try:
             self.log('connected')
+            if self.opened[line] > MOST_LINES:
+                raise Ended(f'{self.address} has too many connections')
             await self.talk()
         except (Ended, wire.BadMessage) as reason:
             self.log(f'closed: {reason}')
@@ -105,10 +137,18 @@ class Connection:
                 raise
             self.log(f'closed: {reason.strerror}')
         finally:
+            self.opened[line] -= 1
+            if not self.opened[line]:
+                del self.opened[line]
             self.end()
-            self.writer.close()
+            self.close()
+
+    def close(self):
+        self.writer.close()
 
     async def talk(self):
+        for sign in LIFE_SIGNS:
+            self.writer.get_extra_info('socket').setsockopt(*sign)
         try:
             await self.meet_fault('connect')
             await self.run()
@@ -144,6 +184,7 @@ class MessageConnection(Connection):
     """A connection to the authentication or the game server."""
     PREAMBLE = 0            # how long it is
     LEADING_AWAY = ()       # messages after which the client no longer shows what it did
+    faults = set()          # of the realm, that the log tells of
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
@@ -159,24 +200,31 @@ class MessageConnection(Connection):
         return cls.functions[message].__name__ if message in cls.functions else message
 
     async def run(self):
-        for sign in LIFE_SIGNS:
-            self.writer.get_extra_info('socket').setsockopt(*sign)
         await self.open()
+        left = MOST_WORK
         while True:
+            silent_since = time.monotonic()
             message, fields = await self.messages.read(self.take)
+            left, began = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK), time.thread_time()
             answer = self.functions.get(message)
             step = self.step(message)
             self.log(f'got {step}')
             fault = await self.meet_fault(step)
             if fault and fault.does == 'stray':
-                self.writer.write(self.outgoing.crypt(struct.pack('<H', fault.number)))
+                self.write(struct.pack('<H', fault.number))
             elif fault:
                 self.refuse(fault.code, message, fields)
             elif answer:
                 await self.answer(answer, message, fields)
             else:
                 self.answer_other(message, fields)
+            left -= min(max(time.thread_time() - began, LEAST_COST), MOST_COST)
+            is_behind = not (self.writer.transport.is_reading() or self.writer.is_closing())
+            if left < 0 or is_behind:
+                raise Ended('it asks for too much at once')
+            self.flush()
             await self.writer.drain()
+            await asyncio.sleep(0)          # others take their turn, however much this client has asked for already
 
     async def answer(self, function, message, fields):
         """A fault of the realm costs this request, and not the connection."""
@@ -184,21 +232,28 @@ class MessageConnection(Connection):
             await carry_out(self, function(self, *fields))
         except (Ended, Silent, wire.BadMessage, EOFError, OSError):
             raise
-        except Exception:
-            traceback.print_exc()
+        except Exception as fault:
+            if (message, type(fault)) not in self.faults:       # the log has each once, however often somebody asks
+                self.faults.add((message, type(fault)))
+                traceback.print_exc()
             self.answer_other(message, fields)
 
     async def open(self):
         """Agrees on a key with the client, who knows the server by its public value."""
-        preamble = await self.reader.readexactly(self.PREAMBLE)
-        kind, length = await self.reader.readexactly(2)
-        public = int.from_bytes(await self.reader.readexactly(length - 2), 'little')
+        try:
+            async with asyncio.timeout(GREETS):
+                # At once: whoever reads the line could say the same, and be faster with what follows.
+                refusal = self.admit(await self.reader.readexactly(self.PREAMBLE))
+                kind, length = await self.reader.readexactly(2)
+                public = int.from_bytes(await self.reader.readexactly(max(length - 2, 0)), 'little')
+        except TimeoutError:
+            raise Ended('it does not say who it is') from None
         if kind != 0 or public == 0:
             raise Ended('no key exchange')
         keys = self.realm.keys
         fault = await self.meet_fault('open')
         has_wrong_key = fault and fault.does == 'wrong-key'
-        refusal = fault.code if fault and fault.does == 'refuse' else self.admit(preamble)
+        refusal = fault.code if fault and fault.does == 'refuse' else refusal
         if refusal:
             self.writer.write(struct.pack('<BBI', 2, 6, refusal))
             raise Ended(f'refused with {refusal}')
@@ -229,11 +284,12 @@ class MessageConnection(Connection):
         for name in chance.choices(names, k=count):
             values, packed = self.messages.make_up(name, chance, self.realm.library.ids)
             self.log(f'makes up {name} {values}'[:500])
-            self.writer.write(self.outgoing.crypt(packed))
+            self.write(packed)
 
     def send_flood(self, message, count, chance):
         """One kind by the thousand."""
         self.log(f'makes up {count} times {message}')
+        self.flush()
         for _ in range(count):
             self.writer.write(self.outgoing.crypt(self.messages.make_up(message, chance, self.realm.library.ids)[1]))
 
@@ -241,11 +297,31 @@ class MessageConnection(Connection):
         return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''
 
     def send(self, message, *fields):
-        self.writer.write(self.outgoing.crypt(self.messages.pack(message, *fields)))
+        self.write(self.messages.pack(message, *fields))
 
     def send_together(self, messages):
-        """In one write, so that nothing comes between them."""
-        self.writer.write(self.outgoing.crypt(self.messages.pack_together(messages)))
+        """So that nothing comes between them."""
+        self.write(self.messages.pack_together(messages))
+
+    def write(self, packed):
+        """With all else that is said in this step: a fight of many has much to tell to each."""
+        if not self.unsent:
+            asyncio.get_running_loop().call_soon(self.flush)
+        self.unsent.append(packed)
+
+    def flush(self):
+        """Nothing to a line that has ended, of which others hear a little later, and not for ever to somebody who doesn't listen."""
+        packed, self.unsent = b''.join(self.unsent), []
+        if not packed or self.writer.is_closing():
+            return
+        self.writer.write(self.outgoing.crypt(packed))
+        if self.writer.transport.get_write_buffer_size() > MOST_UNREAD:
+            self.log('does not listen any more')
+            self.writer.transport.abort()
+
+    def close(self):
+        self.flush()
+        super().close()
 
     def admit(self, preamble):
         """0, or the code to refuse the client with."""

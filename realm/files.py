@@ -10,6 +10,7 @@ import random
 import re
 import struct
 import zlib
+from functools import cache
 from pathlib import Path
 
 import ciphers
@@ -20,6 +21,7 @@ HELLO, INFO, REQUEST, HEADER, DATA, ACKNOWLEDGE, KEEP_ALIVE, ALIVE, CANCEL, WIND
 
 PREAMBLE = bytes([1, 0, 0, 0, 0])
 FIRST_WINDOW = 16384
+MOST_WANTED = 1024                  # files at once: clients want a few dozen
 PIECES = 1456, 32768                # the client reads small messages in place and gathers large ones
 
 TABLE = 4097                        # id of the table of all files
@@ -56,6 +58,28 @@ def find_needs(path):
         elif head[4] in MODELS and kind in MODEL_NAMES:
             names += body[8:].decode('utf-16-le').split('\0')
     return tuple(dict.fromkeys((ord(name[1]) - 256) * 65280 + ord(name[0]) - 255 for name in names if len(name) > 1))
+
+
+def unpack(form, body):
+    """What a client says, once or several times."""
+    if not body or len(body) % struct.calcsize(form):
+        raise Ended('a message without its end')
+    return [*struct.iter_unpack(form, body)]
+
+
+@cache
+def read_once(path, changed):
+    return path.read_bytes()
+
+
+def read_file(path):
+    """Once for all who want it, unless it has changed since."""
+    return read_once(path, path.stat().st_mtime_ns)
+
+
+@cache
+def sign_once(program, version, modulus, secret):
+    return ciphers.sign_program(program, PROGRAM, version, modulus, secret)
 
 
 def count_versions(files, path):
@@ -109,14 +133,14 @@ class Library:
         if version in self.made:
             return self.made[version], self.made[version]
         if version == self.program_version and self.program:
-            signed = ciphers.sign_program(self.program.read_bytes(), PROGRAM, version, *self.program_key)
+            signed = sign_once(read_file(self.program), version, *self.program_key)
             return signed, signed
         file = self.by_version.get(version)
         if not file:
             raise Ended(f'no file has the version {version}')
-        content = (self.folder / file.path).read_bytes()
+        content = read_file(self.folder / file.path)
         packed = file.difference if file.older and file.older == older else file.packed
-        return content, (self.folder / packed).read_bytes() if packed else content
+        return content, read_file(self.folder / packed) if packed else content
 
 
 class FileConnection(Connection):
@@ -156,12 +180,14 @@ class FileConnection(Connection):
         while True:
             kind, body = await self.read()
             if kind == REQUEST:
-                for wanted in struct.iter_unpack('<II', body):
+                for wanted in unpack('<II', body):
                     self.wanted.put_nowait(wanted)
+                if self.wanted.qsize() > MOST_WANTED:
+                    raise Ended('it wants too much at once')
             elif kind == ACKNOWLEDGE:
-                self.acknowledge(*struct.unpack('<I', body))
+                self.acknowledge(*unpack('<I', body)[0])
             elif kind == WINDOW:
-                _, self.window = struct.unpack('<II', body)
+                self.window = unpack('<II', body)[0][1]
                 self.has_moved.set()
             elif kind == KEEP_ALIVE:
                 self.send(ALIVE)
@@ -169,6 +195,8 @@ class FileConnection(Connection):
                 self.cancel()
             else:
                 raise Ended(f'an unknown message, {kind}')
+            await self.writer.drain()
+            await asyncio.sleep(0)          # others take their turn
 
     async def read(self):
         self.sequence, kind, size = struct.unpack('<BBH', await self.reader.readexactly(4))

@@ -27,7 +27,7 @@ from game_quests import Quests
 from game_trade import Merchants, Trades
 from inventory import PURSE_IS_FULL
 from motion import distance
-from place import FORWARD, LOOKS_ON
+from place import FAR, FORWARD, LOOKS_ON
 from shared import read_table
 from world import CREATION, Ticket
 from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, PartyResult, ServerResult
@@ -71,12 +71,17 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
-        self.shown = preamble[12:56]
-        former = (player for player in self.realm.world.players if player.shown == self.shown and not player.has_left)
-        if stuck := next(former, None):         # it has crashed, and shows its report
-            stuck.give_way()
-        self.ticket = self.realm.world.take_ticket(self.shown)
-        return 0 if self.ticket else ServerResult.IMPOSSIBLE
+        """Anybody on the way here may have read it. So it counts once, or for a client that has just logged in, and shows what it
+        heard then, too."""
+        world, self.shown = self.realm.world, preamble[12:24]
+        login, ticket = world.logins.pop(preamble[24:40], None), world.take_ticket(self.shown)
+        if not login and not ticket:
+            return ServerResult.NOT_LOGGED_IN
+        account = (ticket or login).account
+        for player in world.find_players_of(account):       # one may have crashed, and show its report
+            player.give_way()
+        self.ticket = ticket or world.take_former(self.shown, account, preamble[40:56])
+        return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):
         if self.ticket.map is CREATION:
@@ -106,9 +111,12 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def end(self):
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
-            self.ticket.lost_at, self.ticket.waiting = time.monotonic(), self.find_waiting()
+            self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
             self.keep_party()
             self.tell_of_leaving(IS_LOST)
+        for ticket in self.realm.world.tickets.values():
+            if self.has_left and ticket.former == self.shown and not ticket.left_at:        # it may never come there
+                ticket.left_at = time.monotonic()
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -120,10 +128,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def give_way(self):
         """To another client that plays the same account, and so takes this one's place."""
-        self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
+        if not self.has_left:
+            self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
         self.end()
         self.has_left = True
-        self.writer.close()
+        self.close()
 
     def refuse(self, code, message, fields):
         self.send('ServerError', code)
@@ -251,6 +260,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
+        expect(not self.agent, 'the player is there already')      # and would be as healthy as at first
         if self.follow_party():         # while files came
             return
         self.load_map()
@@ -324,7 +334,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @staticmethod
     def check_is_somewhere(*places):
         """Infinite ones take back a flag, and so may be in messages; nobody can walk there."""
-        expect(all(math.isfinite(value) for place in places for value in place), 'nobody walks so far')
+        expect(all(abs(value) < FAR for place in places for value in place), 'nobody walks so far')
 
     def walk(self, goal, factor=1.0, manner=FORWARD):
         self.check_is_somewhere(goal)
@@ -362,7 +372,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         """So fast, as a part of how fast one can."""
         expect(self.life, 'who only watches turns nobody')
         if part:
-            self.place.turn(self.agent, angle, part * TURN)
+            self.place.turn(self.agent, angle, min(max(part, -1), 1) * TURN)
         else:
             self.place.tell(('AgentTurnEnd', self.agent.id))
 

@@ -1,6 +1,5 @@
 """A place without a map, where a new character tries on clothes until it has a name."""
 
-import re
 import struct
 from collections import defaultdict
 
@@ -10,14 +9,15 @@ from game_skills import LESSONS, PROFESSION_SKILLS, SKILLS
 from inventory import Item, armour
 from person import Person
 from shared import read_table
-from world import Character, Ticket
-from words import ItCliContainerKind, ServerResult, SkillType
+from world import CREATION, Character, Ticket
+from words import ItCliContainerKind, SkillType
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
 for row in read_table('Outfit').values():
     OUTFITS[row.place[:2]].append(row)
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
+GIVEN_SLOTS = 2                         # of each account, besides those that it has bought
 WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('twin knives',), 9: ('javelin', 'shield'), 10: ('glaive',)}      # by professions
 
 
@@ -48,6 +48,7 @@ class Creation(Person):
     @answers('Character99')
     async def try_profession(self, chapter, profession):
         """Characters that are for matches only have chapter 0, and all professions."""
+        expect(self.ticket.map is CREATION, 'nobody makes characters elsewhere')
         outfits = [outfit for (body_set, wearer), outfit in OUTFITS.items()
                    if wearer == profession and chapter in (0, body_set + 1)]
         outfit = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
@@ -71,14 +72,11 @@ class Creation(Person):
 
     @answers('CharacterCreate')
     async def create_character(self, name, block):
-        expect(self.profession, 'the character has no profession')
-        world = self.realm.world
-        if name.lower() in world.reserved:
-            return self.send('CreationRefused', ServerResult.NAME_IS_RESERVED)
-        if world.find_character(name):
-            return self.send('CreationRefused', ServerResult.CHARACTER_NAME_IN_USE)
-        if not re.fullmatch(r"\w[\w '・]*\w", name):
-            return self.send('CreationRefused', ServerResult.NAME_IS_FORBIDDEN)
+        expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
+        world, account = self.realm.world, self.ticket.account
+        expect(len(account.characters) < GIVEN_SLOTS + account.slots, 'the account has no room for another one')
+        if refusal := world.refuse_name(name):
+            return self.send('CreationRefused', refusal)
         first = PROFESSION_SKILLS * self.profession
         own = [skill for skill in range(first, first + LESSONS) if SKILLS[skill].type != SkillType.BEAST_ATTACK]
         character = Character(              # those for matches have all levels
@@ -87,7 +85,7 @@ class Creation(Person):
             items=[(item.kind.file, item.color) for item in self.pieces.values()],
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
             skills=[1, 3, *own[:3]])
-        self.ticket.account.characters.append(character)
-        self.ticket = Ticket(self.ticket.account, character, self.ticket.map)
+        account.characters.append(character)
+        self.ticket = Ticket(account, character, self.ticket.map)
         self.send('CharacterCreated', character.block, name, character.map, character.summary)
         self.log(f'{name} is created with the appearance 0x{character.appearance:08X}')

@@ -5,7 +5,7 @@ import math
 from connection import Refused, answers, command, expect
 from deeds import find_skill
 from fights import SPARED, Ground
-from game_skills import NO_SKILL
+from game_skills import NO_SKILL, SKILLS
 from person import Person
 from use import find_line
 from words import SkillTarget
@@ -67,6 +67,7 @@ class Combat(Person):
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
+        expect(skill in SKILLS, f'there is no skill {skill}')
         if tells_party:
             self.call_use(skill, target)
         try:

@@ -6,11 +6,11 @@ from game_party import DECLINES, IS_INVITED
 from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
 from place import CAPE
-from world import Guild
+from world import NAME, Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
-NEWS = 63                   # characters of a piece of news
+NEWS, MOST_NEWS = 63, 100   # characters of a piece of news, and how many a guild keeps
 HAS_LEFT, NAME_IS_TAKEN = 45337, 45410        # entries of data/texts, as these:
 IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
 NO_SUCH_GUILD, HAS_ALLIES, LEADER_IS_AWAY, LEADS_NO_ALLIES = range(45941, 45945)
@@ -105,7 +105,7 @@ class Guilds(Person):
         return coded.translate(client.language if client else 0, entry, name) if entry else news
 
     def tell_news(self, guild, entry, name):
-        guild.news.append((entry, name))
+        guild.news = [*guild.news, (entry, name)][-MOST_NEWS:]
         for member in self.realm.world.find_members(guild):
             member.send('GuildNews', len(guild.news) - 1, member.read(guild.news[-1])[:NEWS])
 
@@ -358,7 +358,7 @@ class Guilds(Person):
     async def found_guild(self, value, name, tag):
         guilds = self.realm.world.guilds
         is_taken = any(name.lower() == guild.name.lower() for guild in guilds)
-        if not name or not tag or self.guild or is_taken:
+        if not NAME.fullmatch(name) or not NAME.fullmatch(tag) or self.guild or is_taken:
             if is_taken:
                 self.tell_why_not(NAME_IS_TAKEN)
             self.send('VendorRefused', 0)

@@ -13,7 +13,7 @@ from game_skills import leave_fitting
 from life import Player
 from motion import distance
 from person import SPEED
-from place import ELBOW_ROOM, HENCHMAN, HERO, Agent, count_health
+from place import ELBOW_ROOM, FAR, HENCHMAN, HERO, Agent, count_health
 from use import find_line, show_orders
 from words import AgentEventKind as Event, AgentType, PartyResult
 
@@ -377,7 +377,10 @@ class Heroes(Combat, Looks):
     @staticmethod
     def take_flag(place):
         """An infinite place takes it back."""
-        return tuple(place) if all(math.isfinite(value) for value in place[:2]) else None
+        if any(map(math.isinf, place[:2])):
+            return None
+        expect(all(abs(value) < FAR for value in place[:2]), 'no flag stands so far away')
+        return tuple(place)
 
     @answers('HeroUseSkill')
     async def use_hero_skill(self, agent, skill, copy, target):

@@ -18,6 +18,7 @@ PAGES_ARE_MISSING, HAS_IT, RECEIVES_GOLD = 45916, 45917, 45995      # texts
 RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF, IS_IN_SET = 2502, 45472, 45905, 45958      # texts, the first with a name, the last with a number
 OTHER_PROFESSIONS = 45976                       # likewise
 HANDS_ARE_FULL = 45936
+MOST_DROPPED = 100                              # things on a map that players of one account have left there
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
 
@@ -289,7 +290,7 @@ class Items(Person):
 
     @answers('Item131')
     async def choose_upgraded(self, owner, item):
-        self.upgraded = self.find_thing(item)
+        self.upgraded, self.upgrade = self.find_thing(item), None
         self.send('UpgradeChoice', 0, item, [])
 
     @answers('Item130')
@@ -373,18 +374,27 @@ class Items(Person):
 
     @answers('ItemDrop')
     async def drop_item(self, item, count):
+        self.check_may_drop()
         thing, wearer = self.take_off(item)
         if wearer:
             self.send('ItemTake', wearer.id, item)
         else:
             thing = self.inventory.give(thing, count)
-        self.place.lay(self.agent.spot, thing, self.agent)
+        self.drop(thing)
+
+    def check_may_drop(self):
+        left = sum(agent.dropper is self.ticket.account for agent in self.place.agents.values())
+        expect(left < MOST_DROPPED, f'{left} things lie there already')
+
+    def drop(self, thing):
+        self.place.lay(self.agent.spot, thing, self.agent).dropper = self.ticket.account
 
     @answers('GoldDrop')
     async def drop_gold(self, amount):
         expect(amount, 'there is nothing to drop')
+        self.check_may_drop()
         self.inventory.add_gold(-amount)
-        self.place.lay(self.agent.spot, Item.gold(amount), self.agent)
+        self.drop(Item.gold(amount))
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):

@@ -211,7 +211,7 @@ class Looks(Person):
         kind = STYLE_CHANGES if is_small else FULL_CHANGES
         expect(account.style_changes[kind], 'no such change is left')
         account.style_changes[kind] -= 1
-        character.appearance = appearance
+        character.look_like(appearance)
         self.send('AccountFeature', kind, account.style_changes[kind], 0)
         self.place.tell(self.place.introduce(self.agent), ('AgentModelRebuild', self.agent.id))
 

@@ -13,7 +13,6 @@ from words import EnvironmentMode
 
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
-CELLS = {cell: cell for cell in itertools.product(range(SIDE), repeat=2)}     # one object each, which keep.py writes once
 STEP = 0.5                  # seconds between two looks around
 FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
@@ -36,8 +35,8 @@ def pack_runs(cells):
 
 
 def pack_map(seen):
-    """The first row is the northern one."""
-    cells = [(column, row) in seen for row in range(SIDE) for column in range(SIDE)]
+    """From a bit for each cell, row by row; the first row is the northern one."""
+    cells = [bit == '1' for bit in reversed(f'{seen:0{SIDE * SIDE}b}')]
     bands = [pack_runs(band) for band in zip(*[iter(cells)] * (BAND * SIDE))]
     return b''.join(struct.pack('<H', len(band)) + band for band in bands)
 
@@ -48,10 +47,9 @@ class Maps(Person):
         if seen and self.place.map.id not in seen and not self.place.map.kind:      # newcomers have enough to read
             for mission in self.find_missions():
                 if mission not in seen:
-                    seen[mission] = set()
+                    seen[mission] = 0
                     self.send('MapReached', mission, 1)     # a notice
-        self.seen = seen[self.place.map.id] = {CELLS[cell] for cell in seen.get(self.place.map.id, ())}
-        packed = pack_map(self.seen)
+        packed = pack_map(seen.setdefault(self.place.map.id, 0))
         self.send('ExploredMapStart', SIDE, SIDE, len(packed))
         words = [word for word, in struct.iter_unpack('<I', packed + bytes(-len(packed) % 4))]
         for first in range(0, len(words), 64):
@@ -100,10 +98,11 @@ class Maps(Person):
         """The client takes the cells around it, too."""
         if not (0 <= column < SIDE and 0 <= row < SIDE):
             return
-        around = {CELLS[i, j] for i in range(max(column - 1, 0), min(column + 2, SIDE))
-                  for j in range(max(row - 1, 0), min(row + 2, SIDE))}
-        if not around <= self.seen:
-            self.seen |= around
+        first, end = max(column - 1, 0), min(column + 2, SIDE)
+        around = sum((1 << end) - (1 << first) << SIDE * each for each in range(max(row - 1, 0), min(row + 2, SIDE)))
+        seen, map = self.ticket.character.seen, self.place.map.id
+        if around & ~seen[map]:
+            seen[map] |= around
             self.send('ExploredMapMark', column, row)
 
     @answers('CompassDraw')

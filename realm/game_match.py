@@ -39,7 +39,7 @@ class Matches(Searches):
     async def observe_match(self, number):
         match = next((match for match in self.find_matches() if match.number == number), None)
         map = expect(match, f'there is no match {number}').place.map
-        expect(map is not self.ticket.map, 'one is there already')
+        expect(map is not self.ticket.map and not self.has_left, 'one is there already, or on the way')
         self.keep_party()
         self.tell_of_leaving(WATCHES)
         self.transfer(map, self.ticket.party, observes=True)

@@ -110,7 +110,7 @@ class Party:
         self.show_size()
 
     def describe_size(self):
-        """What everybody else in a town sees over its players; nothing over those who are alone."""
+        """What everybody else in a town sees: how many they are, over the leader, and over somebody alone what he is."""
         size = len(self.players)
         return [message for player in self.players for message in (
             ('PlayerGroupValue', player.number, size if size > 1 and player is self.leader else 0),

@@ -235,6 +235,7 @@ class Skills(Person):
         """skills, as if somebody who used them had fallen"""
         first = PROFESSION_SKILLS * random.choice(PROFESSIONS)
         self.offer_skills(SimpleNamespace(id=self.agent.id, skills=[first, first + 1, first + 2]))
+        return f'skills {first} to {first + 2} are there to capture'
 
     @answers('SkillCaptureChoose')
     async def capture(self, skill):

@@ -206,16 +206,19 @@ NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
 HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place and its chapter, and with the button
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
+BOUGHT_WITH = {DealKind.SELL: DealKind.BUY, DealKind.TRADE_SELL: DealKind.TRADE_BUY}        # who sells also buys
 SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
 FOLLOWS = 5             # times that one goes after somebody with whom one wants to speak
+STROLL = 500.0          # units, by which one may have gone off in the middle of a deal
 
 
 class Merchants(Quests):
     """They pay half of what they ask."""
-    merchant = None         # to whom the player has spoken
+    merchant = None         # to whom the player has spoken,
+    met_at = 0.0, 0.0       # and where
 
     @answers('NpcInteract')
     async def speak(self, agent, tells_party):
@@ -265,7 +268,7 @@ class Merchants(Quests):
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)
         if other.goods or other.teaches:
-            self.merchant = other
+            self.merchant, self.met_at = other, self.agent.at
             is_sold = TRADES[other.trade] == DealKind.BUY       # else their value isn't the price
             for item in other.goods:
                 self.send(*item.describe(item.kind.value if is_sold else item.worth))
@@ -329,26 +332,33 @@ class Merchants(Quests):
     async def deal_in_parts(self, kind, value, given, given_quantities, gold, wanted, wanted_quantities):
         """Buys for `value`, sells for `gold`, or gives things and `value` for another one."""
         try:
+            self.check_merchant(BOUGHT_WITH.get(kind, kind))
             if kind in (DealKind.COLLECT, DealKind.CRAFT):
                 self.exchange(kind, value, self.find_given(given, given_quantities), self.find_goods(wanted, wanted_quantities))
             elif kind in (DealKind.BUY, DealKind.TRADE_BUY):
                 self.buy(value, self.find_goods(wanted, wanted_quantities))
             else:
-                expect(kind in (DealKind.SELL, DealKind.TRADE_SELL), f'nobody makes deals of kind {kind}')
+                expect(kind in BOUGHT_WITH, f'nobody makes deals of kind {kind}')
                 self.sell(gold, self.find_given(given, given_quantities))
         except Refused as refusal:
             self.send('VendorRefused', DealRefusal.TOLD if refusal.is_told else DealRefusal.NO_REASON)
             raise
 
+    def check_merchant(self, *kinds):
+        """Whether one stands before somebody who makes such deals, or any."""
+        expect(self.merchant, 'one must speak to a merchant first')
+        expect(not kinds or TRADES[self.merchant.trade] in kinds, f'{self.merchant.name} makes no such deal')
+        expect(distance(self.agent.at, self.met_at) <= STROLL, f'{self.merchant.name} is too far away')
+
     def find_goods(self, wanted, quantities):
-        goods = {item.id: item for item in expect(self.merchant, 'one must speak to a merchant first').goods}
+        goods = {item.id: item for item in self.merchant.goods}
         expect(all(id in goods for id in wanted) and len(set(wanted)) == len(wanted), 'the merchant does not have that')
         expect(all(0 < quantity <= STACK for quantity in quantities), 'nobody sells so many')
         return list(zip((goods[id].kind for id in wanted), quantities or [goods[id].quantity for id in wanted]))
 
     def find_given(self, given, quantities):
         items = [self.inventory.find(id) for id in given]
-        expect(self.merchant and len(set(given)) == len(given), 'one must speak to a merchant first')
+        expect(len(set(given)) == len(given), 'nobody has a thing twice')
         parts = list(zip(items, quantities or [item.quantity for item in items]))
         expect(all(0 < quantity <= item.quantity for item, quantity in parts), 'there are not so many')
         return parts
@@ -374,7 +384,7 @@ class Merchants(Quests):
 
     def exchange(self, kind, gold, given, wanted):
         """One piece at a time."""
-        expect(kind == TRADES[self.merchant.trade] and len(wanted) == 1 and wanted[0][1] == 1, 'nobody makes that deal here')
+        expect(len(wanted) == 1 and wanted[0][1] == 1, 'nobody makes several at once')
         made, offered = wanted[0][0], {}
         for item, quantity in given:
             offered[item.kind.material] = offered.get(item.kind.material, 0) + quantity
@@ -398,6 +408,7 @@ class Merchants(Quests):
         if answer in self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
         character = self.ticket.character
+        self.check_merchant()
         if answer not in self.find_lessons(self.merchant) or answer in character.skills or not character.skill_points:
             self.send('VendorRefused', 0)
             expect(False, f'nobody teaches skill {answer}')
@@ -408,6 +419,7 @@ class Merchants(Quests):
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
         try:
+            self.check_merchant(DealKind.BUY, DealKind.TRADE_BUY)
             price = sum(kind.value * quantity for kind, quantity in self.find_goods(wanted, b''))
             worth = sum(item.worth * quantity for item, quantity in self.find_given(given, b''))
         except Refused:

@@ -8,12 +8,12 @@ import itertools
 import math
 import tomllib
 from dataclasses import dataclass, replace
+from functools import cache
 from pathlib import Path
 
 import coded
 import week
 from connection import Refused, expect
-from keep import Kept
 from shared import read_table
 from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
 
@@ -112,17 +112,6 @@ class Kind:
         """As items.toml says now, which may have changed since somebody got it."""
         return KINDS.get(self.name, self)
 
-    def __reduce__(self):
-        """There is one of each, and what is kept becomes it again."""
-        return recall_kind, (vars(self),)
-
-
-def recall_kind(values):
-    """Of the class that has most such values: a newer realm may have kept others, too."""
-    kinds = {make: values.keys() & make.__dataclass_fields__.keys() for make in (Kind, *Kind.__subclasses__())}
-    make = max(kinds, key=lambda make: len(kinds[make]))
-    return make(**{name: values[name] for name in kinds[make]}).renewed
-
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
 LOOSE_PAGE = KINDS.pop('loose page')
@@ -130,6 +119,7 @@ LOOSE_PAGES = [replace(LOOSE_PAGE, name=f'{LOOSE_PAGE.name} {page + 1}', page=pa
 KINDS |= {kind.name: kind for kind in LOOSE_PAGES}
 
 
+@cache
 def armour(composite):
     """The piece that a composite is; each profession has five."""
     name, type = (('coat', ItemType.COAT), ('trousers', ItemType.TROUSERS), ('mitts', ItemType.MITTS), ('shoes', ItemType.SHOES),
@@ -137,8 +127,7 @@ def armour(composite):
     return Kind(name, composite, type, 50, flags=ItemFlags.COMPOSITE | ItemFlags.DYED)
 
 
-class Item(Kept):
-    NEW, FRESH = ('kind',), ('id',)
+class Item:
     numbers = itertools.count(1)        # never used again, so that clients mix up nothing
 
     def __init__(self, kind, quantity=1, color=0):
@@ -201,9 +190,7 @@ class Container:
         return [item for item in self.slots if item]
 
 
-class Inventory(Kept):
-    FRESH = 'player',
-
+class Inventory:
     def __init__(self):
         self.player = None              # the connection of whoever plays the character
         self.containers = {}

@@ -1,12 +1,12 @@
 """Keeps what players have made of their accounts and guilds, from one start of the realm to the next."""
 
-import copy
+import contextlib
 import fcntl
 import itertools
 import os
-import pickle
 import time
 
+import ledger
 from words import FriendStatus
 
 
@@ -15,12 +15,20 @@ def warn(text):
     print(f'Beware: {text}', flush=True)
 
 
+def open_private(path, flags):
+    return os.open(path, flags, 0o600)
+
+
 class Keeper:
     def __init__(self, world, path):
-        """Only one realm at a time does so at a path."""
-        self.world, self.path = world, path
+        """Only one realm at a time does so at a path. What stands there is nobody else's business: it logs players in."""
+        self.world, self.path, self.new = world, path, path.with_suffix('.new')
         path.parent.mkdir(parents=True, exist_ok=True)
-        self.lock = open(path.with_suffix('.lock'), 'w')
+        lock = path.with_suffix('.lock')
+        for file in path, self.new, lock, *path.parent.glob(f'{path.name}.unreadable-*'):
+            with contextlib.suppress(OSError):          # most aren't there
+                file.chmod(0o600)
+        self.lock = open(lock, 'w', opener=open_private)
         try:
             fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
         except BlockingIOError:
@@ -31,63 +39,80 @@ class Keeper:
                 self.load()
 
     def load(self):
-        new = copy.deepcopy((self.world.accounts, self.world.guilds))
         try:
-            self.take_over(*pickle.loads(self.path.read_bytes()))
+            self.take_over(*ledger.read(self.path.read_bytes()))
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
-            self.world.accounts, self.world.guilds = new
+            self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
             warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
 
     def take_over(self, accounts, guilds, described):
-        """What the world's file says anew of an account or a guild counts; all else is as players have left it."""
-        self.renew(accounts)
-        former = {account.described.get('name', account.name): account for account in accounts}
-        for account in self.world.accounts:
-            if known := former.pop(account.name, None):
-                self.recall(account, known)
-        self.world.accounts += former.values()
+        """What the world's file says anew of an account or a guild counts; all else is as players have left it. The file speaks of an
+        account by the name that it had there, whatever its player calls it now, or else of one that a player has made."""
+        known = {account.described['name']: account for account in accounts if account.described}
+        self.names = {account.name.lower(): account for account in accounts}
+        self.people = {character.name.lower(): character for account in accounts for character in account.characters}
+        kept = []
+        for new in self.world.accounts:
+            former, other = known.pop(new.name, None), self.names.get(new.name.lower())
+            if not former and other and other.described:
+                warn(f'{new.name} is what a player calls another account, so that of the world\'s file is left out')
+                continue
+            former = former or other
+            if former:
+                self.recall(former, new)
+            else:
+                new.characters = [character for character in new.characters if self.is_free(character)]
+            kept.append(former or new)
+        self.world.accounts = kept + [account for account in accounts if account not in kept]
         self.recall_guilds(guilds, described)
 
-    @staticmethod
-    def renew(accounts):
-        """Older files have the cells of maps once for each player, which would be saved slowly, and heroes in no order."""
-        share = {}.setdefault
-        for character in (character for account in accounts for character in account.characters):
-            character.seen = {map: {share(cell, cell) for cell in cells} for map, cells in character.seen.items()}
-            character.company = [*character.company]
+    def is_free(self, character):
+        """Its name."""
+        is_free = character.name.lower() not in self.people
+        if not is_free:
+            warn(f'A player has a character called {character.name}, so that of the world\'s file is left out')
+        return is_free
 
-    @staticmethod
-    def recall(account, known):
+    def recall(self, account, new):
         """A character that has been played stays as it is, whatever the file says of it now."""
-        now, before = account.described, known.described
+        now, before = new.described, account.described
         changed = {name for name in now.keys() | before.keys() if now.get(name) != before.get(name)} | {'described'}
         if 'password' in changed:           # which belongs to the name
-            changed |= {'name', 'credential'}
-        described = zip(account.characters, now.get('character', ()))
-        newer = [character for character, values in described if values not in before.get('character', ())]
-        vars(account).update({name: value for name, value in vars(known).items() if name not in changed})
-        for character in newer:
-            former = account.find(character.name)
-            if not former and any(values['name'] == character.name for values in before.get('character', ())):
-                continue            # whom the player has renamed or deleted since
-            if former and (former.seen or former.name in account.mercenaries.values()):
+            if self.names.get(new.name.lower(), account) is account:
+                changed |= {'name', 'credential'}
+                self.names[new.name.lower()] = account
+            else:
+                warn(f'{new.name} is another account now, so {account.name} keeps its password')
+        vars(account).update({name: value for name, value in vars(new).items() if name in changed})
+        described = before.get('character', ())
+        for character, values in zip(new.characters, now.get('character', ())):
+            former = next((each for each in account.characters if each.described == character.name), None)
+            if values in described or not former and any(each['name'] == character.name for each in described):
+                continue            # nothing new, or the player has deleted that one since
+            if former and (former.seen or former.name != character.name or former.name in account.mercenaries.values()):
                 print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
                 continue
             if former:
                 account.delete(former)
-            account.characters.append(character)
+                del self.people[former.name.lower()]
+            if self.is_free(character):
+                account.characters.append(character)
 
     def recall_guilds(self, guilds, described):
         """With their members. What the file says anew of one counts unless players have changed the same; one of which it says nothing
         any more is gone."""
         before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_former_guilds(described), self.world.guilds))
-        kept = [guild for guild in guilds if guild.name in now or guild.name not in before]
-        for guild in kept:
-            if guild.name in before and guild.name in now:
-                former = vars(before[guild.name])
-                vars(guild).update({name: value for name, value in vars(now[guild.name]).items()
+        kept = [guild for guild in guilds if not guild.described or guild.described in now]
+        for guild in guilds:
+            if guild not in kept:
+                warn(f'The guild {guild.name} is gone, as the world\'s file says nothing of it any more')
+            elif guild.described:
+                former = vars(before[guild.described])
+                vars(guild).update({name: value for name, value in vars(now[guild.described]).items()
                                     if vars(guild).get(name) == former[name] != value})
+            elif guild.name in now and guild.name not in before:
+                warn(f'Players have founded {guild.name}, so that of the world\'s file is left out')
         names = before.keys() | {guild.name for guild in kept}
         self.world.guilds = [guild for guild in self.world.guilds if guild.name not in names]
         for guild in kept:
@@ -109,25 +134,11 @@ class Keeper:
         for client in self.world.clients:       # who may end with the realm; those who hide were last seen before
             if client.character and client.status != FriendStatus.OFFLINE:
                 client.character.left_at = int(time.time())
-        new = self.path.with_suffix('.new')
         try:
-            with open(new, 'wb') as file:
-                pickle.dump((self.world.accounts, self.world.guilds, self.world.described_guilds), file)
+            with open(self.new, 'w', opener=open_private) as file:
+                file.writelines(ledger.write(self.world.accounts, self.world.guilds, self.world.described_guilds))
                 file.flush()
                 os.fsync(file.fileno())
-            os.replace(new, self.path)
+            os.replace(self.new, self.path)
         except Exception as reason:         # a full disk, say: everybody plays on, and the next time it may work
             warn(f'What players have now is not kept: {reason!r}')
-
-
-class Kept:
-    """What a newer realm knows besides is as it is for somebody new."""
-    NEW = ()            # the fields that one is made of
-    FRESH = ()          # those that aren't kept
-
-    def __getstate__(self):
-        return {name: value for name, value in vars(self).items() if name not in self.FRESH}
-
-    def __setstate__(self, state):
-        self.__init__(*(state[name] for name in self.NEW))
-        vars(self).update(state)

@@ -17,6 +17,7 @@ TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of
 NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
 NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
+ALIKE, MOST_CHAINS = 100.0, 5000        # units, within which places are alike for somebody who looks for a way
 LEANING = 0.1                           # how much the place where one leaves a trapezoid leans towards a goal that lies elsewhere
 
 
@@ -88,6 +89,7 @@ class Paths:
         """Takes the whole content of an expanded map file."""
         self.planes, self.closed, self.props, self.ids, doors = [], set(), [], {}, {}
         self.located = None, None               # the last place, and what is there
+        self.chains = {}                        # ways that were found, by both their ends
         for number, chunk in read_chunks(file):
             if number == PATH_CHUNK:
                 self.read(Reader(chunk), doors)
@@ -130,6 +132,7 @@ class Paths:
         planes = [plane for plane, index in enumerate(self.props) if plane and index == self.ids.get(prop)]
         for plane in planes[part:part + 1]:
             (self.closed.discard if is_open else self.closed.add)(plane)
+        self.chains.clear()
 
     def find_shut(self):
         """The outlines of gates that are shut."""
@@ -322,7 +325,10 @@ class Paths:
         if not last:                             # perhaps below a bridge, over which one gets there
             floors = ((*goal[:2], plane) for plane in range(1, len(self.planes)) if plane not in self.closed)
             last, end = self.locate(next(filter(self.holds, floors), goal))
-        chain = self.search(first, start, last, end) if last else None
+        places, reached, wall = self.go(first, start, minus(end, start))
+        if last and reached is last and not wall:                # as most ways are
+            return self.corners(place, places)
+        chain = self.find_chain(first, start, last, end) if last else None
         if not chain:
             return self.corners(place, self.go(first, start, minus(goal, start))[0])
         places = []
@@ -340,6 +346,15 @@ class Paths:
             if not chain:
                 break
         return self.corners(place, places)
+
+    def find_chain(self, first, start, last, end):
+        """As it was found for somebody who went from nearly the same place to nearly the same: a crowd runs after one."""
+        key = first, last, *(int(value // ALIKE) for value in (*start, *end))
+        if key not in self.chains:
+            if len(self.chains) >= MOST_CHAINS:
+                self.chains.clear()
+            self.chains[key] = self.search(first, start, last, end)
+        return self.chains[key] and [*self.chains[key][:-1], (last, end)]
 
     def search(self, first, start, last, end):
         """The trapezoids of the way, each with the place where one enters it, and the goal at the end."""

@@ -26,6 +26,7 @@ PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side, at least;
 ASIDE = 60                      # so far one goes to have it,
+FAR = 1_000_000                 # no map reaches so far
 QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
 STRIDE = 10                     # units, by which one looks along a way
 LEANS = 40                      # so much further apart one speaks across a bench
@@ -122,6 +123,7 @@ class Agent:
         self.shown_state = 0            # CharStateFlags that clients know
         self.more = 0                   # points that the next blow takes
         self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
+        self.dropper = None             # the account of whoever left it,
         self.item = None                # that is lying there,
         self.owner, self.kept_until = None, 0           # and for whom
         self.bundle = None              # that it carries in both hands
@@ -618,13 +620,17 @@ class Place(Fights):
         others."""
         at, reach = agent.at, agent.reach(other) if fights else agent.arm(other)
         there = other.motion.at(self.clock + FORESEES) if fights else other.at
-        ends = [one.end for one in self.agents.values() if one.most_health and not one.is_dead and one not in (agent, other)]
+        ends = [one.end[:2] for one in self.agents.values() if one.most_health and not one.is_dead and one not in (agent, other)]
 
         def find_room(spot):
             return min((distance(spot, end) for end in ends), default=math.inf)
 
+        def has_room(spot):         # without square roots, since some hundred may ask at once
+            x, y = spot[:2]
+            return all((x - a) * (x - a) + (y - b) * (y - b) > ELBOW_ROOM * ELBOW_ROOM for a, b in ends)
+
         is_hidden = fights and not self.sees(at, there)
-        if distance(at, there) <= reach and not is_hidden and find_room(at) > ELBOW_ROOM:
+        if distance(at, there) <= reach and not is_hidden and has_room(at):
             return self.walk(agent, agent.spot, target=other)
         away = min(max(distance(at, there), agent.arm(other)), reach)
         angle, turn = math.atan2(at[1] - there[1], at[0] - there[0]), ASIDE / away
@@ -633,12 +639,13 @@ class Place(Fights):
             places += [(away + further, angle) for further in QUEUE]
         x, y = there[0] - other.at[0], there[1] - other.at[1]
         ways = [(x + far * math.cos(angle), y + far * math.sin(angle)) for far, angle in places]
-        spots = [] if is_hidden and away > agent.arm(other) else [spot for way in ways if (spot := self.step(other.spot, way))]
-        spots = spots or [self.stop_before(agent, other, away)]
+        ways = [] if is_hidden and away > agent.arm(other) else ways
+        free = [way for way in ways if has_room((other.at[0] + way[0], other.at[1] + way[1]))]
+        spots = filter(None, (self.step(other.spot, way) for way in [*free, *ways]))        # as far as they are looked at
+        first = next(spots, None) or self.stop_before(agent, other, away)
         if not fights and not other.speed and not self.step(other.spot, ways[0]):
-            spots = [*self.find_front(agent, other, away, spots[0]), *spots]
-        free = (spot for spot in spots if find_room(spot) > ELBOW_ROOM)
-        spot = next(free, spots[0] if agent.connection else max(spots, key=find_room))
+            first = next(filter(has_room, self.find_front(agent, other, away, first)), first)
+        spot = first if has_room(first) or agent.connection else max([first, *spots], key=find_room)
         if agent.is_walking or distance(at, spot) > 1:      # who waits asks again and again
             self.walk(agent, spot, target=other)
 

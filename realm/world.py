@@ -3,6 +3,7 @@
 import inspect
 import itertools
 import random
+import re
 import secrets
 import struct
 import time
@@ -12,16 +13,17 @@ from dataclasses import dataclass, field
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
-from keep import Kept
 from place import HEAD, HEADGEAR, count_round
 from shared import read_table
-from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank
+from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 FIRST_PIECE, PIECES, DYE = 2, 5, 1      # slots of clothes, and whose colours they have
 SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
+NAME = re.compile(r"(?!.*  )[^\W\u115F\u1160\u3164\uFFA0](?:[\w '・]*[^\W\u115F\u1160\u3164\uFFA0])")    # those letters can't be seen
+ACCOUNT_NAME = re.compile(r'[\w+\-.@;\\]+')
 
 
 def experience(level):
@@ -35,9 +37,7 @@ def count_levels(points):
 
 
 @dataclass
-class Character(Kept):
-    NEW, FRESH = ('name',), ('is_greeted', 'is_advised', 'missions')
-
+class Character:
     name: str
     map: int = 1
     profession: int = 1              # 1 to 10
@@ -52,9 +52,10 @@ class Character(Kept):
     status: int = 0                  # 107: it needs another name before it can be played
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
+    described: str = ''              # its name in the world's file
 
     def __post_init__(self):
-        self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
+        self.look_like(self.appearance)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
@@ -85,6 +86,10 @@ class Character(Kept):
             self.inventory.wear_or_carry(item)
         self.summary = SUMMARY.pack(6, self.map, int.from_bytes(b'newb', 'big'), *[0] * 8)
         self.summary = self.summarize()
+
+    def look_like(self, appearance):
+        """Part of how somebody looks is their profession, whatever a client says."""
+        self.appearance = appearance & ~(15 << 20) | self.profession << 20
 
     @property
     def clothes(self):
@@ -132,8 +137,7 @@ def count_tournaments():
     return int(time.time()) // TOURNAMENT
 
 
-class Guild(Kept):
-    NEW, FRESH = ('name', 'tag'), ('number',)
+class Guild:
     numbers = itertools.count(1)
     HAS_JOINED = 45336          # of data/texts
 
@@ -150,6 +154,7 @@ class Guild(Kept):
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
         self.victories = {}              # in matches, by tournaments
+        self.described = ''              # its name in the world's file
 
     def count_victory(self):
         now = count_tournaments()
@@ -161,9 +166,7 @@ class Guild(Kept):
         self.invited = {new if guest == old else guest: new if host == old else host for guest, host in self.invited.items()}
 
 
-class Account(Kept):
-    FRESH = ('has_come',)
-
+class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -174,7 +177,7 @@ class Account(Kept):
         self.renamed = 0                 # and has done so
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
-        self.characters = [Character(**values) for values in character]
+        self.characters = [Character(**values, described=values['name']) for values in character]
         self.played = ''             # the character that was chosen last
         self.block = uuid.uuid4().bytes
         self.settings = b''
@@ -184,7 +187,6 @@ class Account(Kept):
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
-        self.has_come = False        # into the game, since the realm began
         self.left = Inventory()      # its storage has what a deleted character kept
 
     @property
@@ -280,7 +282,9 @@ class Ticket:
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
     lost_at: float = 0               # when the connection was lost, or the match left that one watched, in the same way
-    former: bytes = b''              # what the client showed on the map before
+    former: bytes = b''              # what the client showed on the map before,
+    left_at: float = 0               # and when it ended there without showing this one, in the same way
+    is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
 
@@ -303,29 +307,37 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.accounts = []
-        for account in values.get('account', []):
-            self.accounts.append(Account(**account))
-            self.accounts[-1].described = account
         self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
+        self.new_accounts = []       # that players have made lately: from which address, and when
         self.tickets = {}            # by the bytes with which the client shows them
+        self.logins = {}             # connections of clients that have logged in and not come into the game, by what proves it
         self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
         people = *self.companions, *self.heroes.values()
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
-        self.described_guilds = values.get('guild', [])
-        self.guilds = self.make_guilds(self.described_guilds)
+        self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
+        self.begin_anew()
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
         self.party_numbers = count_round(self.find_party_numbers)
 
+    def begin_anew(self):
+        """As the file says."""
+        self.accounts = [Account(**values) for values in self.described_accounts]
+        for account, values in zip(self.accounts, self.described_accounts):
+            account.described = values
+        self.guilds = self.make_guilds(self.described_guilds)
+
     @staticmethod
     def make_guilds(described):
-        return [Guild(**values) for values in described]
+        guilds = [Guild(**values) for values in described]
+        for guild in guilds:
+            guild.described = guild.name
+        return guilds
 
     def make_former_guilds(self, described):
         """As a file said that was for another realm, which took more."""
@@ -337,7 +349,8 @@ class World:
         a match that they watch in the same way, and come back from it, also when nobody of the party is there yet. The others may
         have lost theirs, too, or be henchmen who wait."""
         for shown, ticket in self.tickets.items():
-            if ticket.character is character and ticket.lost_at:
+            if ticket.character is character and (ticket.lost_at or ticket.left_at):
+                ticket.lost_at = ticket.lost_at or ticket.left_at
                 has_watched, ticket.observes = ticket.observes, False
                 if self.lead_back(ticket):
                     return self.tickets.pop(shown)
@@ -384,31 +397,39 @@ class World:
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)
 
     def admit(self, ticket):
-        """What the client shows to the game server."""
+        """What the client shows to the game server. Others of the account count no longer: somebody would come back beside it."""
+        self.tickets = {shown: other for shown, other in self.tickets.items() if other.account is not ticket.account}
         token, connect_value = secrets.randbits(32), secrets.randbits(32)
-        shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
-        self.tickets[shown], ticket.account.has_come = ticket, True
+        self.tickets[struct.pack('<III', token, ticket.map.id, connect_value)] = ticket
+        ticket.is_used, ticket.left_at = False, 0
         return token, connect_value
 
-    def forget_tickets(self, account):
-        self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.account is not account}
-
     def take_ticket(self, shown):
-        """Clients that were killed as they travelled show what they had before."""
-        travelled = next((newer for newer, ticket in self.tickets.items() if ticket.former == shown), None)
-        return self.tickets.pop(shown, None) or self.tickets.pop(travelled, None) or self.renew_ticket(shown[-32:])
-
-    def renew_ticket(self, blocks):
-        """For whoever played when the last realm ended, and shows what that one gave them: to where the character is."""
-        played = ((account, character) for account in self.accounts if not account.has_come
-                  for character in account.characters if account.block + character.block == blocks)
-        account, character = next(played, (None, None))
-        if not character:
+        """Once: whoever reads the line can show it, too."""
+        ticket = self.tickets.get(shown)
+        if not ticket or ticket.is_used:
             return None
-        place, account.has_come = self.find_place(character), True
+        ticket.is_used = True
+        return self.tickets.pop(shown)
+
+    def take_former(self, shown, account, block):
+        """The way back for whoever has just logged in, and shows what they had when they were cut off. Who was so on the way to
+        another map goes on, and who played when the last realm ended comes to where the character is."""
+        character = next((character for character in account.characters if character.block == block), None)
+        former = next((key for key, ticket in self.tickets.items()
+                       if ticket.character is character and shown in (key, ticket.former)), None)
+        if former:
+            ticket = self.tickets.pop(former)
+            ticket.is_used, ticket.lost_at = True, ticket.lost_at or ticket.left_at or time.monotonic()
+            return ticket
+        return character and self.make_ticket(account, character, self.find_place(character), is_used=True)
+
+    @staticmethod
+    def make_ticket(account, character, place, **values):
+        """For whoever comes into the game, and not from another map."""
         character.on_mission = character.on_mission and character.map == place.id
-        character.map = place.id
-        return Ticket(account, character, place, on_mission=character.on_mission)
+        character.map = place.id            # whoever left in a match wakes elsewhere
+        return Ticket(account, character, place, on_mission=character.on_mission, **values)
 
     def find_place(self, character, map=0):
         """Where somebody wakes who comes into the game, there or where the character is. Nobody does so in a match, and who is no
@@ -417,6 +438,20 @@ class World:
         if place and not self.is_at_home(character.name, place):
             place = self.maps.get(character.town)
         return place if place and not place.arena else self.find_home(character.chapter)
+
+    def refuse_name(self, name, character=None):
+        """Why nobody, or that character, can be called so; or DONE."""
+        if name.lower() in self.reserved:
+            return ServerResult.NAME_IS_RESERVED
+        if self.find_character(name) not in (None, character):
+            return ServerResult.CHARACTER_NAME_IN_USE
+        return ServerResult.DONE if NAME.fullmatch(name) else ServerResult.NAME_IS_FORBIDDEN
+
+    def refuse_account(self, name, account=None):
+        """The same of accounts."""
+        if self.find_account(name) not in (None, account):
+            return ServerResult.NAME_IN_USE
+        return ServerResult.DONE if ACCOUNT_NAME.fullmatch(name) else ServerResult.IMPOSSIBLE
 
     def find_character(self, name):
         characters = [character for account in self.accounts for character in account.characters]
@@ -529,8 +564,8 @@ class World:
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
 
     def find_players_of(self, account):
-        """Whoever is on the way to another map has left already."""
-        return [player for player in self.players if player.ticket.account is account and not player.has_left]
+        """Also who is on the way to another map, and may hang there."""
+        return [player for player in self.players if player.ticket.account is account]
 
     def find_host(self, map):
         """The guild whose hall the map is."""

@@ -1,4 +1,5 @@
 #include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Log.h"
 #include "Model/CpsInt.h"
 
 #include <bit>
@@ -45,7 +46,7 @@ void CompositeDataLoad(FileId file)
     {
         const FileContent content(file);
         if (!content)
-            return ED_FAIL("Failed to open composite data file");
+            return LogPrint(LOG_FAILURE, "There is no composite data file");
         data = CompositeDataParse(content.Bytes());
     }
     if (data)
@@ -56,7 +57,7 @@ void CompositeDataLoad(FileId file)
     // The next start fetches it again.
     FileArchiveDelete(nullptr, file);
     FileArchiveSetWriteThrough(nullptr, true);
-    ED_FAIL("Failed to parse composite data file (corrupt)");
+    LogPrint(LOG_FAILURE, "The composite data file is damaged");
 }
 
 void CompositeDataFree()

@@ -69,7 +69,7 @@ struct CompositeData
 };
 std::optional<CompositeData> CompositeDataParse(std::span<const uint8_t> bytes);
 
-void CompositeDataLoad(FileId file);     // ends the program when it can't
+void CompositeDataLoad(FileId file);     // there is none when it can't
 void CompositeDataFree();
 
 // Body sets that have none of a kind borrow from the set that brought the profession.

@@ -147,13 +147,20 @@ bool IsOwnerOnly(SECURITY_ATTRIBUTES* security)
     return descriptor && descriptor->daclPresent && descriptor->dacl == WinAccessList(WinAccess::OWNER_ONLY);
 }
 
+bool IsLink(const std::string& path)
+{
+    struct stat state;
+    return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
+}
+
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
 int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_t mode, bool& existed)
 {
+    constexpr int MOST_TRIES = 1000;     // while others make and remove the file
     // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
     const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
     const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
-    for (;;)
+    for (int tries = 0; tries < MOST_TRIES; ++tries)
     {
         existed = true;
         int file = disposition == CREATE_NEW ? -1 : open(path.c_str(), flags);
@@ -165,7 +172,10 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
         file = open(path.c_str(), flags | O_CREAT | O_EXCL, mode);
         if (file >= 0 || errno != EEXIST || disposition == CREATE_NEW)
             return file;
+        if (IsLink(path))     // whose target is missing: the file is made there
+            return open(path.c_str(), flags | O_CREAT, mode);
     }
+    return -1;
 }
 }
 
@@ -580,8 +590,9 @@ DWORD GetFileAttributesW(const WCHAR* path)
     const std::string host = WinPathToHost(path);
     if (host.empty())
         return INVALID_FILE_ATTRIBUTES;
+    // A link whose target is missing is there all the same.
     struct stat state;
-    if (stat(host.c_str(), &state) == 0)
+    if (stat(host.c_str(), &state) == 0 || (errno == ENOENT && lstat(host.c_str(), &state) == 0))
         return AttributesOf(state);
     FailForPath(host);
     return INVALID_FILE_ATTRIBUTES;

@@ -29,14 +29,6 @@ enum : off_t
     LOCK_CHANGE = 2
 };
 
-bool MakePrivateFolder(const std::string& folder)
-{
-    mkdir(folder.c_str(), 0700);
-    struct stat state;
-    return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == getuid() &&
-           !(state.st_mode & 022);
-}
-
 // A folder that only this user can change, else another user could hold our mutexes; he may also have made the common one.
 // Empty when there is none.
 std::string MutexFolder()
@@ -47,7 +39,7 @@ std::string MutexFolder()
     folders.push_back("/tmp/kyrovan-" + std::to_string(getuid()));
     if (const char* home = std::getenv("HOME"); home && *home)
         folders.push_back(std::string(home) + "/.kyrovan-locks");
-    const auto found = std::ranges::find_if(folders, MakePrivateFolder);
+    const auto found = std::ranges::find_if(folders, WinMakePrivateFolder);
     return found == folders.end() ? std::string() : *found;
 }
 
@@ -174,7 +166,8 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
         return false;
     }
     m_path = folder + "/" + FileNameOf(name);
-    for (;;)
+    constexpr int MOST_TRIES = 1000;     // some disks number a file anew each time they are asked
+    for (int tries = 0; tries < MOST_TRIES; ++tries)
     {
         const int file = open(m_path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW | (create ? O_CREAT : 0), 0600);
         if (file < 0)
@@ -210,6 +203,8 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
         LockByte(file, LOCK_EXISTS, F_RDLCK);
         return true;
     }
+    SetLastError(ERROR_ACCESS_DENIED);
+    return false;
 }
 
 // A mutex that goes while it is owned stays marked, so other processes find it abandoned.

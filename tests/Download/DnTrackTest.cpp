@@ -6,11 +6,10 @@
 
 #include <cmath>
 
-// Files of very different sizes arrive: the bar never falls, never jumps, keeps near the truth and ends full.
+// Files of very different sizes arrive, however quickly: the bar never falls, never jumps, keeps near the truth and ends full.
 TEST(DnProgressEstimator, MovesEvenly)
 {
     constexpr uint32_t FILES = 200, CHUNK = 2000;
-    constexpr TimeMs CHUNK_MS = 40;
     const auto sizeOf = [](uint32_t file) { return 4000 + file * 7919 % 40000; };
     uint32_t all = 0;
     for (uint32_t file = 0; file < FILES; ++file)
@@ -18,8 +17,7 @@ TEST(DnProgressEstimator, MovesEvenly)
 
     // Something was there before.
     FcProgress now = {.itemsDone = 7, .itemsDestroyed = 7, .itemsCreated = 7, .bytes = 5000, .isGrowing = false};
-    TimeMs time = 1000;
-    DnProgressEstimator estimator(now, time);
+    DnProgressEstimator estimator(now);
     now.itemsCreated += FILES;
     uint32_t fraction = 0;
     for (uint32_t file = 0; file < FILES; ++file)
@@ -30,7 +28,7 @@ TEST(DnProgressEstimator, MovesEvenly)
             const uint32_t part = std::min(CHUNK, now.fileBytes - now.fileBytesDone);
             now.fileBytesDone += part;
             now.bytes += part;
-            const uint32_t next = estimator.Estimate(now, time += CHUNK_MS);
+            const uint32_t next = estimator.Estimate(now);
             ASSERT_GE(next, fraction);
             ASSERT_LE(next - fraction, DN_WHOLE / 50);
             fraction = next;
@@ -47,21 +45,21 @@ TEST(DnProgressEstimator, MovesEvenly)
         ++now.itemsDestroyed;
     }
     EXPECT_LT(fraction, DN_WHOLE);     // before it is told that all is there
-    EXPECT_EQ(estimator.Estimate(now, time), DN_WHOLE);
+    EXPECT_EQ(estimator.Estimate(now), DN_WHOLE);
 }
 
 TEST(DnProgressEstimator, IsWholeWhenNothingWasAsked)
 {
-    DnProgressEstimator estimator({}, 0);
-    EXPECT_EQ(estimator.Estimate({.isGrowing = false}, 1), DN_WHOLE);
+    DnProgressEstimator estimator;
+    EXPECT_EQ(estimator.Estimate({.isGrowing = false}), DN_WHOLE);
 }
 
 // Files that were there already say nothing about those that have to travel.
 TEST(DnProgressEstimator, DoesntRunAheadOfManyFilesAtOnce)
 {
-    DnProgressEstimator estimator({}, 0);
+    DnProgressEstimator estimator;
     const FcProgress now = {.itemsDone = 90, .itemsDoneBefore = 90, .itemsDestroyed = 90, .itemsCreated = 100};
-    EXPECT_LT(estimator.Estimate(now, 10), DN_WHOLE / 8);
+    EXPECT_LT(estimator.Estimate(now), DN_WHOLE / 8);
 }
 
 TEST(DnRateMeter, FollowsTheLineAndItsStalls)

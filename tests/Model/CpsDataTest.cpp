@@ -64,10 +64,9 @@ TEST_F(CompositeFiles, CompositesTellWhatTheyAre)
 // The next start fetches it again.
 TEST_F(CompositeFiles, DamagedDataLeavesTheArchive)
 {
-    CheckRecorder checks;
+    EXPECT_FALSE(CompositeDataGetTable().empty());
     Write(DATA_FILE, "\1\1");
     CompositeInitialize(DATA_FILE);
-    EXPECT_EQ(checks.Last(), "Failed to parse composite data file (corrupt)");
-    CompositeInitialize(DATA_FILE);
-    EXPECT_EQ(checks.Last(), "Failed to open composite data file");
+    EXPECT_TRUE(CompositeDataGetTable().empty());
+    EXPECT_FALSE(FileArchiveFindStream(nullptr, DATA_FILE, 0));
 }

@@ -80,7 +80,7 @@ TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
     ASSERT_TRUE(Sees("Folders"));
     client.Signal(SIGTERM);
     EXPECT_EQ(client.Wait(), 0) << Errors();
-    EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.part"));
+    EXPECT_FALSE(std::filesystem::exists(m_root / "tmp/Ky0.part"));
 }
 
 TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)

@@ -156,7 +156,7 @@ TEST_F_ON_DISPLAY(Tour, CanGiveUpASilentServer)
 
 TEST_F(Tour, EndsWhenItsDisplayCantBeOpened)
 {
-    EXPECT_EQ(Start({}, "DISPLAY=/nowhere:0 WAYLAND_DISPLAY=nowhere").Wait(), 1);
+    EXPECT_EQ(Start({"-startmap=1"}, "DISPLAY=/nowhere:0 WAYLAND_DISPLAY=nowhere").Wait(), 1);
     EXPECT_TRUE(Count(Errors(), "DISPLAY or WAYLAND_DISPLAY names can't be opened")) << Errors();
     EXPECT_EQ(Count(Errors(), "Unable to initialize 3D output"), 1) << Errors();
 }

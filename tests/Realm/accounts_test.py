@@ -4,13 +4,12 @@ import struct
 import unittest.mock
 from types import SimpleNamespace
 
-from stage import PROJECT, Told     # it finds the realm, too
-from players import PlayersTest, Realm
+from stage import PROJECT     # it finds the realm, too
+from players import NewCharacter, PlayersTest, Realm
 from authentication import AuthenticationConnection
-from game_creation import Creation
 from inventory import Item, armour
 from words import FriendKind, ServerResult, TransferKind
-from world import CREATION, SUMMARY, Account, Character, Ticket, World
+from world import SUMMARY, Account, Character, Ticket, World
 
 
 class Accounts(unittest.TestCase):
@@ -22,6 +21,7 @@ class Accounts(unittest.TestCase):
         self.client.account, self.client.character = self.account, None
         self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
         self.client.send = lambda *message: self.told.append(message)
+        self.client.writer = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
         self.account.played = "Second Hero"
         asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
 
@@ -36,8 +36,8 @@ class Accounts(unittest.TestCase):
         for name in "Test Hero", "Second Hero":
             asyncio.run(self.client.delete_character(2, name))
         asyncio.run(self.client.transfer(3, TransferKind.CREATION, 0, 0, 0, 0))
-        (shown, ticket), = self.client.realm.world.tickets.items()
-        self.assertEqual((shown[-16:], ticket.character.name, self.account.characters), (bytes(16), "", []))
+        ticket, = self.client.realm.world.tickets.values()
+        self.assertEqual((ticket.character.name, self.account.characters), ("", []))
 
     def test_nobody_is_deleted_while_another_client_plays_them(self):
         world, hero = self.client.realm.world, self.account.find("Test Hero")
@@ -113,26 +113,25 @@ class Accounts(unittest.TestCase):
 class Names(PlayersTest):
     async def test_taken_names_are_called_so(self):
         client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
-        client.send, account = unittest.mock.Mock(), Account("ada@example.test")
+        client.send, account = unittest.mock.Mock(), Account("ada@example.test", renames=1)
         account.characters = [Character("Ada")]
         client.greet()
         client.enter(account, account.characters[0])
+        client.knows_password = lambda *values: True
         for deed, answer in ((client.create_account(1, "tester@example.test", b"", ""), ServerResult.NAME_IN_USE),
                              (client.rename_character_paid(1, "Ada", "Test Hero"), ServerResult.CHARACTER_NAME_IN_USE),
                              (client.rename_character_paid(1, "Ada", "The Keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "storage keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "Edric Vale"), ServerResult.NAME_IS_RESERVED),
-                             (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE)):
+                             *((client.rename_character_paid(1, "Ada", name), ServerResult.NAME_IS_FORBIDDEN)
+                               for name in ("Ada\nbeats all", "<c=@red>Ada", "Ada  Lee", "\u3164\u3164")),
+                             (client.change_account_name(1, 0, b"", bytes(20), "ada\n@example.test"), ServerResult.IMPOSSIBLE),
+                             (client.rename_character(1, "Ada", "Ada Lee"), ServerResult.IMPOSSIBLE),
+                             (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE),
+                             (client.rename_character_paid(1, "Ada Lee", "Ada"), ServerResult.IMPOSSIBLE)):
             await deed
             client.send.assert_called_with("AuthDone", 1, answer)
         self.assertEqual(account.renamed, 1)
-
-
-class NewCharacter(Told, Creation):
-    def __init__(self, realm):
-        super().__init__()
-        self.realm, self.ticket = realm, Ticket(Account(), Character(""), CREATION)
-        self.log = print
 
 
 class Creations(unittest.IsolatedAsyncioTestCase):

@@ -25,6 +25,7 @@ from importlib.util import module_from_spec, spec_from_loader
 from pathlib import Path
 
 from stage import PROJECT, KnowsParty       # it finds the realm, too
+import ledger
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Ended, Refused
@@ -68,6 +69,16 @@ class Line:
     def close(self):
         pass
 
+    def is_closing(self):
+        return False
+
+    def get_write_buffer_size(self):
+        return 0
+
+    @property
+    def transport(self):
+        return self
+
     def crypt(self, data):
         return data
 
@@ -105,6 +116,9 @@ class Login(AuthenticationConnection):
 
     def log(self, text):
         pass
+
+    def knows_password(self, *values):
+        return True
 
     def send(self, message, *fields):
         super().send(message, *fields)
@@ -190,20 +204,19 @@ class Person:
 
     async def come(self, chance):
         """From the start, or back after the connection was lost."""
+        login = Login(self.realm)
+        await login.log_in(1, 0, b"", self.account.name, self.character.name, "")
+        self.proof = login.proof
         if self.shown and chance.random() < 0.6:
             return self.connect(self.shown)
-        login = Login(self.realm)
-        login.enter(self.account, self.character)
         await login.transfer(1, 0, 0, 0, 0, 0)
         token, map, _, value = login.way[1:]
-        self.connect(self.show(token, map, value))
-
-    def show(self, token, map, value):
-        return struct.pack("<III", token, map, value) + self.account.block + self.character.block
+        self.connect(struct.pack("<III", token, map, value))
 
     def connect(self, shown):
         client = Client(self.realm)
-        self.client, self.shown = (None, b"") if client.admit(bytes(12) + shown + bytes(8)) else (client, shown)
+        blocks = self.proof + self.character.block
+        self.client, self.shown = (None, b"") if client.admit(bytes(12) + shown + blocks + bytes(8)) else (client, shown)
         if self.client:
             client.greet()
 
@@ -214,7 +227,7 @@ class Person:
             await client.leave()
         self.lose()
         if chance.random() < 0.95:
-            self.connect(self.show(token, map, value))
+            self.connect(struct.pack("<III", token, map, value))
 
     def lose(self):
         self.client.end()
@@ -341,7 +354,7 @@ class Wishes:
             return client.invite_into_guild(1, other, GuildInvitationKind.MEMBER)
         if inviting:
             return client.accept_guild_invitation(1, inviting[0].guid, GuildInvitationKind.MEMBER)
-        return client.found_guild(0, f"Guild {self.any.randrange(9)}", "G")
+        return client.found_guild(0, f"Guild {self.any.randrange(9)}", "Gd")
 
     def store(self):
         container, item = self.one(self.mine.containers.values()), self.one(self.mine.items, None)
@@ -474,11 +487,19 @@ class Crowd:
                     if other.client:
                         other.client.check()
                 self.list_things()
+                if number % 100 == 0:
+                    self.check_kept()
             except Exception as fault:
                 self.note_fault(fault)
             await asyncio.sleep(chance.choice([0.05, 0.2, 0.5, 1, 4]) if chance.random() < 0.3 else 0)
             if self.faults:
                 return
+
+    def check_kept(self):
+        """Another realm would have all of it."""
+        world = self.realm.world
+        kept = "".join(ledger.write(world.accounts, world.guilds, world.described_guilds))
+        assert "".join(ledger.write(*ledger.read(kept.encode()))) == kept, "another realm would have something else"
 
     def tell(self, text):
         number, begin = self.done[-1]

@@ -11,6 +11,11 @@ from world import Account, Character, Guild
 
 
 class Guilds(PlayersTest):
+    async def test_guilds_have_names_that_one_can_read(self):
+        for name, tag in ("<c=@red>First", "One"), ("First\nto win", "One"), ("First", "<i>"), ("\u3164\u3164", "One"):
+            await carry_out(self.hero, self.hero.found_guild(0, name, tag))
+            self.assertIsNone(self.hero.guild)
+
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall, no_map = self.realm.world, 468, 0
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())

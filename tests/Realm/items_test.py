@@ -8,7 +8,7 @@ import coded
 from connection import Refused, carry_out
 from game import GameConnection
 from game_equipment import FOUND_OUT, ITEMS
-from game_items import BOOK_EXPERIENCE, BOOK_GOLD
+from game_items import BOOK_EXPERIENCE, BOOK_GOLD, MOST_DROPPED
 from inventory import KINDS, MOST_GOLD, MOST_STORED_GOLD, NOWHERE, PAGES, STACK, Item, armour
 from place import Agent
 from words import AgentEventKind, AgentType, CallKind, DealKind, ItCliContainerKind, ItemFlags, ItemModifierKind
@@ -24,6 +24,13 @@ class Items(PlayersTest):
         await self.friend.go_and_take(lying)
         self.assertEqual((self.hero.inventory.items, self.friend.inventory.items), ([], [blade]))
         self.assertEqual(len(self.friend.take("ItemPlace")), 1)
+
+    async def test_nobody_covers_a_map_with_gold(self):
+        """It would have no ids left, and whoever comes would see each piece."""
+        self.hero.inventory.gold = 2 * MOST_DROPPED
+        for _ in range(2 * MOST_DROPPED):
+            await carry_out(self.hero, self.hero.drop_gold(1))
+        self.assertEqual(self.hero.inventory.gold, MOST_DROPPED)
 
     async def test_what_does_not_fit_changes_nothing(self):
         mine, pelts = self.hero.inventory, self.hero.own("pelt", STACK)
@@ -403,7 +410,7 @@ class Items(PlayersTest):
             mine.move(thing, pane, slot)
         while mine.room:
             hero.own("shield")
-        hero.merchant = SimpleNamespace(goods=[Item(KINDS["club"])], trade="crafter")
+        hero.merchant = SimpleNamespace(name="Crafter", goods=[Item(KINDS["club"])], trade="crafter")
         await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
         for deed in (hero.get_part(0), hero.get_materials(), hero.use_item(gift.id),
                      hero.deal_in_parts(DealKind.CRAFT, 1, [timber.id, iron.id], b"", 0, [hero.merchant.goods[0].id], b"")):

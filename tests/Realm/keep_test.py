@@ -1,5 +1,7 @@
 """What the realm keeps until it runs again."""
+import json
 import pickle
+import re
 import tempfile
 import time
 import unittest.mock
@@ -7,11 +9,22 @@ from pathlib import Path
 from types import SimpleNamespace
 
 from stage import PROJECT     # it finds the realm, too
+from players import Client, NewCharacter, PlayersTest
+import ledger
+from authentication import AuthenticationConnection
 from game_equipment import ITEMS, UNLOCKS, MatchKind
+from game_looks import FIRST_MERCENARY
 from inventory import KINDS, Inventory, Item, armour
 from keep import Keeper
-from words import FriendKind, FriendStatus, GuildRank, ItCliContainerKind, ItemType
+from ledger import ACCOUNT
+from words import FriendKind, FriendStatus, GuildRank, ItCliContainerKind, ItemType, TransferKind
 from world import FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Ticket, World
+
+FRESH = {"Character": {"is_greeted", "is_advised", "missions"}, "Account": {"has_come"}, "Guild": {"number"}, "Inventory": {"player"}, "Item": {"id"}}
+
+
+def find_kept(thing):
+    return vars(thing).keys() - FRESH.get(type(thing).__name__, set())
 
 
 def parts(value, met):
@@ -25,8 +38,16 @@ def parts(value, met):
     if id(value) in met:
         return met[id(value)]
     met[id(value)] = len(met)
-    kept = {name: part for name, part in vars(value).items() if name not in getattr(value, "FRESH", ())}
-    return type(value).__name__, parts(kept, met)
+    return type(value).__name__, parts({name: getattr(value, name) for name in sorted(find_kept(value))}, met)
+
+
+def pick(value, wanted):
+    """Of what is found, as much as was expected."""
+    if isinstance(wanted, dict):
+        return {name: pick(value.get(name), part) for name, part in wanted.items()}
+    if isinstance(wanted, list) and len(value) == len(wanted):
+        return [pick(*both) for both in zip(value, wanted)]
+    return value
 
 
 class Kept(unittest.TestCase):
@@ -71,26 +92,19 @@ class Kept(unittest.TestCase):
         self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
 
     def test_clients_come_back_to_where_they_were(self):
-        """With what the realm before has given them, unless somebody plays the account since."""
-        def admit(world, map):
-            account = world.find_account("tester@example.test")
-            world.admit(Ticket(account, account.find("Test Hero"), world.maps[map]))
-            return [*world.tickets][-1]
-
+        """With what the realm before has given them, once they have logged in to this one."""
         for kept, wakes in (19, 19), (12, 1):       # nobody wakes in a match
             world, keeper = self.begin()
-            world.find_account("tester@example.test").find("Test Hero").map = kept
-            shown = admit(world, kept)
+            account = world.find_account("tester@example.test")
+            account.find("Test Hero").map = kept
+            world.admit(Ticket(account, account.find("Test Hero"), world.maps[kept]))
+            [shown] = world.tickets
             self.end(keeper)
             world, keeper = self.begin()
-            self.assertIsNone(world.take_ticket(shown[:-1] + bytes([shown[-1] ^ 1])))
-            ticket = world.take_ticket(shown)
+            account = world.find_account("tester@example.test")
+            self.assertIsNone(world.take_ticket(shown))
+            ticket = world.take_former(shown, account, account.find("Test Hero").block)
             self.assertEqual((ticket.character.name, ticket.map.id, ticket.character.map), ("Test Hero", wakes, wakes))
-            self.assertIsNone(world.take_ticket(shown), "once")
-            keeper.lock.close()
-            world, keeper = self.begin()
-            admit(world, 1)
-            self.assertIsNone(world.take_ticket(shown), "beside another client")
             keeper.lock.close()
 
     def test_each_thing_comes_back_as_it_was(self):
@@ -126,9 +140,9 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                books={3}, followed=2, title=3, seen={1: {4, 5}}, company=[28, 2], pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                books={3}, followed=2, title=3, seen={1: 0b110000}, company=[28, 2], pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
                 henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
-                modes={(4, False): 2}, inventory=inventory)),
+                modes={(4, False): 2}, inventory=inventory, described="Test Hero")),
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
@@ -148,7 +162,7 @@ class Kept(unittest.TestCase):
         inventory.gold, inventory.stored, inventory.sets[2], inventory.active = 70, 30, [worn, None], 1
         world, keeper = self.begin()
         for owner, values in changed:
-            self.assertEqual(values.keys(), vars(owner).keys() - set(owner.FRESH), "what it keeps has a value here")
+            self.assertEqual(values.keys(), find_kept(owner) - ({"described"} if owner is guild else set()), "what it keeps has a value here")
             for name, value in values.items():
                 self.assertNotEqual(getattr(owner, name), value, name)
                 setattr(owner, name, value)
@@ -160,7 +174,7 @@ class Kept(unittest.TestCase):
         found = world.find_account(account.name)
         for before, now in (account, found), (hero, found.characters[0]), (inventory, found.characters[0].inventory), (
                 guild, world.guilds[-2]):
-            for name in vars(before).keys() - set(before.FRESH):
+            for name in find_kept(before):
                 with self.subTest(f"{type(before).__name__}: {name}"):
                     self.assertEqual(parts(getattr(now, name), {}), parts(getattr(before, name), {}))
 
@@ -181,7 +195,7 @@ class Kept(unittest.TestCase):
         account = world.find_account("tester@example.test")
         account.find("Test Hero").inventory.stored = 40
         second = account.find("Second Hero")
-        second.level, second.seen = 21, {1: {(4, 5)}}
+        second.level, second.seen = 21, {1: 0b110000}
         account.characters += [Character("Newcomer")]
         account.friends, account.skills, account.settings = {"Old Friend": FriendKind.FRIEND}, {7}, b"settings"
         world.guilds.append(Guild("New Friends", "New", ["Test Hero"]))
@@ -260,17 +274,79 @@ class Kept(unittest.TestCase):
         self.assertEqual([found.tag for found in world.guilds if found.name == "The Fourth Light"], ["Five"])
         self.assertEqual(sorted(character.name for character in world.find_account("tester@example.test").characters), ["Renamed", "Second Hero"])
 
-    def test_what_cannot_be_read_is_put_aside(self):
-        self.path.write_bytes(b"damaged")
+    def test_files_of_former_realms_are_read(self):
+        """Whoever changes what the file says puts one of the former kind here."""
+        kept = Path(__file__).with_name("kept")
+        expected = json.loads((kept / "first").read_text())
+        for name in "pickled", "first":
+            with self.subTest(name):
+                found = json.loads("".join(ledger.write(*ledger.read((kept / name).read_bytes()))))
+                for things in "accounts", "guilds", "described":
+                    self.assertEqual(pick(found[things], expected[things]), expected[things])
+
+    def test_names_that_players_have_taken_are_theirs(self):
+        """Whatever the world's file calls so now."""
         world, keeper = self.begin()
-        self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
+        tester, new = world.find_account("tester@example.test"), Account("tester@example.test", "secret")
+        world.rename(tester, tester.find("Test Hero"), "Renamed")
+        tester.name, tester.credential = "moved@example.test", b"own"
+        new.characters = [Character("Test Hero"), Character("Third Hero")]
+        world.accounts.append(new)
+        world.guilds.append(Guild("Ropes", "Rope", ["Third Hero"]))
         self.end(keeper)
-        stray = pickle.dumps(([Account("stray@example.test")], [], [{"tag": "nameless"}]))
-        self.path.write_bytes(stray)
-        world = self.begin()[0]
-        self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
-        self.assertFalse(world.find_account("stray@example.test"))
-        self.assertEqual([self.path.with_name(f"players.unreadable-{number}").read_bytes() for number in (1, 2)], [b"damaged", stray])
+        changed, described = self.folder / "world.toml", (PROJECT / "realm/world.toml").read_text()
+        (self.folder / "news.txt").touch()
+        changed.write_text(described.replace("throw-away", "changed", 1).replace("gold = 500", "gold = 70") + """
+            [[account]]
+            name = "moved@example.test"
+            [[account]]
+            name = "late@example.test"
+            character = [{name = "Third Hero"}, {name = "Fourth Hero"}]
+            [[guild]]
+            name = "Ropes"
+            tag = "File"
+            """)
+        with unittest.mock.patch("keep.warn") as warn:
+            again = self.begin(changed)[0]
+        late = again.find_account("late@example.test")
+        self.assertEqual([character.name for character in late.characters], ["Fourth Hero"])
+        again.accounts.remove(late)
+        self.assertEqual(*([(account.name, account.credential, account.block, [each.block for each in account.characters])
+                            for account in each.accounts if account.name in (tester.name, new.name)] for each in (again, world)))
+        self.assertEqual((len(again.accounts), [(guild.tag, guild.guid) for guild in again.guilds if guild.name == "Ropes"]),
+                         (len(world.accounts), [("Rope", world.guilds[-1].guid)]))
+        self.assertEqual(warn.call_count, 4)
+
+    def test_what_cannot_be_read_is_put_aside(self):
+        """And nothing that it asks for is done."""
+        class Trap:
+            def __reduce__(self):
+                return Path.touch, (trap,)
+
+        trap, account = self.folder / "trap", ACCOUNT.write(Account("stray@example.test"))
+        strays = b"damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
+            {"form": 1, "kinds": [], "accounts": [account], "guilds": [], "described": [{"tag": "nameless"}]},
+            {"form": 1000, "kinds": [], "accounts": [account], "guilds": [], "described": []}))
+        for number, stray in enumerate(strays, 1):
+            with self.subTest(stray[:30]):
+                self.path.write_bytes(stray)
+                world, keeper = self.begin()
+                self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
+                self.assertFalse(world.find_account("stray@example.test"))
+                self.assertEqual(self.path.with_name(f"players.unreadable-{number}").read_bytes(), stray)
+                self.end(keeper)
+        self.assertFalse(trap.exists())
+
+    def test_nobody_else_reads_the_files(self):
+        """Not even those of a realm that let them."""
+        names = "players", "players.new", "players.lock", "players.unreadable-1"
+        for name in names:
+            (self.folder / name).write_bytes(b"damaged")
+            (self.folder / name).chmod(0o644)
+        for _ in range(2):
+            self.end(self.begin()[1])
+            self.assertEqual({file.stat().st_mode & 0o777 for file in self.folder.iterdir()}, {0o600})
+        self.assertTrue((self.folder / "players.unreadable-2").exists())
 
     def test_who_plays_until_the_realm_ends_was_there_then(self):
         world, keeper = self.begin()
@@ -286,11 +362,15 @@ class Kept(unittest.TestCase):
                 self.assertAlmostEqual(world.count_away("Test Hero"), away, delta=2)
         self.assertEqual(world.find_character("Second Hero").left_at, 5, "whoever hides stays hidden")
 
-    def test_things_of_a_newer_realm_are_recalled(self):
-        """As far as this one knows them."""
-        for kind in KINDS["blade"], MatchKind("blade", 1, ItemType.BLADE, row=2):
-            recall, (values,) = kind.__reduce__()
-            self.assertEqual(type(recall({**values, "glows": True})), type(kind))
+    def test_what_a_newer_realm_says_besides_is_kept_for_it(self):
+        world, keeper = self.begin()
+        self.end(keeper)
+        text = self.path.read_text()
+        for known in "renamed", "earned_points", "guid", "quantity":        # of accounts, characters, guilds and items
+            text = text.replace(f'"{known}"', f'"glows": "{known}", "{known}"')
+        self.path.write_text(text)
+        self.end(self.begin()[1])
+        self.assertEqual(*(sorted(re.findall(r'"glows": "(\w+)"', each)) for each in (self.path.read_text(), text)))
 
     def test_a_disk_that_takes_nothing_ends_no_game(self):
         keeper = self.begin()[1]
@@ -311,6 +391,59 @@ class Kept(unittest.TestCase):
         self.assertFalse(self.path.exists())
         keeper.save()
         self.assertTrue(self.path.exists())
+
+
+class Changes(PlayersTest):
+    async def test_each_is_there_when_the_realm_runs_again(self):
+        """As all else is."""
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.enterContext(unittest.mock.patch.object(time, "time", lambda: 1e9))
+        world, self.realm.game_address, self.realm.places = self.realm.world, ("127.0.0.4", 6112), {}
+        ada, password, tester = Client(self.realm, self.place, "Ada"), bytes(range(20)), world.find_account("tester@example.test")
+        ada.ticket.account.name, ada.ticket.account.characters = "ada@example.test", [ada.ticket.character]
+        world.accounts.append(ada.ticket.account)
+        for character in tester.find("Test Hero"), ada.ticket.character:
+            character.status = 107          # they need other names
+        line = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        client, other, somebody = (AuthenticationConnection(self.realm, None, line) for _ in range(3))
+        for each in client, other, somebody:
+            each.send, each.knows_password = unittest.mock.Mock(), lambda *values: True
+            each.greet()
+        client.enter(tester, tester.chosen)
+        other.enter(ada.ticket.account, ada.ticket.character)
+        first, second = NewCharacter(self.realm), NewCharacter(self.realm)
+        for new, account in (first, tester), (second, ada.ticket.account):
+            new.ticket.account = account
+            await new.show_creation()
+            await new.try_profession(1, 2)
+        keeper, before = Keeper(world, folder / "players"), None
+        self.addCleanup(keeper.lock.close)
+        for change, deed in {
+            "an address": client.change_account_name(1, 0, b"", password, "moved@example.test"),
+            "whose former one somebody else takes": somebody.create_account(1, "tester@example.test", password, ""),
+            "a password": client.change_password(1, 0, b"", password[::-1]),
+            "a new character": first.create_character("Newcomer", bytes(8)),
+            "a name": client.rename_character(1, "Test Hero", "Renamed"),
+            "whose former one somebody else takes, too": second.create_character("Test Hero", bytes(8)),
+            "a journey": client.transfer(1, TransferKind.ANYWHERE, 2, 0, 0, 0),
+            "a friend": client.change_friend(1, FriendKind.FRIEND, "Ada"),
+            "a friend's name": other.rename_character(1, "Ada", "Ada Lee"),
+            "a mercenary": ada.set_mercenary(FIRST_MERCENARY, 1),
+            "a guild": ada.found_guild(0, "Ropes", "Rope"),
+            "its capes": ada.set_emblem(0, 7, 6, 5, 4, 3, 2, 1),
+            "its end": ada.leave_guild(0),
+            "a character less": client.delete_character(1, "Second Hero"),
+        }.items():
+            with self.subTest(change):
+                await deed
+                keeper.save()
+                there = parts([world.accounts, world.guilds], {})
+                self.assertNotEqual(there, before, "it has worked")
+                copy, before = folder / change, there
+                copy.write_bytes(keeper.path.read_bytes())
+                again = World(PROJECT / "realm/world.toml")
+                Keeper(again, copy).lock.close()
+                self.assertEqual(parts([again.accounts, again.guilds], {}), there)
 
 
 if __name__ == "__main__":

@@ -9,6 +9,7 @@ import coded
 from deeds import SPELLS, find_skill
 from game import GameConnection
 from game_calls import Calls
+from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
 from game_hero_gear import HeroGear
@@ -19,7 +20,7 @@ from inventory import KINDS, Item
 from place import FOE, Agent, Place
 from shared import TEXTS
 from words import AgentType, SkillTarget
-from world import Account, Character, Map, Ticket, World
+from world import CREATION, Account, Character, Map, Ticket, World
 
 
 class Realm:
@@ -58,6 +59,13 @@ class Client(KnowsParty, Told, Equipment, HeroGear, Calls, Matches, Trades, Merc
         item = Item(KINDS[kind], count)
         self.inventory.receive(item)
         return item
+
+
+class NewCharacter(Told, Creation):
+    def __init__(self, realm):
+        super().__init__()
+        self.realm, self.ticket = realm, Ticket(Account(), Character(""), CREATION)
+        self.log = print
 
 
 def load_run():

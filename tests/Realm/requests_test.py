@@ -19,7 +19,7 @@ class Requests(unittest.TestCase):
     def test_a_dead_line_is_no_fault(self):
         """Whatever the system calls it; but a file that is missing, say, is one."""
         for reason, is_fault in (TimeoutError(110, "Timed out"), False), (OSError(113, "No route"), False), (FileNotFoundError(2, "No file"), True):
-            connection = AuthenticationConnection(None, None, unittest.mock.Mock())
+            connection = AuthenticationConnection(None, None, unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)}))
             connection.talk, connection.end, connection.log = unittest.mock.AsyncMock(side_effect=reason), unittest.mock.Mock(), lambda text: None
             with self.subTest(reason), self.assertRaises(OSError) if is_fault else contextlib.nullcontext():
                 asyncio.run(connection.serve())
@@ -36,7 +36,7 @@ class Requests(unittest.TestCase):
     def test_what_is_no_place_leads_nobody_there(self):
         """An altered client may send it."""
         _, fields = wire.Messages("game").from_client["Walk"]
-        for value in math.nan, math.inf:
+        for value in math.nan, math.inf, 1e30:
             stream = iter(wire.pack(fields, [(1.0, 2.0, 0), (value, 5.0), 1]))
 
             async def take(size):
@@ -46,9 +46,27 @@ class Requests(unittest.TestCase):
             with self.assertRaises((wire.BadMessage, Refused)):
                 asyncio.run(client.walk_from(*asyncio.run(wire.read(fields, take))))
 
+    def test_whoever_plays_makes_no_character(self):
+        """Nor becomes one where they stand."""
+        client = GameConnection(Realm(), None, None)
+        client.ticket = ticket = Ticket(Account(), Character("Ada"), client.realm.world.maps[1])
+        client.profession, client.send = 1, unittest.mock.Mock()
+        with self.assertRaises(Refused):
+            asyncio.run(client.create_character("New Hero's Friend", bytes(8)))
+        self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
+
+    def test_an_account_has_so_many_characters(self):
+        client = GameConnection(Realm(), None, None)
+        client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
+        for name in "Anna Lee", "Berta Lee":
+            asyncio.run(client.create_character(name, bytes(8)))
+        with self.assertRaises(Refused):
+            asyncio.run(client.create_character("Carla Lee", bytes(8)))
+
     def test_only_the_realms_own_machine_commands_it(self):
-        for client, server, is_obeyed in (("127.0.0.1", "127.0.0.3", True), ("192.168.7.5", "192.168.7.5", True), ("192.168.7.6", "192.168.7.5", False)):
-            connection = GameConnection(None, None, unittest.mock.Mock(**{"get_extra_info.side_effect": {"peername": (client, 1), "sockname": (server, 2)}.get}))
+        """Which has several addresses, and connects from another one than the servers'."""
+        for client, is_obeyed in ("127.0.0.1", True), ("127.0.0.9", True), ("192.0.2.6", False):
+            connection = GameConnection(None, None, unittest.mock.Mock(**{"get_extra_info.return_value": (client, 1)}))
             connection.obey, connection.tell, connection.say, connection.log = (unittest.mock.Mock(return_value="") for _ in range(4))
             connection.ticket = Ticket(Account(), Character("Ada"), CREATION)
             asyncio.run(connection.chat("!realm gold 500", 0))

@@ -188,6 +188,7 @@ class Talks(PlayersTest):
         hero.commands = GameConnection.commands
         for line in "pet Wolf", "book 99", "effect 99999", "item 4 4 4", "gold x":
             self.assertIn(": ", GameConnection.obey(hero, line))
+        self.assertIn("to capture", GameConnection.obey(hero, "capture"), "the chat shows an answer")
         hero.ticket.character.pet = "Wolf"
         hero.inventory.receive(Item(Kind("half of book 99", 420595, ItemType.BOOK, book=99)))
         hero.inventory.enter(hero)

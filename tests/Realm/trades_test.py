@@ -206,6 +206,18 @@ class Trades(PlayersTest):
         await carry_out(self.hero, self.hero.deal(1, 40, [], 0, [blade]))
         self.assertEqual(self.hero.take("VendorRefused"), [(DealRefusal.TOLD,)], "the bags are full, which is told once")
 
+    async def test_everybody_makes_the_deals_of_their_trade_only(self):
+        """And with those who stand before them. An altered client may ask for others."""
+        keeper = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper"))
+        keeper.goods, keeper.wants, mine = [Item(KINDS["blade"])], ["iron", 2], self.hero.inventory
+        for trade, away in ("collector", 0.0), ("crafter", 0.0), ("merchant", 5000.0), ("merchant", 0.0):
+            with self.subTest(trade, away=away):
+                keeper.trade, mine.gold, self.hero.agent.motion.place = trade, 40, (0.0, 0.0)
+                self.hero.speak_from_afar("keeper")
+                self.hero.agent.motion.place = away, 0.0
+                await carry_out(self.hero, self.hero.deal(DealKind.BUY, 40, [], 0, [keeper.goods[0].id]))
+                self.assertEqual(mine.gold, 0 if (trade, away) == ("merchant", 0.0) else 40)
+
     async def test_crafters_collectors_and_trainers(self):
         keeper = Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Keeper")
         keeper.goods, keeper.trade, keeper.wants = [Item(KINDS["blade"])], "crafter", ["iron", 2]

@@ -12,7 +12,16 @@ from words import AgentType, FriendKind, FriendStatus, ServerResult, TransferKin
 from world import Account, Character, District, Map, Ticket
 
 
+SHOWN = bytes(range(12))
+
+
 class Travels(PlayersTest):
+    def log_in(self, ticket):
+        """What a client shows that has just done so, and had the ticket before."""
+        ticket.account.characters, proof = [ticket.character], bytes(range(16))
+        self.realm.world.logins[proof] = unittest.mock.Mock(account=ticket.account)
+        return bytes(12) + SHOWN + proof + ticket.character.block + bytes(8)
+
     async def test_who_travels_together_stays_together(self):
         elsewhere = Place(Map(2, 410000))
         self.addCleanup(lambda: elsewhere.task.cancel())
@@ -102,11 +111,11 @@ class Travels(PlayersTest):
         self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
         for how, lost_at in ("was cut off", time.monotonic()), ("loads long", 0):
             with self.subTest(how):
-                world.tickets = {b"shown": Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at)}
-                world.tickets[b"shown"].character.on_mission = True
+                ticket = Ticket(Account(), Character("Hero"), world.maps[19], 7, on_mission=True, lost_at=lost_at, is_used=lost_at > 0)
+                world.tickets, ticket.character.on_mission = {SHOWN: ticket}, True
                 client = GameConnection(self.realm, None, unittest.mock.Mock())
                 client.send = unittest.mock.Mock()
-                client.admit(bytes(12) + b"shown")
+                self.assertEqual(client.admit(self.log_in(ticket)), 0)
                 client.greet()
                 self.assertEqual([call.args[0] for call in client.send.call_args_list], ["TransferOrder"])
                 [ticket] = world.tickets.values()
@@ -156,7 +165,8 @@ class Travels(PlayersTest):
         await client.enter()
         order, _, _, _, map, *_ = client.send.call_args.args
         self.assertEqual((order, map), ("TransferOrder", 19))
-        self.assertEqual(world.take_ticket(b"there").map.id, 19, "also when it is killed on the way")
+        account.characters = [client.ticket.character]
+        self.assertEqual(world.take_former(b"there", account, client.ticket.character.block).map.id, 19, "also when it is killed on the way")
 
     async def test_two_who_are_cut_off_are_together_again(self):
         """Whoever led does so again, whichever of them comes first."""
@@ -228,21 +238,45 @@ class Travels(PlayersTest):
 
     async def test_who_comes_back_after_a_crash_finds_the_place_free(self):
         """Though the client that has crashed still shows its report, and is connected."""
-        world, shown = self.realm.world, b"shown".ljust(44)
+        world = self.realm.world
         former, back = (GameConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
-        former.send, former.shown, former.ticket = unittest.mock.Mock(), shown, Ticket(Account(), Character("Hero"), world.maps[1])
+        former.send, former.shown, former.ticket = unittest.mock.Mock(), SHOWN, Ticket(Account(), Character("Hero"), world.maps[1], is_used=True)
         world.players.append(former)
-        self.assertEqual(back.admit(bytes(12) + shown + bytes(8)), 0)
+        self.assertEqual(back.admit(self.log_in(former.ticket)), 0)
         self.assertEqual((back.ticket, former in world.players), (former.ticket, False))
 
     async def test_whoever_is_cut_off_on_the_way_may_show_what_they_had_before(self):
         """A client that was killed may not have kept where it was going."""
         world, hero = self.realm.world, self.hero
-        hero.shown, self.realm.game_address = b"before", ("127.0.0.4", 6112)
+        hero.shown, self.realm.game_address = SHOWN, ("127.0.0.4", 6112)
         GameConnection.transfer(hero, world.maps[2], 0)
-        self.assertIsNone(world.take_ticket(b"another"))
-        self.assertEqual(world.take_ticket(b"before").map.id, 2)
-        self.assertIsNone(world.take_ticket(b"before"), "once")
+        world.players.remove(hero)
+        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        self.assertEqual(client.admit(self.log_in(hero.ticket)), 0)
+        self.assertEqual(client.ticket.map.id, 2)
+
+    async def test_whoever_hangs_as_the_party_leaves_finds_it_again(self):
+        """Also the leader, and though the client that hangs is still connected."""
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        self.realm.place = lambda map, district=None: self.place
+        for leads in False, True:
+            for has_ended in True, False:
+                with self.subTest(leads=leads, has_ended=has_ended):
+                    stuck = GameConnection(self.realm, None, unittest.mock.Mock())
+                    character = Character("Hero")
+                    stuck.send, stuck.shown, stuck.ticket = unittest.mock.Mock(), SHOWN, Ticket(Account(), character, world.maps[2], 7)
+                    world.players, world.tickets = [stuck, self.friend], {}
+                    stuck.send_away(Ticket(stuck.ticket.account, character, world.maps[19], 7, leads))
+                    self.friend.ticket = Ticket(Account(), self.friend.ticket.character, world.maps[19], 7)
+                    if has_ended:
+                        stuck.end()
+                    client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
+                    client.send = unittest.mock.Mock()
+                    client.greet()
+                    client.enter(stuck.ticket.account, character)
+                    await client.transfer(1, TransferKind.ANYWHERE, 2, 0, 0, 0)
+                    [ticket] = world.tickets.values()
+                    self.assertEqual((ticket.map.id, ticket.party, ticket.leads), (19, 7, leads))
 
     async def test_who_comes_back_is_there_though_a_dead_connection_ends_later(self):
         ada, dead, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3))

@@ -7,6 +7,7 @@
 #include "Ui/Screens/Character/UiChOrder.h"
 #include "Ui/Screens/Character/UiChRename.h"
 #include "Ui/Screens/Character/UiChSummary.h"
+#include "Ui/Screens/Character/UiStoreOffer.h"
 #include "Ui/Shell/UiWait.h"
 
 #include <cstring>
@@ -224,4 +225,20 @@ TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
     EXPECT_NE(TakeHeard().find("UiChRenamed"), std::string::npos);
     EXPECT_EQ(Info().substr(0, 9), "Mira Hill");
     EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), u"Mira Hill");
+}
+
+TEST_F(UiChSelectTest, AnOfferIsAsLargeAsWhatTheServerWantsShown)
+{
+    const struct
+    {
+        uint32_t flags;
+        FrArea size;
+    } cases[] = {{0, {160, 256}}, {0x20, {244, 256}}, {0x4, {263, 392}}};
+    GcAccountSetMasks({0, 0});     // no chapter
+    Open(UiStoreOfferProc);
+    for (const auto& [flags, size] : cases)
+    {
+        FrSendMessage(m_opened, UiStoreOfferFlagsMsg{flags});
+        EXPECT_EQ(FrMeasure(m_opened), size) << flags;
+    }
 }

@@ -119,6 +119,8 @@ TEST_F(Files, TellWhyTheyDontOpen)
 {
     Write("a");
     Write("folder/b");
+    std::filesystem::create_symlink("folder/new", m_root + "/link");
+    std::filesystem::create_symlink("unmounted/new", m_root + "/lost");
     const struct
     {
         const char16_t* path;
@@ -132,6 +134,9 @@ TEST_F(Files, TellWhyTheyDontOpen)
         {u"C:\\a", GENERIC_WRITE, OPEN_ALWAYS, ERROR_ALREADY_EXISTS, true},
         {u"C:\\a", GENERIC_WRITE, OPEN_EXISTING, ERROR_SUCCESS, true},
         {u"C:\\new", GENERIC_WRITE, OPEN_ALWAYS, ERROR_SUCCESS, true},
+        {u"C:\\link", GENERIC_WRITE, CREATE_ALWAYS, ERROR_SUCCESS, true},
+        {u"C:\\folder\\new", GENERIC_READ, OPEN_EXISTING, ERROR_SUCCESS, true},
+        {u"C:\\lost", GENERIC_WRITE, OPEN_ALWAYS, ERROR_FILE_NOT_FOUND, false},
         {u"C:\\folder", GENERIC_READ, OPEN_EXISTING, ERROR_ACCESS_DENIED, false},
         {u"C:\\a?", GENERIC_WRITE, CREATE_ALWAYS, ERROR_INVALID_NAME, false},
         {u"D:\\a", GENERIC_READ, OPEN_EXISTING, ERROR_PATH_NOT_FOUND, false},
@@ -202,6 +207,19 @@ TEST_F(Files, MoveWithoutReplacingUnlessTold)
     EXPECT_FALSE(std::filesystem::exists(m_root + "/a"));
     EXPECT_TRUE(MoveFileW(u"C:\\b", u"C:\\B")) << "which is the same file";
     EXPECT_TRUE(std::filesystem::exists(m_root + "/B"));
+}
+
+// Their names are known, so whoever may write there could lead them to any file of the user.
+TEST_F(Files, LieWhereNobodyElseWritesWhileTheyAreTemporary)
+{
+    using std::filesystem::perms;
+    const std::string shared = m_root + "/tmp";
+    std::filesystem::create_directory(shared);
+    std::filesystem::permissions(shared, perms::all | perms::sticky_bit);
+    WCHAR folder[MAX_PATH] = u"";
+    ASSERT_GT(GetTempPathW(MAX_PATH, folder), 0u);
+    EXPECT_EQ(std::filesystem::status(WinPathToHost(folder)).permissions() & (perms::group_write | perms::others_write),
+              perms::none);
 }
 
 TEST_F(Files, AreFoundByPattern)

@@ -7,6 +7,7 @@
 #include "Ui/Screens/Character/UiChSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 #include "Ui/Screens/Character/UiKindPage.h"
+#include "Ui/Screens/Character/UiStoreOffer.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/Create/CrContext.h"
 
@@ -152,4 +153,16 @@ void BuildCreation(Board& board)
     play("name", CrState::NAME, 2);
 }
 const BoardEntry s_creation("creation", BuildCreation);
+
+void BuildOffers(Board& board)
+{
+    constexpr uint32_t GIFT = 0x20, NEWS = 0x4, FOR_AN_OCCASION = 0x800;
+    GcAccountReset();
+    board.Row(u"What the store offers: by itself, and what the server wants to be shown");
+    for (const auto& [flags, size] :
+         {std::pair{0u, FrArea{160, 256}}, {GIFT, {244, 256}}, {FOR_AN_OCCASION, {244, 256}}, {NEWS, {263, 392}}})
+        FrSendMessage(board.Add(UiStoreOfferProc, size), UiStoreOfferFlagsMsg{flags});
+    board.Play([](User& user) { user.Wait(1); });
+}
+const BoardEntry s_offers("offers", BuildOffers);
 }

@@ -187,9 +187,24 @@ void BuildDye(Board& board)
     const ItemId red = pockets.Add(
         {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .quantity = 3, .modifier = ItemModifier::Word(MODIFIER_DYE, 4)});
     board.Row(u"Nothing yet; a dye; a dye for a weapon");
+    FrameId last{};
     for (const GmDyeParam& param : {GmDyeParam{}, GmDyeParam{red}, GmDyeParam{red, blade}})
-        UiCtlDlgDress(board.Add(GmDyeProc, {}, 0, param), TEXT_DYE, FRAME);
+        UiCtlDlgDress(last = board.Add(GmDyeProc, {}, 0, param), TEXT_DYE, FRAME);
     board.Play([](User& user) { user.Wait(3); });
+    constexpr uint32_t FILLED = 2, EMPTY = 3;     // slots
+    board.Play("tip",
+               [=](User& user)
+               {
+                   user.Move(FrGetChild(last, FILLED));
+                   user.Wait(1);
+               });
+    board.Play("dragged",
+               [=](User& user)
+               {
+                   user.Press();
+                   user.Move(FrGetChild(last, EMPTY));
+                   user.Wait(1);
+               });
 }
 const BoardEntry s_dye("dye", BuildDye);
 }

@@ -9,6 +9,7 @@
 #include "Platform/Os/OsStr.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <string>
 
@@ -42,21 +43,40 @@ bool ReadDigits(const char16_t* text, std::span<uint8_t> bytes)
     return std::any_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
 }
 
+// Editors store text in the system's code page, or in Unicode with a mark before it.
+std::u16string ReadText(std::span<const uint8_t> bytes)
+{
+    constexpr std::array<uint8_t, 2> WIDE = {0xFF, 0xFE}, SWAPPED = {0xFE, 0xFF};
+    constexpr std::array<uint8_t, 3> UTF8 = {0xEF, 0xBB, 0xBF};
+    const auto beginsWith = [&](const auto& mark)
+    { return bytes.size() >= mark.size() && std::ranges::equal(mark, bytes.first(mark.size())); };
+    const bool isSwapped = beginsWith(SWAPPED);
+    std::u16string text;
+    if (isSwapped || beginsWith(WIDE))
+    {
+        for (size_t i = 0; i + 1 < bytes.size(); i += 2)
+            text += static_cast<char16_t>(bytes[i + isSwapped] | bytes[i + !isSwapped] << 8);
+        return text;
+    }
+    const std::span<const uint8_t> plain = bytes.subspan(beginsWith(UTF8) ? UTF8.size() : 0);
+    std::string narrow(plain.begin(), plain.end());
+    text.resize(narrow.size() + 2);
+    text[0] = TEXT_MARK;
+    text.resize(1 + OsStrToWide(text.data() + 1, narrow.c_str(), narrow.size() + 1));
+    return text;
+}
+
 HProfile ReadSettings(const char16_t* path)
 {
     const HProfile profile = ProfileCreate();
     // At once: settings are asked for while no worker runs yet, or any more.
-    std::vector<uint8_t> bytes = OsPatchReadFile(path).value_or(std::vector<uint8_t>());
+    const std::vector<uint8_t> bytes = OsPatchReadFile(path).value_or(std::vector<uint8_t>());
     if (bytes.empty())
     {
         LogPrintW(LOG_INFO, u"No settings in '%s'", path);
         return profile;
     }
-    bytes.push_back(0);
-    std::u16string text(bytes.size() + 1, u'\0');
-    text[0] = TEXT_MARK;
-    text.resize(1 + OsStrToWide(text.data() + 1, reinterpret_cast<const char*>(bytes.data()), bytes.size()));
-    ProfileParse(profile, text);
+    ProfileParse(profile, ReadText(bytes));
     return profile;
 }
 }

@@ -88,7 +88,7 @@ inline uint32_t CharCliAppearancePack(uint32_t field, uint32_t value)     // -1:
 struct PlayerGroup
 {
     uint32_t value = 0;
-    Array<PlayerId> members;
+    Array<PlayerId> members;     // whose group it is comes first
 };
 AgentId CharCliPlayerGetAgent();     // the own character, or nobody
 AgentId CharCliPlayerGetAgentId(PlayerId player);

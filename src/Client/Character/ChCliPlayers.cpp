@@ -23,8 +23,10 @@ void SetLink(PlayerId number, CharPlayer& player, PlayerId link)
             members.RemoveUnordered(static_cast<size_t>(member - members.begin()));
     }
     player.link = link;
-    if (link != PlayerId{})
-        s_client->players.Find(link)->group.members.Append(number);
+    if (link == PlayerId{})
+        return;
+    Array<PlayerId>& members = s_client->players.Find(link)->group.members;
+    members.Insert(link == number ? 0 : members.Count(), number);
 }
 
 struct Receiver

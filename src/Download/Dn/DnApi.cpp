@@ -9,7 +9,11 @@
 #include "Download/Dn/DnInt.h"
 #include "Download/Dn/DnSplash.h"
 #include "Download/Dn/DnTrack.h"
+#include "Net/Msg/FgtEncrypt.h"
+#include "Net/Msg/MsgKey.h"
+#include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainInst.h"
+#include "Platform/Main/Param.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsSingleInstance.h"
 #include "Platform/Os/OsStr.h"
@@ -64,15 +68,33 @@ struct State
 };
 State s_state;
 
-// As when somebody starts it from within an archive, of which the system unpacks nothing else. Then there is neither content
-// nor a server that has it.
-bool IsProgramAlone()
+// Whether there is anything to see without a server.
+bool PlaysAlone()
 {
+    return ParamGetInt(ParamSlot::STARTMAP) != 0 || ParamGetString(ParamSlot::PLAYBACK)[0];
+}
+
+// False when the settings beside the program lead to no server, of which the player was told. They are missing when somebody
+// starts it from within an archive, of which the system unpacks nothing else.
+bool CheckSettings()
+{
+    constexpr uint32_t MISSING_TEXT = 62, UNUSABLE_TEXT = 63;
     char16_t archive[PATH_SIZE], settings[PATH_SIZE];
-    if (!MainGetArchivePath(archive))
-        return false;
+    if (PlaysAlone() || !MainGetArchivePath(archive))
+        return true;
     PathSetExt(settings, archive, u"ini", PATH_SIZE);
-    return !PathIsFile(archive) && !PathIsFile(settings);
+    const bool isThere = PathIsFile(settings);
+    if (isThere && MsgKeyParams().version && FgtHasKey())
+        return true;
+    DnErrorShow(ConstTxtEmbGet(isThere ? UNUSABLE_TEXT : MISSING_TEXT));
+    return false;
+}
+
+bool IsReinstalling()
+{
+    char16_t installed[PATH_SIZE];
+    InGetInstallPath(PATH_SIZE, installed);
+    return installed[0] && !MainIsInstalledCopy();
 }
 
 uint32_t Fetch(std::span<const FileId> files, uint32_t flags)
@@ -184,21 +206,18 @@ bool DnIsEnabled()
 // Where the start stops the archive is counted as opened all the same: DnShutdown closes it.
 bool DnCheckInstance()
 {
-    constexpr uint32_t RUNNING_TEXT = 11, ALONE_TEXT = 62;
+    constexpr uint32_t RUNNING_TEXT = 11, REINSTALL_TEXT = 65;
     char title[64];
     OsStrToAnsi(title, AppGetProductName(), sizeof title);
-    if (!OsPatchInstallImage())
+    if (!OsPatchInstallImage() || !CheckSettings())
         return DnArchiveOpen(false), false;
-    if (IsProgramAlone())
-    {
-        DnErrorShow(ConstTxtEmbGet(ALONE_TEXT));
-        return DnArchiveOpen(false), false;
-    }
     const OsInstance instance = OsSingleInstanceCheck(title);
     if (instance == OsInstance::ONLY)
         return DnArchiveOpen(true, s_state.isEnabled && !MainIsInstalledCopy());
     if (instance == OsInstance::UNREACHABLE)
         DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
+    else if (IsReinstalling())
+        DnErrorShow(ConstTxtEmbGet(REINSTALL_TEXT));
     return DnArchiveOpen(false), false;
 }
 

@@ -36,19 +36,27 @@ void ShowRepair(uint32_t done, uint32_t total)
     constexpr uint32_t REPAIRING_TEXT = 7;
     if (WinIsUnattended())
         return;
-    if (!s_state.repair && done != total)
+    if (!s_state.repair)
     {
         s_state.repair = std::make_unique<DnWindow>();
         s_state.repair->ShowPage(
             {DnStatusText(0, DN_STATUS, ConstTxtEmbGet(REPAIRING_TEXT)), DlgBar(REPAIR_BAR, DN_BAR, DN_BAR_COLOR)});
     }
-    if (!s_state.repair)
-        return;
     const uint64_t share = total ? uint64_t{done} * DLG_BAR_FULL / total : DLG_BAR_FULL;
     DlgSetControlValue(*s_state.repair, REPAIR_BAR, static_cast<uint32_t>(share));
     s_state.repair->Pump();
-    if (done == total)
-        s_state.repair.reset();
+}
+
+HArchive Open(const char16_t* path, FileError& error)
+{
+    const HArchive archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error, ShowRepair);
+    s_state.repair.reset();     // however the repair has ended
+    return archive;
+}
+
+bool IsTaken(FileError error)
+{
+    return error == FILE_ERROR_SHARING || error == FILE_ERROR_DENIED;
 }
 
 // Another process may still be closing it.
@@ -59,11 +67,34 @@ HArchive OpenPatiently(const char16_t* path)
     FileError error = FILE_ERROR_NONE;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt)
     {
-        if (HArchive archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error, ShowRepair))
+        if (const HArchive archive = Open(path, error))
             return archive;
+        if (!IsTaken(error))
+            break;
         ExeSleep(PAUSE_MS);
     }
     LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);
+    return nullptr;
+}
+
+// Among temporary files, in place of the path. What a killed installation left is used again, but never what another one has
+// open, or belongs to somebody else.
+HArchive OpenPassing(char16_t (&path)[PATH_SIZE])
+{
+    constexpr uint32_t MOST_AT_ONCE = 100;
+    char16_t folder[PATH_SIZE], name[PATH_SIZE];
+    PathGetTemp(folder, PATH_SIZE);
+    FileError error = FILE_ERROR_SHARING;
+    for (uint32_t number = 0; number < MOST_AT_ONCE && IsTaken(error); ++number)
+    {
+        StrPrintfW(name, PATH_SIZE, u"%s%u.part", AppGetShortName(), number);
+        PathJoin(path, folder, name, PATH_SIZE);
+        if (const HArchive archive = Open(path, error))
+        {
+            s_state.passing = path;
+            return archive;
+        }
+    }
     return nullptr;
 }
 
@@ -232,22 +263,16 @@ bool DnArchiveOpen(bool really, bool isForInstall)
     char16_t path[PATH_SIZE] = u"";
     if (MainGetArchivePath(path))
     {
-        if (isForInstall && !PathIsFile(path))
-        {
-            char16_t folder[PATH_SIZE], name[PATH_SIZE];
-            PathGetTemp(folder, PATH_SIZE);
-            PathSetExt(name, AppGetShortName(), u".part", PATH_SIZE);
-            PathJoin(path, folder, name, PATH_SIZE);
-            s_state.passing = path;
-        }
-        s_state.archive = OpenPatiently(path);
+        const bool isPassing = isForInstall && !PathIsFile(path);
+        s_state.archive = isPassing ? OpenPassing(path) : OpenPatiently(path);
     }
     if (!s_state.archive)
     {
         DnArchiveTellFailure(path);
         return false;
     }
-    OsFileGrantEveryone(path);
+    if (s_state.passing.empty())
+        OsFileGrantEveryone(path);
     FileSetDefaultArchive(s_state.archive);
     return true;
 }
@@ -256,6 +281,12 @@ void DnArchiveTellFailure(const char16_t* path)
 {
     constexpr uint32_t NO_ARCHIVE_TEXT = 10;
     DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, DnShownPath(path).c_str()).c_str());
+}
+
+void DnArchiveTellLack()
+{
+    constexpr uint32_t LACK_TEXT = 64;
+    DnErrorShow(ConstTxtEmbGet(LACK_TEXT));
 }
 
 void DnArchiveClose()

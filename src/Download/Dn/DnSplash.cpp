@@ -270,8 +270,9 @@ private:
         const FcState servers = FcGetProgress(counts);
         const DnProgress progress = DnTrackProgress(servers, counts);
         const TimeMs now = ExeTimeGetMs();
-        const bool isShown = progress.percent == m_percent && progress.state == m_shown;
-        if (isShown || (now - m_changed < REFRESH_MS && progress.percent != 100))
+        // What has arrived grows also where the percents stand still.
+        const bool isNewEnd = progress.percent == 100 && (m_percent != 100 || progress.state != m_shown);
+        if (now - m_changed < REFRESH_MS && !isNewEnd)
             return;
         m_percent = progress.percent;
         m_shown = progress.state;

@@ -48,7 +48,7 @@ void DnTrackStart(bool holds, bool isMarked)
     FcArchiveProcess();
     FcGetProgress(s_state.start);
     s_state.saved = ExeTimeGetMs();
-    s_state.estimator = DnProgressEstimator(s_state.start, s_state.saved);
+    s_state.estimator = DnProgressEstimator(s_state.start);
 }
 
 void DnTrackStop()
@@ -89,7 +89,7 @@ DnProgress DnTrackProgress(FcState state, const FcProgress& progress)
         return s_state.holds ? DnProgress{.percent = 0, .fraction = 0} : DnProgress{};
     const TimeMs now = ExeTimeGetMs();
     const bool isFrozen = s_state.holds || progress.isGrowing;
-    const uint32_t fraction = isFrozen ? s_state.estimator.Fraction() : s_state.estimator.Estimate(progress, now);
+    const uint32_t fraction = isFrozen ? s_state.estimator.Fraction() : s_state.estimator.Estimate(progress);
     const uint32_t rate = s_state.rate.Measure(progress.bytes - s_state.start.bytes, now);
     DnProgress result = {.state = StateOf(state, progress, fraction),
                          .percent = fraction * 100 / DN_WHOLE,
@@ -127,22 +127,16 @@ int64_t DnProgressEstimator::EstimateBytesLeft(const FcProgress& progress) const
            progress.fileBytesDone;
 }
 
-// It may not run ahead of the files that are done, either.
-int64_t DnProgressEstimator::Limit(const FcProgress& progress, TimeMs now)
+// It may not run ahead of the files that are done, either. Those that were there already tell nothing.
+int64_t DnProgressEstimator::Limit(const FcProgress& progress) const
 {
-    constexpr TimeMs FILE_MS = 10;
-    const TimeMs usual = (now - m_time) / FILE_MS;
-    const uint32_t done = progress.itemsDestroyed - m_destroyed;
-    if (usual < done)
-        m_instant += done - usual;
-    m_time = now;
-    m_destroyed = progress.itemsDestroyed;
-    const int64_t before = int64_t{m_instant} + m_start.itemsDestroyed;
+    const int64_t before = int64_t{m_start.itemsDestroyed} + progress.itemsDoneBefore - m_start.itemsDoneBefore;
     const int64_t all = progress.itemsCreated - before;
-    return all > 0 ? ((progress.itemsDestroyed - before + 1) * DN_WHOLE + all / 2) / all : DN_WHOLE;
+    const int64_t done = std::max<int64_t>(progress.itemsDestroyed - before, 0);
+    return all > 0 ? ((done + 1) * DN_WHOLE + all / 2) / all : DN_WHOLE;
 }
 
-uint32_t DnProgressEstimator::Estimate(const FcProgress& progress, TimeMs now)
+uint32_t DnProgressEstimator::Estimate(const FcProgress& progress)
 {
     constexpr uint32_t ALMOST = DN_WHOLE - 1;
     if (progress.itemsCreated == progress.itemsDestroyed)
@@ -151,7 +145,7 @@ uint32_t DnProgressEstimator::Estimate(const FcProgress& progress, TimeMs now)
         return m_fraction;
     const int64_t bytes = progress.bytes - m_start.bytes;
     const int64_t all = bytes + EstimateBytesLeft(progress);
-    const int64_t limit = Limit(progress, now);
+    const int64_t limit = Limit(progress);
     while (m_fraction < ALMOST && m_fraction < limit)
     {
         const int64_t steps = ALMOST - m_fraction;

@@ -22,22 +22,16 @@ class DnProgressEstimator
 {
 public:
     DnProgressEstimator() = default;
-    DnProgressEstimator(const FcProgress& start, TimeMs now)
-        : m_start(start), m_destroyed(start.itemsDestroyed), m_time(now)
-    {
-    }
+    explicit DnProgressEstimator(const FcProgress& start) : m_start(start) {}
 
-    uint32_t Estimate(const FcProgress& progress, TimeMs now);     // of DN_WHOLE
+    uint32_t Estimate(const FcProgress& progress);     // of DN_WHOLE
     uint32_t Fraction() const { return m_fraction; }
     int64_t EstimateBytesLeft(const FcProgress& progress) const;
 
 private:
-    int64_t Limit(const FcProgress& progress, TimeMs now);
+    int64_t Limit(const FcProgress& progress) const;
 
     FcProgress m_start;
-    uint32_t m_destroyed = 0;     // at the last call
-    TimeMs m_time = 0;
-    uint32_t m_instant = 0;      // files that were there, or so small that they tell nothing
     int64_t m_accounted = 0;     // bytes that the fraction stands for
     uint32_t m_fraction = 0;
 };

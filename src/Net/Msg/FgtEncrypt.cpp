@@ -7,12 +7,27 @@
 #include "Text/Rules/RandomPool.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
 // SHA-1 of nothing: the hash of the empty label.
 constexpr std::array<uint8_t, FGT_HASH_SIZE> EMPTY_LABEL = {0xDA, 0x39, 0xA3, 0xEE, 0x5E, 0x6B, 0x4B, 0x0D, 0x32, 0x55,
                                                             0xBF, 0xEF, 0x95, 0x60, 0x18, 0x90, 0xAF, 0xD8, 0x07, 0x09};
+
+struct ServerKey
+{
+    std::array<uint8_t, FGT_KEY_SIZE> modulus;
+    std::array<uint8_t, 4> exponent;
+};
+
+std::optional<ServerKey> ReadKey()
+{
+    ServerKey key;
+    if (!SettingReadKey(u"CredentialModulus", key.modulus) || !SettingReadKey(u"CredentialExponent", key.exponent))
+        return {};
+    return key;
+}
 
 // The text as UTF-8. Both it and what it is made from are secrets, and wiped.
 Array<char> JoinTexts(const char16_t* first, const char16_t* second)
@@ -28,14 +43,18 @@ Array<char> JoinTexts(const char16_t* first, const char16_t* second)
 }
 }
 
+bool FgtHasKey()
+{
+    return ReadKey().has_value();
+}
+
 bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const char16_t* second)
 {
     std::fill(output.begin(), output.end(), uint8_t{0});
     if (!ED_CHECK(output.size() >= FGT_KEY_SIZE) || !ED_CHECK(first && second))
         return false;
-    std::array<uint8_t, FGT_KEY_SIZE> modulus;
-    std::array<uint8_t, 4> exponent;
-    if (!SettingReadKey(u"CredentialModulus", modulus) || !SettingReadKey(u"CredentialExponent", exponent))
+    const std::optional<ServerKey> key = ReadKey();
+    if (!key)
         return false;
 
     Array<char> message = JoinTexts(first, second);
@@ -49,7 +68,7 @@ bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const cha
 
     // Blocks have their most significant byte first, numbers their least.
     std::reverse(block.begin(), block.end());
-    const BigNum encrypted = BigNumModExp(BigNum(block), BigNum(exponent), BigNum(modulus));
+    const BigNum encrypted = BigNumModExp(BigNum(block), BigNum(key->exponent), BigNum(key->modulus));
     const std::span<const uint8_t> bytes = encrypted.Bytes();
     std::reverse_copy(bytes.begin(), bytes.end(), output.begin() + static_cast<ptrdiff_t>(FGT_KEY_SIZE - bytes.size()));
     return true;

@@ -9,6 +9,8 @@ constexpr size_t FGT_KEY_SIZE = 256;
 constexpr size_t FGT_HASH_SIZE = 20;
 constexpr size_t FGT_MAX_MESSAGE = FGT_KEY_SIZE - 2 * FGT_HASH_SIZE - 2;
 
+bool FgtHasKey();     // in the settings; without it nobody can log in
+
 // Encrypts "first:second" as UTF-8 into FGT_KEY_SIZE bytes, most significant first. False when the texts are too long or
 // the settings hold no key; the output is then all zeros.
 bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const char16_t* second);

@@ -9,7 +9,7 @@
 namespace
 {
 constexpr DWORD STEP_MS = 250;
-constexpr DWORD PATIENCE_MS = 60000;
+constexpr DWORD PATIENCE_MS = 20000;     // with one that ends, or hangs
 constexpr size_t NAME_SIZE = 256;
 
 // Owned by this process to its end, so that later ones find it.

@@ -297,8 +297,9 @@ public:
     }
     void ComeBack()
     {
-        if (Resume())
-            GcDropLogin();     // EndLoading logs in anew
+        GcDropLogin();     // it may be lost as well, and the game takes back only who has just logged in
+        GcEnsureLogin();
+        Resume();
     }
     void StayOut()
     {
@@ -367,7 +368,7 @@ public:
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
-        GcEnsureLogin();     // who comes back after a lost connection has lost both
+        GcEnsureLogin();     // it may have been lost meanwhile
         StoreOften();
     }
     void EndWait()
@@ -740,7 +741,7 @@ void UiGame::TellAgain()
 // character there, goes on, and hears of it from the first request that fails.
 void UiGame::HearLogin(const FrAppMsg& in)
 {
-    if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && Alive(VIEW) != FrameId{})
+    if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && (Alive(VIEW) != FrameId{} || MsCliIsTransferPending()))
         return TellAgain();
     if (!GcEventAs<GcLoggedIn>(in.event) || GcIsLoggedIn() || m_creation != Creation::NONE ||
         Alive(TRAVEL_WAIT) != FrameId{} || Alive(PREGAME) == FrameId{})

@@ -10,6 +10,7 @@
 #include "Download/Dn/DnArchive.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
+#include "Model/CpsApi.h"
 #include "Model/ModelApi.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
@@ -31,6 +32,7 @@
 #include "Win/Window.h"
 
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -65,14 +67,14 @@ void OnOutOfStep(const EvtInfo& info, const void*)
 
 // --- Steps of the start ---
 
-// Without the forms, nothing has a place on the screen.
+// Without the forms nothing has a place on the screen, and without composites nobody a body. A damaged file is empty.
 bool CheckContent()
 {
-    if (const Owned<HFile> forms{FileOpenId(FORMS, FILE_ACCESS_READ)})
+    std::vector<FileId> ofComposites;
+    CompositeEnumAllManifestFiles(ofComposites);
+    if (!ofComposites.empty() && !FileContent(FORMS).Bytes().empty())
         return true;
-    char16_t path[PATH_SIZE] = u"";
-    MainGetArchivePath(path);
-    DnArchiveTellFailure(path);
+    DnArchiveTellLack();
     return false;
 }
 

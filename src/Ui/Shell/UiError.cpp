@@ -305,7 +305,7 @@ public:
     {
         uint32_t style = DLG_MSG_STAYS;     // when a link is clicked
         if (!FrTestStyle(Frame(), UI_ERROR_NO_SIGN))
-            style |= DLG_MSG_SIGN_1;
+            style |= DLG_MSG_SIGN_0;
         if (FrTestStyle(Frame(), UI_ERROR_WIDE))
             style |= DLG_MSG_WIDE;
         UiTell(Frame(), BOX, in.Text(), style);

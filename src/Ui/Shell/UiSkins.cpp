@@ -41,25 +41,6 @@ constexpr FrRow<Panel> PANEL_ROWS[] = {
     FrOn<FrBuildMsg, &Panel::Build>,
 };
 
-constexpr UiLook CHECKS[] = {{CTL_DISABLED, ART_SMALL_CHECKS, 2},
-                             {CTL_HOVERED, ART_SMALL_CHECKS, 1},
-                             {CTL_CHECKED, ART_SMALL_CHECKS, 1},
-                             {CTL_PRESSED, ART_SMALL_CHECKS, 1},
-                             {0, ART_SMALL_CHECKS, 0}};
-constexpr UiSkin CHECK = {.back = CHECKS};
-
-class StateImage : public UiSkinOf<CHECK>
-{
-public:
-    FrFlow Measure(FrMeasureMsg& in)
-    {
-        constexpr ImgSize SIZE = ART_SMALL_CHECKS.cell;
-        in.needed = {static_cast<float>(SIZE.width), static_cast<float>(SIZE.height)};
-        return FrFlow::STOP;
-    }
-};
-constexpr FrRow<StateImage> STATE_IMAGE_ROWS[] = {FrOn<FrMeasureMsg, &StateImage::Measure>};
-
 // Each button has two cells: still and pressed.
 constexpr std::array<UiLook, 2> WindowLooks(uint32_t cell)
 {
@@ -101,7 +82,6 @@ constexpr FrRow<BottomBar> BAR_ROWS[] = {FrOn<FrCreateMsg, &BottomBar::Create>, 
 constinit const FrClass UiArtBulletProc = {.rows = BULLET_ROWS};
 constinit const FrClass UiArtPanelProc = {.rows = PANEL_ROWS, .base = &CtlDefProc};
 constinit const FrClass UiBottomBarProc = {.rows = BAR_ROWS};
-constinit const FrClass UiCtlStateImageProc = {.rows = STATE_IMAGE_ROWS};
 constinit const FrClass UiWindowBtnProc = {.rows = WINDOW_BTN_ROWS, .base = &CtlBtnProc};
 
 // --- Pictures ---

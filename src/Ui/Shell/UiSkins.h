@@ -6,7 +6,6 @@
 // Pushed on frames that exist.
 extern const FrClass UiArtBulletProc;         // a small sign to the left of a text
 extern const FrClass UiArtPanelProc;          // a framed panel behind it
-extern const FrClass UiCtlStateImageProc;     // small check boxes
 extern const FrClass UiWindowBtnProc;         // buttons that close, restore and minimise the window
 
 enum UiWindowBtnStyle : uint32_t     // else it closes

@@ -125,15 +125,25 @@ TEST_F(ProfileTest, ChecksItsArguments)
     EXPECT_EQ(checks.Take(), 3u);
 }
 
-TEST(Setting, ComesFromTheFileAndIsEmptyWithout)
+TEST(Setting, ComesFromTheFileHoweverThatIsStoredAndIsEmptyWithout)
 {
     const std::string path = testing::TempDir() + "setting.ini";
-    std::FILE* const file = std::fopen(path.c_str(), "w");
-    std::fputs("; of a test\n[Web]\nNews = https://news.example/a?b=1\n", file);
-    std::fclose(file);
-    SettingUseFile(std::u16string(path.begin(), path.end()).c_str());
-    EXPECT_EQ(std::u16string(SettingGet(u"Web", u"News")), u"https://news.example/a?b=1");
-    EXPECT_EQ(std::u16string(SettingGet(u"Web", u"Wiki")), u"");
+    const std::string plain = "[Web]\nNews = https://news.example/a?b=1\n";
+    std::string wide = "\xFF\xFE", swapped = "\xFE\xFF";
+    for (const char c : plain)
+    {
+        (wide += c) += '\0';
+        (swapped += '\0') += c;
+    }
+    for (const std::string& stored : {plain, "\xEF\xBB\xBF" + plain, wide, swapped})
+    {
+        std::FILE* const file = std::fopen(path.c_str(), "w");
+        std::fwrite(stored.data(), 1, stored.size(), file);
+        std::fclose(file);
+        SettingUseFile(std::u16string(path.begin(), path.end()).c_str());
+        EXPECT_EQ(std::u16string(SettingGet(u"Web", u"News")), u"https://news.example/a?b=1");
+        EXPECT_EQ(std::u16string(SettingGet(u"Web", u"Wiki")), u"");
+    }
     SettingUseFile(u"/nowhere/at/all.ini");
     EXPECT_EQ(std::u16string(SettingGet(u"Web", u"News")), u"");
     SettingUseFile(nullptr);

@@ -152,10 +152,13 @@ TEST_F(BookTest, TheContentsLeadToAPageThatIsMissingAndItsWordsPutItIn)
     }
 }
 
-TEST_F(BookTest, AnOfferedPageCanBeDraggedOutAgain)
+TEST_F(BookTest, AnOfferedPageCanBePutInOrDraggedOutAgain)
 {
     constexpr uint32_t CIPHER = 3, FIRST_PAGE_KEY = 20481;
     const ItemId page = m_pockets.Add({.name = u"Loose Page", .key = FIRST_PAGE_KEY});
+    In::BookTexts texts{.row = CIPHER, .column = 0, .texts = {}};
+    texts.texts[0] = static_cast<const char16_t*>(CodedText(TEXT_CANCEL));
+    m_server.Say(texts);
     const ItemId book = m_pockets.Add({.type = ITEM_TYPE_BOOK,
                                        .modifier = ItemModifier::Word(MODIFIER_BOOK, CIPHER),
                                        .secondModifier = ItemModifier::Word(MODIFIER_BOOK_PAGES, 0)});
@@ -187,6 +190,9 @@ TEST_F(BookTest, AnOfferedPageCanBeDraggedOutAgain)
     FrSendMessage(FrGetChild(window, 0), FrDropMsg{{{&FR_TYPE<GmDragItem>, &dragged}}});
     wait();
     EXPECT_FALSE(isEmpty());
+    Click(FindText(window, "Cancel"));     // its title
+    EXPECT_EQ(GameServer::Sent<Out::BookInsertPage>().otherItem, page);
+    wait();
     dragTo(window);
     EXPECT_FALSE(isEmpty()) << "the book has it already";
     dragTo(pocket);

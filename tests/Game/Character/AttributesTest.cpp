@@ -198,3 +198,10 @@ TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
     GamePost(FeatBoardOpened{{}, SET});
     EXPECT_EQ(FrGetLabel(m_opened), std::u16string()) << "that one is nobody's";
 }
+
+TEST_F(AttributesTest, WithoutARecordThereIsNoNumber)
+{
+    constexpr uint32_t WINS = 3;
+    Open(AttribSummaryPageProc);
+    EXPECT_EQ(Read(At(WINS)), "Wins in a row");
+}

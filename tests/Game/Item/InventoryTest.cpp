@@ -7,6 +7,7 @@
 #include "Ui/Game/Item/InvBags.h"
 #include "Ui/Game/Item/InvPane.h"
 #include "Ui/Game/Item/InvSalvage.h"
+#include "Ui/Game/Item/InvUpgrade.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
 #include "Ui/Game/Shared/Item/InvDrop.h"
@@ -179,6 +180,13 @@ TEST_F(InventoryTest, TheTrashAsksFirst)
 }
 
 // The question before an item loses its value, by each way out of it.
+TEST_F(InventoryTest, AQuestionSaysHowManyThingsItMeans)
+{
+    const ItemId arrows = m_pockets.Add({.name = u"Arrow", .quantity = 7});
+    Open(MarpConfirmRemovalProc, 0, MarpConfirmRemovalParam{arrows, MarpDeed::DROP});
+    EXPECT_NE(Read(m_opened).find("7 "), std::string::npos) << Read(m_opened);
+}
+
 TEST_F(InventoryTest, AQuestionEndsWithItsItem)
 {
     const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE});
@@ -191,6 +199,14 @@ TEST_F(InventoryTest, AQuestionEndsWithItsItem)
     m_pockets.Take(blade);
     EXPECT_EQ(TakeHeard(), "0MarpDeclined");
     EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+TEST_F(InventoryTest, WhatIsWrittenOnAnUpgradeIsSeenBeforeItIsUsed)
+{
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE}), edge = m_pockets.Add({.type = ITEM_TYPE_UPGRADE});
+    m_server.Say(In::ItemInscription{.item = edge, .text = u"Strike first"});
+    Open(InvUpgradeProc, 0, InvUpgradeParam{.target = blade, .component = edge});
+    EXPECT_NE(Read(m_opened).find("Strike first"), std::string::npos) << Read(m_opened);
 }
 
 // There is always a way out, also while a stack waits for the server.

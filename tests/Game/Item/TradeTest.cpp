@@ -3,6 +3,7 @@
 #include "Events/TradeEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/TradeMsg.h"
+#include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Game/Item/GmTradeCart.h"
 #include "Ui/Game/Item/InvPane.h"
@@ -159,6 +160,27 @@ TEST_F(TradeTest, AnOfferedItemMayBeMovedInTheBags)
     m_pockets.Take(pelts);
     m_user.Wait(0.1f);
     EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
+}
+
+TEST_F(TradeTest, WhatWasSubmittedCannotBeTakenUp)
+{
+    const ItemId pelt = m_pockets.Add({});
+    Begin(false);
+    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelt, 1}});
+    const auto isTakenUp = [&]
+    {
+        const FrameId slot = At(u"CartPlayer", 0u);
+        m_user.Move(slot);
+        m_user.Press();
+        m_user.Move(slot, {5, 5});
+        const bool isDragged = FrIsValid(FrGetChild(FR_ROOT, FR_DRAG_IMAGE));
+        m_user.Release();
+        return isDragged;
+    };
+    EXPECT_TRUE(isTakenUp());
+    Click(At(u"BtnModify"));
+    Answer(DONE);
+    EXPECT_FALSE(isTakenUp());
 }
 
 TEST_F(TradeTest, GoldCanBeTypedWhileAnItemWaitsForItsAnswer)

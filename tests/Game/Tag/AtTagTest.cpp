@@ -117,13 +117,34 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .isClickable = true, .name = text}, false);
     shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = text, .detail = text}, false);
     shows(AtMonologProc, Bubble{AGENT, text, 3000, false}, true);
-    shows(AtPartyProc, AtPartyParam{AGENT, 1}, false);
-    shows(AtPartyProc, AtPartyParam{AGENT, 5}, false);
+    shows(AtPartyProc, AtPartyParam{AGENT, PlayerId{1}, 5}, false);
     shows(AtFloatProc, FloatText{.agent = AGENT, .text = text}, true);
     shows(AtModelTextProc, FloatMessage{.agent = AGENT, .text = text}, true);
     shows(AtModelNumberProc, FloatNumber{.agent = AGENT, .amount = -125}, true);
     shows(AtModelNumberProc,
           FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
+}
+
+TEST_F(AtTagTest, OnlyTheNameItselfCanBeClicked)
+{
+    const std::u16string name{CodedText(TEXT_OK)}, detail{CodedText(TEXT_LEAVE_GAME_QUESTION)};
+    const FrameId tag = FrCreate(
+        m_window, {.proc = &AtNameProc,
+                   .parameter = TagNews{
+                       .agent = AgentId{7}, .isClickable = true, .name = name.c_str(), .detail = detail.c_str()}});
+    FrShow(tag, true);
+    Settle();
+    const auto [width, height] = FrGetSize(tag);
+    const auto isHit = [&](float x, float y)
+    {
+        FrHitMsg hit{};
+        hit.x = x, hit.y = y, hit.width = width, hit.height = height;
+        FrSendMessage(tag, hit);
+        return hit.zone == FrZone::CLIENT;
+    };
+    EXPECT_TRUE(isHit(5, height - 5));
+    EXPECT_FALSE(isHit(width - 5, height - 5)) << "beside the name";
+    EXPECT_FALSE(isHit(5, 5)) << "what is said of it";
 }
 
 // Over somebody who stands on an empty map.
@@ -180,7 +201,8 @@ TEST_F(AtTagPlaceTest, FirstAppearsWhereItStays)
     };
     stays(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = words.c_str()});
     stays(AtMonologProc, Bubble{AGENT, words.c_str(), 3000, false});
-    stays(AtPartyProc, AtPartyParam{AGENT, 1});
+    stays(AtPartyProc, AtPartyParam{AGENT, PlayerId{1}, 1});
+    stays(AtPartyProc, AtPartyParam{AGENT, PlayerId{1}, 2});
 }
 
 // Digits and the gaps between them.

@@ -1340,6 +1340,44 @@ TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
     }
 }
 
+TEST_F(GmViewTest, OnlyWhoeverWatchesCanHideTheStateOfTheMission)
+{
+    for (const PrWindow place : {PR_WINDOW_MISSION_STATUS, PR_WINDOW_OBSERVER_MISSION_STATUS})
+        PrSetWindowVisible(place, false);
+    for (const bool isObserving : {false, true})
+    {
+        m_server.Say(In::InstanceInfo{
+            .instance = {
+                .player = PLAYER, .map = MapId{12}, .kind = uint32_t(InstanceKind::FIELD), .observing = isObserving}});
+        const FrameId view = OpenView();
+        EXPECT_EQ(FrIsShown(GmViewFind(GmChild::MISSION_STATUS)), !isObserving);
+        FrDestroy(view);
+    }
+}
+
+// Over whoever leads a party and whoever is alone, but not over those who follow.
+TEST_F(GmViewTest, PartiesHaveOneMark)
+{
+    constexpr uint32_t MARKS = 0x4000000;
+    MapId map{};
+    while (ConstMissionGet(map).kind != MISSION_OUTPOST || ConstMissionGet(map).worldMap == 1)
+        map = MapId{IdNumber(map) + 1};
+    m_server.Enter(InstanceKind::TOWN, map);
+    OpenView();
+    const auto isMarked = [&](uint32_t player, uint32_t leader, uint32_t value)
+    {
+        const AgentId agent{30 + player};
+        m_server.Say(In::PlayerJoin{.player = PlayerId{player}, .agent = agent, .name = u"Mira"});
+        Spawn(agent, CharCliPlayerDefinition(PlayerId{player}), PLACE, OWN_SIDE);
+        m_server.Say(In::PlayerGroupValue{.player = PlayerId{player}, .value = value});
+        m_server.Say(In::PlayerLink{.player = PlayerId{player}, .linkedPlayer = PlayerId{leader}});
+        return FrIsValid(GmViewFind(GmChild{MARKS + IdNumber(agent)}));
+    };
+    EXPECT_TRUE(isMarked(2, 2, 2));
+    EXPECT_FALSE(isMarked(3, 2, 0));
+    EXPECT_TRUE(isMarked(4, 4, 0));
+}
+
 TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)
 {
     OpenView();

@@ -419,5 +419,5 @@ TEST_F(Program, EndsAtOnceWhenToldToAndLeavesNothing)
 TEST_F(Program, FailsWhenItsDataCantBeOpened)
 {
     std::filesystem::create_directory(m_root / "Ky.dat");     // which no archive can be
-    EXPECT_EQ(Run({}), 1);
+    EXPECT_EQ(Run({"-startmap=1"}), 1);                       // which needs no settings
 }

@@ -300,7 +300,6 @@ constexpr FrRow<TocRow> TOC_ROW_ROWS[] = {
     FrFrom<TocRow::SIGN, CtlClicked, &TocRow::Insert>,
     FrFrom<TocRow::TITLE, CtlClicked, &TocRow::Open>,
 };
-constinit const FrClass BkTocRowProc = {.rows = TOC_ROW_ROWS};
 
 class Toc : public Side
 {
@@ -446,4 +445,5 @@ constinit const FrRows Side::SHARED = SIDE_ROWS;
 constinit const FrClass BkPageInfoPanelProc = {.rows = INFO_ROWS};
 constinit const FrClass BkPageTextPanelProc = {.rows = TEXT_ROWS};
 constinit const FrClass BkTocProc = {.rows = TOC_ROWS};
+constinit const FrClass BkTocRowProc = {.rows = TOC_ROW_ROWS};
 constinit const FrClass BkPagePictureProc = {.rows = PICTURE_ROWS};

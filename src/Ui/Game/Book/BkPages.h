@@ -13,6 +13,7 @@ struct BkTocRange     // of pages; without any the description of the book stand
     bool isRight = false;
 };
 extern const FrClass BkTocProc;     // the parameter is a BkTocRange
+extern const FrClass BkTocRowProc;     // a page of them, by its number
 
 // The picture of a page.
 struct BkPicture

@@ -105,11 +105,14 @@ public:
                                .proc = &BkOfferedPageProc,
                                .style = FR_STYLE_ARRANGED,
                                .parameter = CipherPage{std::max(m_shown.page, 1u), m_shown.offered}});
-        if (isBound || isOffered)
-            FrCreate(Frame(), {.id = BUTTON,
+        if (isOffered)
+            FrCreate(Frame(),
+                     {.id = ENTRY, .proc = &BkTocRowProc, .style = FR_STYLE_ARRANGED, .parameter = m_shown.page});
+        if (isBound)
+            FrCreate(Frame(), {.id = REMOVE,
                                .proc = &UiCtlBtnProc,
                                .style = CTL_BTN_ART | FR_STYLE_ARRANGED,
-                               .parameter = isBound ? TEXT_REMOVE_PAGE : TEXT_PUT_PAGE_IN});
+                               .parameter = TEXT_REMOVE_PAGE});
     }
     void Build(const FrBuildMsg& in)
     {
@@ -127,25 +130,27 @@ public:
         room.Place(Child(DIVIDER), ROW);
         room.Inset(MARGINS_TOP, LINE / 2);
         room.Place(Child(PICTURE), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
-        room.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
+        if (Child(ENTRY) != FrameId{})
+        {
+            room.Inset(MARGINS_TOP, LINE / 2);
+            room.Place(Child(ENTRY), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
+            room.Inset(MARGINS_TOP, LINE / 2);
+        }
+        room.Place(Child(REMOVE), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
         room.Place(Child(BODY), MARGINS_FILL);
     }
-    void Press()
-    {
-        if (m_shown.offered != ItemId{})
-            FrNotifyParent(Frame(), BkInsertWanted{m_shown.page});
-        else
-            FrNotifyParent(Frame(), BkRemoveWanted{m_shown.page});
-    }
+    void Insert() { FrNotifyParent(Frame(), BkInsertWanted{m_shown.page}); }
+    void Remove() { FrNotifyParent(Frame(), BkRemoveWanted{m_shown.page}); }
     void TakeBack(const BkOfferTaken& in) { FrNotifyParent(Frame(), in); }
 
     enum : uint32_t
     {
-        BUTTON,
+        REMOVE,
         DIVIDER,
         BODY,
         PICTURE,
-        TITLE
+        TITLE,
+        ENTRY
     };
 
 private:
@@ -156,7 +161,9 @@ constexpr FrRow<Cipher> CIPHER_ROWS[] = {
     FrOn<FrBuildMsg, &Cipher::Build>,
     FrOn<FrMarginsMsg, &Cipher::GetMargins>,
     FrOn<FrLayoutMsg, &Cipher::Arrange>,
-    FrFrom<Cipher::BUTTON, CtlClicked, &Cipher::Press>,
+    FrFrom<Cipher::ENTRY, BkInsertWanted, &Cipher::Insert>,
+    FrFrom<Cipher::ENTRY, BkPageWanted, &Cipher::Insert>,
+    FrFrom<Cipher::REMOVE, CtlClicked, &Cipher::Remove>,
     FrFrom<Cipher::PICTURE, BkOfferTaken, &Cipher::TakeBack>,
 };
 constinit const FrClass BkTocCipherProc = {.rows = CIPHER_ROWS};

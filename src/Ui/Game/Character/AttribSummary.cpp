@@ -39,8 +39,10 @@ public:
         FrShow(Child(NAME), hasName);
         if (hasName)
             CtlTextMlSetText(Child(NAME), {TEXT_RECORD_OF, Lit1(record->name.c_str())});
-        FrSendMessage(Child(WINS),
-                      UiCtlStatNumberMsg{record ? static_cast<int32_t>(record->values[WINS_IN_A_ROW]) : 0});
+        if (record)
+            FrSendMessage(Child(WINS), UiCtlStatNumberMsg{static_cast<int32_t>(record->values[WINS_IN_A_ROW])});
+        else
+            FrSendMessage(Child(WINS), UiCtlStatValueMsg{TEXT_EMPTY});
     }
     void Arrange(FrRoom& in)
     {

@@ -180,6 +180,7 @@ public:
         AddText(MOST_DISTANCE, {212, 4, 192, HEIGHT}, "");
         ShowAll();
     }
+    void Dress() { UiCtlDlgDress(Frame(), {TEXT_STRING, Lit1(u"DlgDevSound")}, UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION); }
     void Measure(FrMeasureMsg& in) { in.needed = SIZE; }
     void Change(const FrNotifyMsg& in)
     {
@@ -231,6 +232,7 @@ private:
 };
 constexpr FrRow<DevSound> SOUND_ROWS[] = {
     FrOn<FrCreateMsg, &DevSound::Create>,
+    FrOn<FrReadyMsg, &DevSound::Dress>,
     FrOn<FrMeasureMsg, &DevSound::Measure>,
     FrOn<FrNotifyMsg, &DevSound::Change>,
 };

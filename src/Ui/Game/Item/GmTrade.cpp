@@ -332,7 +332,7 @@ void GmTrade::Accept()
         question = {TEXT_OFFER_HAS_CHANGED_ITEMS, Str1(changed)};
     if (cheap)
         question = TextJoin(question, TEXT_LINE_BREAK, {TEXT_OFFER_HAS_CHEAP_ITEMS, Str1(cheap)});
-    UiAsk(Frame(), SURE, TextJoin(question, TEXT_LINE_BREAK, TEXT_ACCEPT_QUESTION));
+    UiAsk(Frame(), SURE, TextJoin(question, TEXT_LINE_BREAK, TEXT_ACCEPT_QUESTION), {.style = DLG_MSG_SIGN_0});
 }
 
 // --- What is shown ---

@@ -30,6 +30,7 @@ bool CanBeTraded(ItemId item, bool isBag)
 FR_MESSAGE(6, CartAsked, ItemId item; bool isTaken;);     // would the cart take it?
 FR_MESSAGE(7, CartDropped, ItemId item;);
 FR_MESSAGE(8, CartEmptied);     // the player has taken the item out
+FR_MESSAGE(9, CartTouched, bool isVeiled;);
 
 class CartSlot : public CtlInstance
 {
@@ -41,6 +42,8 @@ public:
     }
     void Press(const FrPressMsg& in)
     {
+        if (FrNotifyParent(Frame(), CartTouched{}).isVeiled)
+            return;
         if (in.isDouble && in.button == OsMouseButton::LEFT)
             FrNotifyParent(Frame(), CartEmptied{});
         else
@@ -147,6 +150,8 @@ public:
     {
         if (auto* question = in.As<CartAsked>())
             question->isTaken = !m_isVeiled && m_count < GM_TRADE_CART_SLOTS && Find(question->item) == m_count;
+        else if (auto* touched = in.As<CartTouched>())
+            touched->isVeiled = m_isVeiled;
         else if (const auto* dropped = in.As<CartDropped>())
             Add(dropped->item);
         else if (in.As<CartEmptied>() && !m_isVeiled && !m_isLocked && in.child < m_count)

@@ -127,7 +127,7 @@ public:
         m_item = in.As<GmDragItem>()->item;
         constexpr uint32_t FULL = ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY;     // all of a stack goes
         UiAsk(Frame(), ASK, {TEXT_DESTROY_QUESTION, Str1(ItCliItemGetName(m_item, FULL))},
-              {.yes = TEXT_OK, .no = TEXT_CANCEL});
+              {.yes = TEXT_OK, .no = TEXT_CANCEL, .style = DLG_MSG_SIGN_0});
     }
     void Destroy(const UiAnswered& in)
     {

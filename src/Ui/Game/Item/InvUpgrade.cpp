@@ -38,8 +38,9 @@ public:
                            .proc = &GmCtlItemImageProc,
                            .parameter = GmItemImageParam{0, 0, IdNumber(shown), GmItemKind::ITEM}});
         m_texts.Create(Frame());
-        m_texts.SetTexts(Frame(), ItCliItemGetName(shown, FULL),
-                         ItCliItemGetDescription(shown, FULL, GmTipItemGetLevel(m_param.target)));
+        m_texts.SetTexts(
+            Frame(), ItCliItemGetName(shown, FULL),
+            ItCliItemGetDescription(shown, FULL | ITEM_NAME_INSCRIPTION, GmTipItemGetLevel(m_param.target)));
         FrCreate(Frame(),
                  {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
         FrCreate(Frame(),

@@ -41,7 +41,7 @@ class MarpConfirmRemoval : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        constexpr uint32_t NAME = ITEM_NAME_COLORED | ITEM_NAME_TRADE_VALUE;
+        constexpr uint32_t NAME = ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY;
         const auto& [item, deed] = in.Get<MarpConfirmRemovalParam>();
         m_item = item;
         FrCreate(Frame(), {.id = QUESTION,

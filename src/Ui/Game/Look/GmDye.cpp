@@ -40,7 +40,12 @@ FR_MESSAGE(6, DyeSlotChanged, ItemId dye;);     // by the player
 class DyeSlot : public GmPlain
 {
 public:
-    void Create() { FrSetMouseMask(Frame(), FR_MOUSE_DROP); }
+    void Create()
+    {
+        FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+        FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_NO_TIP});     // it has its own
+        FrTipSetPlacement(Frame(), FR_TIP_TOP | FR_TIP_RIGHT, FR_TIP_BOTTOM | FR_TIP_LEFT, {-20, -20});
+    }
     void Set(const DyeSlotSetMsg& in)
     {
         m_dye = in.dye;
@@ -63,7 +68,13 @@ public:
     }
     void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
     void EndDrag() { m_drag.End(Frame()); }
-    void DragOver(FrDragOverMsg& in) const { in.answer = DyeIn(in) != ItemId{} ? GM_DRAG_PUT : GM_DRAG_REFUSED; }
+    void DragOver(FrDragOverMsg& in)
+    {
+        const bool takes = DyeIn(in) != ItemId{};
+        in.answer = takes ? GM_DRAG_PUT : GM_DRAG_REFUSED;
+        SetLit(takes);
+    }
+    void Leave() { SetLit(false); }
     void Drop(FrDropMsg& in)
     {
         const ItemId dye = DyeIn(in);
@@ -85,6 +96,11 @@ private:
         const ItemId dragged = item ? item->item : dye ? dye->dye : ItemId{};
         return DyeOf(dragged) ? dragged : ItemId{};
     }
+    void SetLit(bool isLit)
+    {
+        if (std::exchange(m_isLit, isLit) != isLit)
+            FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_NO_TIP | (isLit ? uint32_t{GM_ITEM_FRAMED} : 0)});
+    }
     void Change(ItemId dye)
     {
         Set({dye});
@@ -92,12 +108,15 @@ private:
     }
 
     ItemId m_dye{};
+    bool m_isLit = false;     // under a dye that it takes
     GmDragSource m_drag;
 };
 constexpr FrRow<DyeSlot> SLOT_ROWS[] = {
-    FrOn<FrCreateMsg, &DyeSlot::Create>, FrOn<DyeSlotSetMsg, &DyeSlot::Set>,    FrOn<FrPressMsg, &DyeSlot::Press>,
-    FrOn<FrDragMoveMsg, &DyeSlot::Drag>, FrOn<FrDragEndMsg, &DyeSlot::EndDrag>, FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
-    FrOn<FrDropMsg, &DyeSlot::Drop>,     FrHear<ItemLeft, &DyeSlot::Later>,
+    FrAfter<FrCreateMsg, &DyeSlot::Create>, FrOn<DyeSlotSetMsg, &DyeSlot::Set>,
+    FrOn<FrPressMsg, &DyeSlot::Press>,      FrOn<FrDragMoveMsg, &DyeSlot::Drag>,
+    FrOn<FrDragEndMsg, &DyeSlot::EndDrag>,  FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
+    FrOn<FrDropTargetMsg, &DyeSlot::Leave>, FrOn<FrDropMsg, &DyeSlot::Drop>,
+    FrHear<ItemLeft, &DyeSlot::Later>,
 };
 constinit const FrClass DYE_SLOT = {.rows = SLOT_ROWS, .base = &GmCtlItemImageProc};
 
@@ -275,7 +294,7 @@ void Dye::ShowTarget(uint32_t mix)
 
 void Dye::Apply()
 {
-    constexpr FileId DYED{91625};
+    constexpr FileId DYED{91632};
     std::vector<ItemId> dyes;
     for (const ItemId dye : m_dyes)
         if (dye != ItemId{})

@@ -234,9 +234,9 @@ void HairStyle::Ask()
 {
     const bool isFull = TakesFullChange();
     if (AcctCliFeatureGetAvailable(isFull ? FEATURE_FULL_STYLE_CHANGES : FEATURE_STYLE_CHANGES))
-        UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE);
+        UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE, {.style = DLG_MSG_SIGN_1});
     else
-        UiTell(Frame(), REFUSAL, TEXT_CHANGE_NOT_MADE);
+        UiTell(Frame(), REFUSAL, TEXT_CHANGE_NOT_MADE, DLG_MSG_SIGN_0);
 }
 
 constexpr FrRow<HairStyle> ROWS[] = {

@@ -70,9 +70,9 @@ class Sign : public CtlInstance
 public:
     void Build(const FrBuildMsg& in)
     {
-        constexpr uint32_t LAYER = 4, WARNING = 1;
+        constexpr uint32_t LAYER = 4, QUESTION = 1;
         if (in.Has(LAYER))
-            UiArtAdd(Frame(), ART_MESSAGE_SIGNS, in.rect, LAYER, WARNING);
+            UiArtAdd(Frame(), ART_MESSAGE_SIGNS, in.rect, LAYER, QUESTION);
     }
 };
 constexpr FrRow<Sign> SIGN_ROWS[] = {FrOn<FrBuildMsg, &Sign::Build>};

@@ -80,11 +80,14 @@ public:
     }
     float Below() const override { return FrGetSize(Frame()).height - FrGetSize(Child(NAME)).height; }
 
-    // Only the name can be clicked, not what is said about it.
+    // Only the name can be clicked, not what is said about it, nor what lies beside a name that is shorter than that.
     void Hit(FrHitMsg& in)
     {
-        const float bottom = in.height - FrGetSize(Child(NAME)).height - 2 * MARGIN;
-        in.zone = m_isClickable && in.y >= bottom ? FrZone::CLIENT : FrZone::NONE;
+        constexpr float BESIDE = 10;
+        const FrArea name = FrGetSize(Child(NAME));
+        const bool isName =
+            in.y >= in.height - name.height - 2 * MARGIN && (!m_hasDetail || in.x < name.width + BESIDE);
+        in.zone = m_isClickable && isName ? FrZone::CLIENT : FrZone::NONE;
     }
 
     // --- How it looks ---

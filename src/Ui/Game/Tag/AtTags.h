@@ -15,7 +15,8 @@ extern const FrClass AtPartyProc;           // AtPartyParam
 struct AtPartyParam
 {
     AgentId agent{};
-    uint32_t value = 0;     // how many follow the player; 1 is nobody else
+    PlayerId player{};
+    uint32_t value = 0;     // how large the player's party is; up to 1 it is nobody else
 };
 
 // Whether there may be one more that floats. Nobody can read as many, but servers may send them without end.

@@ -337,8 +337,8 @@ void GmItems::DropItem(ItemId item)
     m_dropped = item;
     const CodedText name = ItCliItemGetName(item);
     UiAsk(Frame(), Id(GmChild::CONFIRM_TRADE_DROP),
-          IsTrading() ? CodedText(TEXT_DROP_WHILE_TRADING, Str1(name))
-                      : CodedText(TEXT_DROP_AFTER_TRADING, Str1(name)));
+          IsTrading() ? CodedText(TEXT_DROP_WHILE_TRADING, Str1(name)) : CodedText(TEXT_DROP_AFTER_TRADING, Str1(name)),
+          {.style = DLG_MSG_SIGN_0});
 }
 
 // The first thing that the player picks up opens the inventory once.
@@ -373,12 +373,14 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         return ItCliSalvageCancel();
     }
     if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
-        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
+        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)},
+                           {.style = DLG_MSG_SIGN_1});
     if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
         return ItCliSalvageMaterials();
     if (can.isCustomized)
-        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)});
+        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)},
+                           {.style = DLG_MSG_SIGN_1});
     GmWindowOpen(GmWindow::SALVAGE,
                  InvSalvageParam{in.item,
                                  {ItemId{in.components[0]}, ItemId{in.components[1]}, ItemId{in.components[2]}},

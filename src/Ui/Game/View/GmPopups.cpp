@@ -363,7 +363,8 @@ void GmPopups::Create(const FrCreateMsg& in)
     m_waitsForGuild = mission.kind == MISSION_GUILD_HALL ? host == GuildId{} || !GuCliGuildGetName(host)
                                                          : mission.locationTags && !GuCliMapHolderFind(map);
     ShowMapName();
-    GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
+    if (mission.kind != MISSION_STORY)
+        GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
 }
 
 constexpr FrRow<GmPopups> ROWS[] = {

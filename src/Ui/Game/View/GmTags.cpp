@@ -128,14 +128,15 @@ private:
         return mission.worldMap != 1 && !(KINDS >> mission.kind & 1) && !(mission.flags & FLAGS);
     }
 
-    // Those who lead others.
+    // Those who lead others, with their number, and those who are alone.
     void MarkParty(PlayerId player)
     {
         const AgentId agent = CharCliPlayerGetAgentId(player);
         End(PARTY, agent);
         const PlayerGroup* group = CharCliPlayerGetLinkedGroupList(player);
-        if (AreMarksAllowed() && AvAgentIsValid(agent) && player != MsCliGetPlayerNumber() && group && group->value)
-            Add(PARTY, agent, AtPartyProc, AtPartyParam{agent, group->value});
+        if (AreMarksAllowed() && AvAgentIsValid(agent) && player != MsCliGetPlayerNumber() && group &&
+            group->members[0] == player)
+            Add(PARTY, agent, AtPartyProc, AtPartyParam{agent, player, group->value});
     }
 
     bool m_isScene = false;

@@ -4,6 +4,8 @@
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/View/GmView.h"
 
+#include <optional>
+
 enum GmWindowFlags : uint32_t
 {
     GM_WINDOW_REMEMBERED = 1,     // whether it was open, on the next map, too
@@ -41,7 +43,7 @@ struct GmHudRow
     int32_t order;     // in which it is drawn
     GmHudWhen when;
     PrWindow place, observerPlace;
-    bool isAlwaysShown = false;       // whatever the player stored
+    std::optional<GmHudWhen> staysShown{};     // whatever the player stored
     bool (*isWanted)() = nullptr;     // on this map
     uint32_t townStyle = 0;           // in towns, besides the usual one
 };

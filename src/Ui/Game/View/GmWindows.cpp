@@ -34,11 +34,17 @@ namespace
 constexpr uint8_t MOST_IN_A_FRAME = 16;
 constinit std::array<uint8_t, size_t(GmWindow::COUNT)> s_opened = {};     // since the last frame
 
+bool IsNow(GmHudWhen when)
+{
+    return when == GmHudWhen::ALWAYS || (when == GmHudWhen::OBSERVING) == MsCliIsObserving();
+}
 bool IsWanted(const GmHudRow& row)
 {
-    const bool isObserving = MsCliIsObserving();
-    const bool fits = row.when == GmHudWhen::ALWAYS || (row.when == GmHudWhen::OBSERVING) == isObserving;
-    return fits && (!row.isWanted || row.isWanted());
+    return IsNow(row.when) && (!row.isWanted || row.isWanted());
+}
+bool StaysShown(const GmHudRow& row)
+{
+    return row.staysShown && IsNow(*row.staysShown);
 }
 
 PrWindow PlaceOf(const GmHudRow& row)
@@ -87,7 +93,7 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
     ApplyPlace(frame, place, true, true);     // by default that of the form
     // Whoever writes in a chat that is hidden else sees it until the end.
     const bool isWriting = row.child == GmChild::CHAT && FrIsAncestor(frame, FrGetKeyFocus());
-    GmViewShow(row.child, row.isAlwaysShown || isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
+    GmViewShow(row.child, StaysShown(row) || isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
 }
 
 // Its title, and the key that opens it.
@@ -266,7 +272,7 @@ public:
         m_parts.clear();
         for (const GmHudRow& row : GmHudGetRows())
             if (PlaceOf(row) != PR_WINDOW_NONE)
-                m_parts.push_back({uint32_t(row.child), PlaceOf(row), row.isAlwaysShown});
+                m_parts.push_back({uint32_t(row.child), PlaceOf(row), StaysShown(row)});
         in = {.view = Frame(), .parts = m_parts, .firstHandle = FIRST_HANDLE};
     }
     void Hear(const FrNotifyMsg& in)

@@ -107,8 +107,12 @@ public:
         const State state = ChooseState(FrTestStyle(Frame(), ACT_EDIT_PASSWORD));
         UiPagesShow(Frame(), PAGES, state, FORMS[state]);
         CtlTextSetText(Child(TITLE), TITLES[state]);
-        FrSetDrawOrder(Child(BORDER), -1);
-        FrIgnoreMouse(Child(BORDER));
+        if (const FrameId border = Child(BORDER); border != FrameId{})
+        {
+            FrHandlerPush(border, &ActPageBandProc, ACT_BAND_THIRD);
+            FrSetDrawOrder(border, -1);
+            FrIgnoreMouse(border);
+        }
     }
     void Choose() { FrEnable(Child(NEXT), true); }
     void OpenWeb() { UiOpenUrlById(ACCOUNT_LINK); }

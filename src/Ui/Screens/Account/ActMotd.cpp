@@ -127,11 +127,14 @@ public:
             return frame;
         };
         const FrameId header = add(HEADER, item.plainTitle, item.title);
-        FrSetFont(header, TXT_HEADER_2);
-        FrSendMessage(header, CtlTextMlColorMsg{CTL_COLOR_TEXT});
+        const bool isDense = TextGetLanguage() == LANGUAGE_CHINESE_TRADITIONAL;     // its signs need a plainer font
+        FrSetFont(header, isDense ? TXT_BODY_EMPHASIS : TXT_HEADER_2);
+        FrSendMessage(header, CtlTextMlColorMsg{isDense ? 0xFFFFFFFF : CTL_COLOR_TEXT});
         FrSetMouseMask(header, FR_MOUSE_LEFT | FR_MOUSE_HOVER);
         add(BODY, item.plainText, item.text);
         FrCreate(Frame(), {.id = EXPAND, .proc = &UiCtlBtnExpandProc});
+        for (const uint32_t child : {HEADER, EXPAND})
+            FrCursorSetStandard(Child(child), FrCursor::HAND);
         FrShow(Child(BODY), item.isOpen);
         CtlBtnSetChecked(Child(EXPAND), item.isOpen);
     }

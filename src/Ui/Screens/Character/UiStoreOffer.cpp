@@ -96,32 +96,44 @@ enum class Order : uint8_t     // of the two texts
     LINE_FIRST_TOP,     // from the top down
     HEADLINE_TOP
 };
+struct Shape
+{
+    UiArt art;
+    ImgRect part;     // of the picture; the panel is as large
+    Order order = Order::LINE_LAST;
+    Rect edges = {7.5f, 15, 7.5f, 15};     // around the texts and the button
+};
+constexpr ImgRect Middle(uint32_t inset)
+{
+    return {inset, 0, 256 - inset, 256};
+}
+constexpr ImgRect CUT = Middle(48);
+constexpr Shape ANY = {ART_OFFER_ANY, Middle(20)}, WIDE = {ART_OFFER_WIDE, Middle(6)},
+                LARGE = {ART_OFFER_LARGE, {249, 0, 512, 392}, Order::HEADLINE_TOP, {20, 125, 15, 15}};
+
 struct Look
 {
     uint32_t first, last;     // entries of the store
     TextId headline;
     TextId line;     // or TEXT_EMPTY
-    UiArt art = ART_OFFER_ANY;
-    float inset = 20;     // of the picture, which is 256 wide
-    Order order = Order::LINE_LAST;
+    Shape shape = ANY;
 };
-constexpr float PICTURE_SIDE = 256, CUT = 48;
 constexpr Look LOOKS[] = {
-    {7, 7, TEXT_OFFER_NEW, TEXT_EMPTY, ART_OFFER_LAND, CUT, Order::LINE_FIRST_TOP},
-    {14, 14, TEXT_OFFER_NEW, TEXT_EMPTY, ART_OFFER_COAST, CUT, Order::LINE_FIRST_TOP},
-    {17, 17, TEXT_OFFER_MAGE_SKILLS, TEXT_EMPTY, ART_OFFER_SKILLS, CUT, Order::LINE_FIRST_TOP},
-    {19, 19, TEXT_OFFER_STORM_ROBE, TEXT_OFFER_BE_SEEN, ART_OFFER_ROBE, CUT, Order::LINE_FIRST_TOP},
-    {31, 31, TEXT_OFFER_PET_NAME, TEXT_EMPTY, ART_OFFER_PET, CUT, Order::LINE_FIRST_TOP},
-    {49, 53, TEXT_OFFER_COSTUMES, TEXT_OFFER_COSTUME_LINE, ART_OFFER_DRESS, CUT, Order::HEADLINE_TOP},
-    {56, 56, TEXT_OFFER_LANTERN_BOOTS, TEXT_OFFER_BOOTS_LINE, ART_OFFER_BOOTS, CUT, Order::LINE_FIRST_TOP},
+    {7, 7, TEXT_OFFER_NEW, TEXT_EMPTY, {ART_OFFER_LAND, CUT, Order::LINE_FIRST_TOP}},
+    {14, 14, TEXT_OFFER_NEW, TEXT_EMPTY, {ART_OFFER_COAST, CUT, Order::LINE_FIRST_TOP}},
+    {17, 17, TEXT_OFFER_MAGE_SKILLS, TEXT_EMPTY, {ART_OFFER_SKILLS, CUT, Order::LINE_FIRST_TOP}},
+    {19, 19, TEXT_OFFER_STORM_ROBE, TEXT_OFFER_BE_SEEN, {ART_OFFER_ROBE, CUT, Order::LINE_FIRST_TOP}},
+    {31, 31, TEXT_OFFER_PET_NAME, TEXT_EMPTY, {ART_OFFER_PET, CUT, Order::LINE_FIRST_TOP}},
+    {49, 53, TEXT_OFFER_COSTUMES, TEXT_OFFER_COSTUME_LINE, {ART_OFFER_DRESS, CUT, Order::HEADLINE_TOP}},
+    {56, 56, TEXT_OFFER_LANTERN_BOOTS, TEXT_OFFER_BOOTS_LINE, {ART_OFFER_BOOTS, CUT, Order::LINE_FIRST_TOP}},
     {58, 58, TEXT_OFFER_LANTERN_ROBE, TEXT_OFFER_COSTUME_LINE},
     {61, 61, TEXT_OFFER_STORM_MANTLE, TEXT_OFFER_COSTUME_LINE},
     {62, 62, TEXT_OFFER_STORM_CAP, TEXT_OFFER_COSTUME_LINE},
     {64, 66, TEXT_OFFER_MERCENARIES, TEXT_OFFER_MERCENARIES_LINE},
-    {68, 69, TEXT_OFFER_COLLECTION, TEXT_EMPTY},
-    {71, 72, TEXT_OFFER_GIFT, TEXT_EMPTY},
-    {87, 87, TEXT_OFFER_BE_SEEN, TEXT_OFFER_OCCASION_LINE},
-    {90, 91, TEXT_OFFER_NEW_IN_STORE, TEXT_EMPTY},
+    {68, 69, TEXT_OFFER_COLLECTION, TEXT_EMPTY, WIDE},
+    {71, 72, TEXT_OFFER_GIFT, TEXT_EMPTY, WIDE},
+    {87, 87, TEXT_OFFER_BE_SEEN, TEXT_OFFER_OCCASION_LINE, WIDE},
+    {90, 91, TEXT_OFFER_NEW_IN_STORE, TEXT_EMPTY, WIDE},
     {93, 94, TEXT_OFFER_NEW_IN_STORE_2, TEXT_EMPTY},
     {0, NO_OFFER, TEXT_DISCOVER_MORE, TEXT_EMPTY},
 };
@@ -135,7 +147,7 @@ struct Campaign
 {
     uint32_t flag;
     TextId headline, line;
-    uint32_t entry = 0;            // whose picture it takes
+    uint32_t entry = 0;            // whose shape it takes; else it is wide
     uint64_t unlessAccess = 0;     // for those who lack it
 };
 constexpr uint32_t SHOWS_NEWS = 0x4;
@@ -190,6 +202,7 @@ private:
     }
 
     uint32_t m_entry = NO_OFFER;
+    Shape m_shape = ANY;
     std::optional<uint32_t> m_flags;     // nothing is shown until the server has sent them
 };
 
@@ -208,6 +221,7 @@ void UiStoreOffer::Create()
     CtlTextSetLook(Child(isSwapped ? LINE : HEADLINE), {TXT_CINECAPTION, FNT_EFFECT_SHADOW, GOLD});
     CtlTextSetLook(Child(isSwapped ? HEADLINE : LINE), {TXT_HEADER_1, FNT_EFFECT_SHADOW});
     const Look& look = LookOf(m_entry);
+    m_shape = look.shape;
     if (look.headline == TEXT_OFFER_NEW)
         ShowTexts({TEXT_OFFER_NEW, Str1(ConstStoreGet(m_entry).name)}, look.line);
     else
@@ -217,12 +231,12 @@ void UiStoreOffer::Create()
 void UiStoreOffer::SetFlags(const UiStoreOfferFlagsMsg& in)
 {
     m_flags = in.flags;
-    if (const Campaign* campaign = FindCampaign(in.flags))
-    {
+    const Campaign* campaign = FindCampaign(in.flags);
+    if (campaign)
         ShowTexts(campaign->headline, campaign->line);
-        if (campaign->entry)
-            m_entry = campaign->entry;
-    }
+    if (campaign && campaign->entry)
+        m_entry = campaign->entry;
+    m_shape = !campaign || campaign->entry ? LookOf(m_entry).shape : campaign->flag == SHOWS_NEWS ? LARGE : WIDE;
     FrInvalidate(Frame());
     FrUpdateRect(Frame());
 }
@@ -230,28 +244,26 @@ void UiStoreOffer::SetFlags(const UiStoreOfferFlagsMsg& in)
 void UiStoreOffer::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t LAYER = 1;
-    if (!m_flags || !in.Has(LAYER))
-        return;
-    const Look& look = LookOf(m_entry);
-    const auto inset = static_cast<uint32_t>(look.inset), side = static_cast<uint32_t>(PICTURE_SIDE);
-    FrContentAddTexture(Frame(), look.art, in.rect, {inset, 0, side - inset, side}, LAYER);
+    if (m_flags && in.Has(LAYER))
+        FrContentAddTexture(Frame(), m_shape.art, in.rect, m_shape.part, LAYER);
 }
 
 void UiStoreOffer::Arrange(FrRoom& in)
 {
-    constexpr float EDGE = 15;
-    const Look& look = LookOf(m_entry);
     if (in.isMeasured)
     {
-        in.needed = {PICTURE_SIDE - 2 * look.inset, PICTURE_SIDE};
+        const ImgRect& part = m_shape.part;
+        in.needed = {static_cast<float>(part.x1 - part.x0), static_cast<float>(part.y1 - part.y0)};
         return;
     }
     Margins room(in);
-    room.Inset(MARGINS_TOP | MARGINS_BOTTOM, EDGE);
-    room.Inset(MARGINS_LEFT | MARGINS_RIGHT, EDGE / 2);
+    room.Inset(MARGINS_LEFT, m_shape.edges.x0);
+    room.Inset(MARGINS_BOTTOM, m_shape.edges.y0);
+    room.Inset(MARGINS_RIGHT, m_shape.edges.x1);
+    room.Inset(MARGINS_TOP, m_shape.edges.y1);
     room.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
     room.Inset(MARGINS_BOTTOM, FrGetFontHeight(Frame()) / 2);
-    const bool isAbove = look.order != Order::LINE_LAST, isHeadlineFirst = look.order == Order::HEADLINE_TOP;
+    const bool isAbove = m_shape.order != Order::LINE_LAST, isHeadlineFirst = m_shape.order == Order::HEADLINE_TOP;
     for (const uint32_t child : {isHeadlineFirst ? HEADLINE : LINE, isHeadlineFirst ? LINE : HEADLINE})
         room.Place(Child(child), (isAbove ? MARGINS_TOP : MARGINS_BOTTOM) | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
 }

@@ -82,6 +82,7 @@ class Page : public CtlInstance
 public:
     void Create();
     void Show();
+    void ShowSamples() const;
 
     void ChooseMode()
     {
@@ -148,7 +149,6 @@ private:
     }
     void AddMode(const DlgScreenMode& mode);
     void ShowRefreshRates() const;
-    void ShowSamples() const;
     Outcome SetDevice() const;
     void Save()
     {
@@ -349,6 +349,7 @@ constexpr FrRow<Page> ROWS[] = {
     FrOn<FrCreateMsg, &Page::Create>,
     FrHear<OptionsPageShown, &Page::Show>,
     FrHear<FrScreenSizeMsg, &Page::Show>,
+    FrHear<FrImeModeMsg, &Page::ShowSamples>,     // some input methods allow none
     FrFrom<MODE, CtlChanged, &Page::ChooseMode>,
     FrFrom<REFRESH, CtlChanged, &Page::Choose>,
     FrFrom<SAMPLES, CtlChanged, &Page::Choose>,

@@ -6,6 +6,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Shared/Effect/GmEffectFloater.h"
 #include "Ui/Game/Shared/Effect/GmEffectIcon.h"
+#include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 
 #include <random>
 #include <set>
@@ -145,4 +146,19 @@ TEST_F(GmEffectTest, AFloaterTellsWhenItIsOver)
     Pass(0.1f);
     EXPECT_EQ(TakeHeard(), "3GmEffectFloaterDone");
     EXPECT_TRUE(FrIsValid(floater)) << "it is its parent's to end";
+}
+
+// Also one whose icon is there already, and the one that has an icon of its own.
+TEST_F(GmEffectTest, TheHelpKnowsWhatCameLast)
+{
+    GmHelpGuideHistoryCreate();
+    constexpr SkillId ANOTHER{4};
+    Add(1, ANOTHER, 5);
+    Show();
+    Add(2, SPELL, 5);
+    Add(3, ANOTHER, 5);
+    EXPECT_EQ(GmHelpGuideHistoryGet().skills, (std::vector{ANOTHER, SPELL}));
+    Add(4, GM_EFFECT_FOES_SKILL, 5);
+    EXPECT_EQ(GmHelpGuideHistoryGet().skills, (std::vector{GM_EFFECT_FOES_SKILL, ANOTHER, SPELL}));
+    GmHelpGuideHistoryDestroy();
 }

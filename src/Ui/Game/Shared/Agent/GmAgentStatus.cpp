@@ -47,7 +47,8 @@ enum BarKind : uint32_t     // as UiCtlProgressStatusProc draws them
     BAR_ENERGY = 3,
     BAR_HEALTH = 5,
     BAR_POISONED = 7,
-    BAR_UNKNOWN = 8
+    BAR_UNKNOWN = 8,
+    BAR_NONE = 9
 };
 
 struct Bar
@@ -95,8 +96,8 @@ Bar MakeBar(uint32_t kind, const CharMeterDisplay& meter, const Measure& measure
 
 void Tell(FrameId frame, const Bar& bar)
 {
-    FrSendMessage(frame, UiCtlProgressKindMsg{bar.kind});
     FrSendMessage(frame, UiCtlProgressTintMsg{bar.tint});
+    FrSendMessage(frame, UiCtlProgressKindMsg{bar.kind});
     FrSendMessage(frame, CtlProgressValueMsg{bar.value});
     FrSendMessage(frame, UiCtlProgressThresholdMsg{bar.level});
     FrSendMessage(frame, UiCtlProgressStatusArrowsMsg{bar.arrows});
@@ -182,6 +183,16 @@ private:
         FrSetMouseMask(Frame(), takes ? MOUSE : 0, takes ? 0 : uint32_t{FR_MOUSE_ALL});
     }
     void UpdateSelection(AgentId target);
+    // The colors of somebody else don't fade out over his.
+    void ForgetBars()
+    {
+        for (const uint32_t bar : {HEALTH, ENERGY})
+        {
+            FrSendMessage(Child(bar), UiCtlProgressTintMsg{NO_TINT});
+            FrSendMessage(Child(bar), UiCtlProgressKindMsg{BAR_NONE});
+        }
+        m_health = m_energy = {};
+    }
     void UpdateReady();
     void ShowReady(bool isReady)
     {
@@ -197,6 +208,7 @@ private:
             Tell(frame, *(shown = now));
     }
 
+    AgentId m_seen{};        // whom the bars are about
     PlayerId m_player{};     // in parties
     bool m_isGrey = false, m_isSelected = false;
     bool m_hasNameTip = false;
@@ -239,6 +251,8 @@ void Status::Create()
 
 void Status::Refresh()
 {
+    if (std::exchange(m_seen, Agent()) != Agent())
+        ForgetBars();
     if (m_player != PlayerId{} && CharCliPlayerGetAgentId(m_player) != Agent())
         m_player = {};
     UpdateReady();

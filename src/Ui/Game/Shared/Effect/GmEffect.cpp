@@ -58,6 +58,8 @@ public:
     {
         FrDestroyChildren(Frame());
         Update();
+        for (const BuffTarget& buff : CharCliBuffEnumTarget(Agent()))
+            NoteForHelp(buff.skill);
     }
     void Update();
 
@@ -65,6 +67,7 @@ public:
     void HearBuff(const BuffAdded& in)
     {
         Update();
+        NoteForHelp(in.buff->skill);
         Raise(in.buff->skill == GM_EFFECT_FOES_SKILL ? GM_EFFECT_FOES : GM_EFFECT_SKILL + IdNumber(in.buff->skill));
     }
     void HearRenewal(const BuffChanged& in)
@@ -115,6 +118,11 @@ private:
 
     std::vector<uint32_t> FindWanted() const;
     void AddIcon(uint32_t id);
+    void NoteForHelp(SkillId skill) const     // whenever it comes, also once more
+    {
+        if (!IsUpkeep() && ConstSkillGet(skill).type != SKILL_TYPE_SEAL)
+            GmHelpGuideNoteSkill(skill);
+    }
     void Raise(uint32_t id);
     void SetTipPlace(FrameId icon) const
     {
@@ -174,9 +182,6 @@ void Effects::AddIcon(uint32_t id)
                            .proc = &GmEffectIconProc,
                            .style = FR_STYLE_ARRANGED | (FrTestStyle(Frame(), GM_EFFECT_SMALL) ? SMALL : 0),
                            .parameter = GmEffectIconParam{id, Agent()}});
-    if (const SkillId skill{id - GM_EFFECT_SKILL};
-        id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SKILL_TYPE_SEAL)
-        GmHelpGuideNoteSkill(skill);
     FrSetUserValue(icon, GROUP_NONE);
     SetTipPlace(icon);
     Raise(id);

@@ -66,6 +66,7 @@ public:
         Margins head(in);
         head.Place(Child(NAME), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
         Margins stats(in);
+        stats.Inset(MARGINS_TOP, -STAT_OVERLAP);
         for (const GmSkStat stat : STATS)
             stats.Place(Child(static_cast<uint32_t>(stat)), MARGINS_TOP | MARGINS_RIGHT | MARGINS_CUT_WIDTH,
                         {MARGINS_LEAST_WIDTH, STAT_WIDTH});

@@ -1,0 +1,211 @@
+"""The file of what players have: plain data, from which accounts, their characters and guilds are made again.
+
+It has a line for each account and guild, and its names stay as they are: where the program calls a field otherwise, the lists below
+say `name=attribute`. They may get more fields. Whoever changes what one means gives the form another number, and reads the former
+ones, too.
+"""
+
+import io
+import json
+import pickle
+
+from game_equipment import MatchKind
+from game_map import SIDE
+from inventory import KINDS, Container, Inventory, Item, Kind, armour
+from words import ItCliContainerKind
+from world import Account, Character, Guild
+
+FORM = 1                    # the number of this one
+encode = json.JSONEncoder(check_circular=False).encode
+
+
+class Record:
+    """How things of a class stand in the file: their fields, by how each is written and read. Without that it is the same here and
+    there."""
+    def __init__(self, make, *fields):
+        self.make, self.fields, self.written = make, {}, []
+        for names, write, read in fields:
+            for name, _, attribute in (name.partition('=') for name in names.split()):
+                self.fields[name] = attribute or name, read
+                self.written.append((name, attribute or name, write))
+
+    def write(self, thing):
+        values = vars(thing)
+        return {name: write(values[attribute]) if write else values[attribute]
+                for name, attribute, write in self.written} | values.get('unknown', {})
+
+    def read(self, written):
+        """What an older file doesn't say is as it is for somebody new. What a newer one says besides is kept for the next."""
+        thing = self.make()
+        for name, (attribute, read) in self.fields.items():
+            if name in written:
+                value = written.pop(name)
+                vars(thing)[attribute] = read(value) if read else value
+        if written:
+            thing.unknown = written
+        return thing
+
+
+def by_number(read=None):
+    """JSON has only texts as keys."""
+    return lambda values: {int(number): read(value) if read else value for number, value in values.items()}
+
+
+def read_rows(rows):
+    return [tuple(row) if isinstance(row, list) else row for row in rows]
+
+
+def write_kind(kind):
+    """There is one of most, which the file describes once. Clothes have a number, and what is made for matches is described there."""
+    if KINDS.get(kind.name) is kind:
+        return kind.name
+    return kind.file if kind == armour(kind.file) else describe_kind(kind)
+
+
+def describe_kind(kind):
+    return (MATCH_KIND if isinstance(kind, MatchKind) else KIND).write(kind)
+
+
+def make_kind(described):
+    record = MATCH_KIND if 'row' in described else KIND
+    values = {attribute: described[name] for name, (attribute, _) in record.fields.items() if name in described}
+    return record.make(**{name: tuple(value) if isinstance(value, list) else value for name, value in values.items()})
+
+
+def read_kind(kind):
+    """As it is now, if there still is such a thing."""
+    if isinstance(kind, str):
+        return KINDS[kind]
+    return armour(kind) if isinstance(kind, int) else make_kind(kind).renewed
+
+
+def write_inventory(inventory):
+    """Weapon sets say in which container and slot theirs lie."""
+    containers = inventory.containers.values()
+    return {
+        'gold': inventory.gold, 'stored': inventory.stored, 'active': inventory.active,
+        'sets': [[item and item.container in containers and (item.container.id, item.slot) or None for item in weapons]
+                 for weapons in inventory.sets],
+        'containers': [{
+            'id': each.id, 'kind': each.kind, 'position': each.position, 'size': len(each.slots), 'bag': each.bag and ITEM.write(each.bag),
+            'items': {slot: ITEM.write(item) for slot, item in enumerate(each.slots) if item}} for each in containers]}
+
+
+def read_inventory(written):
+    inventory = Inventory()
+    inventory.gold, inventory.stored, inventory.active = written['gold'], written['stored'], written['active']
+    inventory.containers = {}
+    for each in written['containers']:
+        bag = each['bag'] and ITEM.read(each['bag'])
+        container = inventory.containers[each['id']] = Container(each['id'], each['kind'], each['position'], each['size'], bag)
+        for slot, item in each['items'].items():
+            item = container.slots[int(slot)] = ITEM.read(item)
+            item.container, item.slot = container, int(slot)
+    inventory.equipment = next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.EQUIPMENT)
+    inventory.sets = [[place and inventory.containers[place[0]].slots[place[1]] for place in weapons] for weapons in written['sets']]
+    return inventory
+
+
+SAME = None, None
+BYTES = lambda value: bytes(value).hex(), bytes.fromhex
+SET = sorted, set
+ROWS = None, read_rows
+NUMBERED = None, by_number()
+INVENTORY = write_inventory, read_inventory
+KIND_FIELDS = 'name file type value slots dye flags material upgrades kit book pages page part gives teaches called damage armor'
+
+KIND = Record(Kind, (KIND_FIELDS, *SAME))
+MATCH_KIND = Record(MatchKind, (KIND_FIELDS + ' row words improved', *SAME))
+
+ITEM = Record(
+    lambda: Item(KINDS['backpack']),
+    ('kind', write_kind, read_kind),
+    ('quantity color pages', *SAME),
+    ('upgrades', lambda kinds: [*map(write_kind, kinds)], lambda kinds: [*map(read_kind, kinds)]))
+
+CHARACTER = Record(
+    lambda: Character(''),
+    ('name described map profession secondary_profession level chapter appearance owns gold skills status experience skill_points '
+     'earned_points followed title company pet left_at town on_mission wins streak visibility', *SAME),
+    ('block summary preferences', *BYTES),
+    ('books', *SET),
+    ('items bar henchmen', *ROWS),
+    ('ranks quests deeds unused hero_bars hero_professions', *NUMBERED),
+    ('seen', lambda maps: {map: f'{cells:x}' for map, cells in maps.items()}, by_number(lambda cells: int(cells, 16))),
+    ('modes', lambda modes: [(*ally, mode) for ally, mode in modes.items()],
+     lambda modes: {(hero, is_pet): mode for hero, is_pet, mode in modes}),
+    ('inventory', *INVENTORY),
+    ('hero_gear', lambda gear: {hero: write_inventory(each) for hero, each in gear.items()}, by_number(read_inventory)))
+
+ACCOUNT = Record(
+    Account,
+    ('name described region agreed confirmed card banned reason slots renames renamed offers played personal_data friends', *SAME),
+    ('credential block settings', *BYTES),
+    ('skills improvements', *SET),
+    ('mercenaries style_changes', *NUMBERED),
+    ('characters', lambda characters: [*map(CHARACTER.write, characters)], lambda characters: [*map(CHARACTER.read, characters)]),
+    ('left', *INVENTORY))
+
+GUILD = Record(
+    lambda: Guild('', ''),
+    ('name described tag emblem members message author invited holds hall', *SAME),
+    ('guid', *BYTES),
+    ('news', *ROWS),
+    ('victories', *NUMBERED),
+    ('allies asked', lambda guilds: [guild.guid.hex() for guild in guilds], None))     # until all are read
+
+
+def write(accounts, guilds, described):
+    """Line by line. The last is what the world's file says of guilds."""
+    yield f'{{"form": {FORM}'
+    for name, things in (('kinds', map(describe_kind, KINDS.values())), ('accounts', map(ACCOUNT.write, accounts)),
+                         ('guilds', map(GUILD.write, guilds)), ('described', described)):
+        yield f',\n"{name}": ['
+        for number, thing in enumerate(things):
+            yield (',\n' if number else '\n') + encode(thing)
+        yield '\n]'
+    yield '}\n'
+
+
+def read(text):
+    if text.startswith(b'\x80'):
+        text = ''.join(write(*read_pickled(text)))
+    lists = json.loads(text)
+    if lists['form'] > FORM:
+        raise ValueError(f'a newer realm has written it, in form {lists["form"]}')
+    for kind in lists['kinds']:             # those that there are no more are still with players
+        KINDS.setdefault(kind['name'], read_kind(kind))
+    accounts, guilds = [*map(ACCOUNT.read, lists['accounts'])], [*map(GUILD.read, lists['guilds'])]
+    known, shared = {guild.guid.hex(): guild for guild in guilds}, {}
+    for guild in guilds:
+        guild.asked = [known[guid] for guid in guild.asked if guid in known]
+        guild.allies = shared.setdefault(tuple(guild.allies), [known[guid] for guid in guild.allies if guid in known])
+    return accounts, guilds, lists['described']
+
+
+# ---------------------------------------------------------------------------------------------- what realms wrote before
+
+class Pickled(pickle.Unpickler):
+    """Makes these new and gives them what the file has; nothing else that it names is called."""
+    MADE = {('world', 'Account'): ACCOUNT.make, ('world', 'Character'): CHARACTER.make, ('world', 'Guild'): GUILD.make,
+            ('inventory', 'Inventory'): Inventory, ('inventory', 'Item'): ITEM.make, ('inventory', 'recall_kind'): make_kind,
+            ('inventory', 'Container'): lambda: Container(0, 0, 0, 0)}
+
+    def find_class(self, module, name):
+        make = self.MADE[module, name]
+        return type(name, (), {'__new__': lambda cls, *values: make(*values)})
+
+
+def read_pickled(text):
+    """They had a set of cells for each map, and didn't say of whom the world's file speaks."""
+    accounts, guilds, described = Pickled(io.BytesIO(text)).load()
+    for account in accounts:
+        names = {values['name'] for values in account.described.get('character', ())}
+        for character in account.characters:
+            character.described = character.name if character.name in names else ''
+            character.company = [*character.company]
+            character.seen = {map: sum(1 << row * SIDE + column for column, row in cells) for map, cells in character.seen.items()}
+    names = {values['name'] for values in described}
+    for guild in guilds:
+        guild.described = guild.name if guild.name in names else ''
+    return accounts, guilds, described

@@ -1,0 +1,103 @@
+// The start, whatever it finds on the disk: the client comes to its log-in screen, or says what is wrong and can be closed.
+
+#include "Support/OnDisplay.h"
+#include "Support/Player.h"
+
+namespace
+{
+namespace fs = std::filesystem;
+
+struct Trouble
+{
+    const char* name;
+    void (*make)(const fs::path& root);
+    const char* sees;
+    const char* variables = "";     // before the client's command
+};
+
+void Fill(const fs::path& file, const std::string& text)
+{
+    std::ofstream(file, std::ios::binary) << text;
+}
+
+std::string TextOf(const fs::path& file)
+{
+    std::ostringstream text;
+    text << std::ifstream(file, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+constexpr char LOG_IN[] = "Account name";
+
+const Trouble TROUBLES[] = {
+    {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 2); },
+     "Files Are Missing"},
+    {"ArchiveIsText", [](const fs::path& root) { Fill(root / "Ky.dat", "What was here?\n"); }, "Files Are Missing"},
+    {"ArchiveIsElsewhere",
+     [](const fs::path& root)
+     {
+         fs::remove(root / "Ky.dat");
+         fs::create_symlink("/unmounted/Ky.dat", root / "Ky.dat");
+     },
+     "Unable To Open"},
+    {"ArchiveIsFolder",
+     [](const fs::path& root)
+     {
+         fs::remove(root / "Ky.dat");
+         fs::create_directory(root / "Ky.dat");
+     },
+     "Unable To Open"},
+    {"SettingsAreMissing", [](const fs::path& root) { fs::remove(root / "Ky.ini"); }, "Kyrovan needs the other files"},
+    {"SettingsAreCut",
+     [](const fs::path& root) { fs::resize_file(root / "Ky.ini", fs::file_size(root / "Ky.ini") - 30); },
+     "Kyrovan doesn't find its servers"},
+    {"SettingsAreWide",
+     [](const fs::path& root)
+     {
+         std::string wide = "\xFF\xFE";
+         for (const char c : TextOf(root / "Ky.ini"))
+             (wide += c) += '\0';
+         Fill(root / "Ky.ini", wide);
+     },
+     LOG_IN},
+    {"DocumentsAreElsewhere", [](const fs::path& root) { fs::create_symlink("/unmounted", root / "home/Documents"); },
+     LOG_IN},
+    {"DiskIsFull", [](const fs::path&) {}, "Disk full", "trap '' XFSZ; ulimit -f 100;"},
+};
+
+std::string NameOf(const testing::TestParamInfo<Trouble>& info)
+{
+    return info.param.name;
+}
+}
+
+// Side by side, each on a display of its own.
+class StartOnDisplay : public testing::TestWithParam<Trouble>
+{
+};
+TEST_P(StartOnDisplay, LeadsToTheLogInOrSaysWhyNot)
+{
+    EXPECT_TRUE(
+        PassesOnDisplay("Disk/TroubledStart.DISABLED_LeadsToTheLogInOrSaysWhyNot/" + std::string(GetParam().name)));
+}
+INSTANTIATE_TEST_SUITE_P(Disk, StartOnDisplay, testing::ValuesIn(TROUBLES), NameOf);
+
+class TroubledStart : public Player, public testing::WithParamInterface<Trouble>
+{
+};
+TEST_P(TroubledStart, DISABLED_LeadsToTheLogInOrSaysWhyNot)
+{
+    const Trouble& trouble = GetParam();
+    const bool leadsToLogIn = trouble.sees == LOG_IN;
+    unsetenv("KY_UNATTENDED");
+    m_root.Write("Ky.ini", "[Keys]\nExchangeGenerator = 4\nExchangePrime = C5\nExchangePublic = 10\n"
+                           "CredentialModulus = A1\nCredentialExponent = 10001\n");
+    trouble.make(m_root / "");
+    ChildProcess client = Start({"-windowed"}, trouble.variables);
+    ASSERT_TRUE(Sees(trouble.sees));
+    See(std::string("start-") + trouble.name);
+    EXPECT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' | wc -l | grep -qx 1")) << "another window is open";
+    ASSERT_TRUE(leadsToLogIn ? QuitByKey() : Press("Return"));
+    EXPECT_EQ(client.Wait(), leadsToLogIn ? 0 : 1) << Errors();
+}
+INSTANTIATE_TEST_SUITE_P(Disk, TroubledStart, testing::ValuesIn(TROUBLES), NameOf);

@@ -1,0 +1,204 @@
+"""Lines to the realm, as clients open them and others read them."""
+import asyncio
+import contextlib
+import struct
+import time
+import unittest
+import unittest.mock
+from types import SimpleNamespace
+
+from stage import PROJECT     # it finds the realm, too
+import ciphers
+import connection
+import wire
+from authentication import NEW_ACCOUNTS, AuthenticationConnection
+from files import MOST_WANTED, FileConnection
+from game import GameConnection
+from place import Place
+from words import ServerResult, TransferKind
+from world import World
+
+KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1)}
+ACCOUNT, PASSWORD, HERO = "tester@example.test", "throw-away", "Test Hero"
+
+
+class Caller:
+    """A client that was written from the protocol alone. What it says in clear can be read on its line."""
+    def __init__(self, server, reader, writer):
+        self.messages, self.reader, self.writer = wire.Messages(server.NAME), reader, writer
+
+    async def open(self, preamble):
+        """None, or why the server refuses it."""
+        secret = 987654321
+        public = pow(KEYS["generator"], secret, KEYS["prime"]).to_bytes(16, "little")
+        self.writer.write(preamble + bytes([0, 2 + len(public)]) + public)
+        kind, length = await self.reader.readexactly(2)
+        answer = await self.reader.readexactly(length - 2 if kind == 1 else 4)
+        if kind == 2:
+            return struct.unpack("<I", answer)[0]
+        shared = pow(KEYS["public"], secret, KEYS["prime"]).to_bytes(64, "little")
+        mixed = ciphers.mix_key(bytes(a ^ b for a, b in zip(answer, shared)))
+        self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
+        return None
+
+    def say(self, message, *values):
+        number, fields = self.messages.from_client[message]
+        self.writer.write(self.outgoing.crypt(struct.pack("<H", number) + wire.pack(fields, values)))
+
+    async def take(self, size):
+        return self.incoming.crypt(await self.reader.readexactly(size)) if size else b""
+
+    async def hear(self, wanted):
+        """The next message of that name."""
+        name = None
+        while name != wanted:
+            number, fields = self.messages.from_server[int.from_bytes(await self.take(2), "little")]
+            name = next(name for name, (other, _) in self.messages.from_server.items() if other == number and isinstance(name, str))
+            values = await wire.read(fields, self.take)
+        return values
+
+    async def is_gone(self):
+        with contextlib.suppress(ConnectionError):
+            async with asyncio.timeout(60):
+                while await self.reader.read(65536):
+                    pass
+
+
+class Lines(unittest.IsolatedAsyncioTestCase):
+    async def asyncSetUp(self):
+        asyncio.get_running_loop().slow_callback_duration = 60
+        self.enterContext(unittest.mock.patch("builtins.print"))
+        self.realm = SimpleNamespace(
+            world=World(PROJECT / "realm/world.toml"), keys=KEYS, places={}, game_address=("127.0.0.4", 6112),
+            library=unittest.mock.Mock(ids=set(), table_version=1, program_version=1),
+            place=lambda map, district=None: self.realm.places.setdefault(map.id, Place(map)))
+        self.ports, self.serving = {}, set()
+        for kind in AuthenticationConnection, GameConnection, FileConnection:
+            server = await asyncio.start_server(lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)), "127.0.0.1", 0,
+                                                limit=connection.MOST_ASKED)
+            self.addCleanup(server.close)
+            self.ports[kind] = server.sockets[0].getsockname()[1]
+
+    async def asyncTearDown(self):
+        for line in self.serving:
+            line.cancel()
+        await asyncio.gather(*self.serving, return_exceptions=True)
+
+    def serve(self, line):
+        self.serving.add(asyncio.create_task(line.serve()))
+
+    async def call(self, server):
+        caller = Caller(server, *await asyncio.open_connection("127.0.0.1", self.ports[server])) if server is not FileConnection else \
+            await asyncio.open_connection("127.0.0.1", self.ports[server])
+        self.addCleanup((caller[1] if server is FileConnection else caller.writer).close)
+        return caller
+
+    async def log_in(self):
+        """What the client shows from then on: that it has done so, and who plays."""
+        caller = await self.call(AuthenticationConnection)
+        await caller.open(bytes(16))
+        caller.say("AuthBuild", 1, bytes(16))
+        challenge, *_ = await caller.hear("AuthHello")
+        digest = ciphers.challenge_digest(7, challenge, ciphers.credential_digest(ACCOUNT, PASSWORD))
+        caller.say("AuthLogin", 1, 7, digest, ACCOUNT, HERO, "")
+        login = await caller.hear("AuthLogin")
+        return caller, login[5] + login[6]
+
+    async def travel(self, caller, blocks):
+        """What it shows to the game server: anybody can read that."""
+        caller.say("AuthTransfer", 2, TransferKind.ANYWHERE, 1, 0, 0, 0)
+        _, token, map, _, value = await caller.hear("AuthTransfer")
+        return self.show(struct.pack("<III", token, map, value), blocks)
+
+    @staticmethod
+    def show(ticket, blocks):
+        return bytes(12) + ticket + blocks + bytes(8)
+
+    async def play(self, shown):
+        caller = await self.call(GameConnection)
+        return caller, await caller.open(shown)
+
+    async def test_whoever_has_read_the_line_does_not_come_in(self):
+        caller, blocks = await self.log_in()
+        shown = await self.travel(caller, blocks)
+        player, refusal = await self.play(shown)
+        self.assertIsNone(refusal)
+        await player.hear("InstanceInfo")
+        world = self.realm.world
+        [hero] = [player for player in world.players if player.name == HERO]
+        for when in "while one plays", "after one has left":
+            with self.subTest(when):
+                for said in shown, self.show(bytes(12), blocks):
+                    _, refusal = await self.play(said)
+                    self.assertEqual(refusal, ServerResult.NOT_LOGGED_IN)
+                self.assertEqual(hero in world.players, when == "while one plays")
+            player.writer.close()
+            while hero in world.players:
+                await asyncio.sleep(0.01)
+
+        # The client shows the same again, and what it has just heard besides.
+        _, blocks = await self.log_in()
+        back = self.show(shown[12:24], blocks)
+        player, refusal = await self.play(back)
+        self.assertIsNone(refusal)
+        self.assertEqual((await self.play(back))[1], ServerResult.NOT_LOGGED_IN)
+
+        await self.travel(*await self.log_in())
+        self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
+        await player.is_gone()
+
+    async def test_clients_take_turns_and_too_many_requests_end_one(self):
+        done = 0
+
+        async def work(client, *fields):
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.002
+            while time.thread_time() < end:
+                pass
+
+        greedy, other = [await self.call(AuthenticationConnection) for _ in range(2)]
+        for caller in greedy, other:
+            await caller.open(bytes(16))
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
+            for number in range(5000):
+                greedy.say("AuthCharacterSelect", number)
+            for number in range(5):
+                other.say("AuthKeepAlive", number)
+                self.assertEqual(await other.hear("AuthKeepAlive"), (number,))
+            self.assertLess(done, 100)
+            await greedy.is_gone()
+            self.assertLess(done, 2000)
+
+            greedy, done = await self.call(AuthenticationConnection), 0
+            await greedy.open(bytes(16))
+            for number in range(20000):
+                greedy.say("AuthCharacterSelect", number)
+            await greedy.is_gone()
+            self.assertLess(done, 100, "so many need not be looked at")
+        other.say("AuthKeepAlive", 7)
+        self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
+
+    async def test_strangers_do_not_fill_the_realm(self):
+        caller, accounts = await self.call(AuthenticationConnection), self.realm.world.accounts
+        await caller.open(bytes(16))
+        before = len(accounts)
+        for number in range(2 * NEW_ACCOUNTS):
+            caller.say("AuthCreateAccount", number, f"{number}@example.test", bytes(20), "")
+            await caller.hear("AuthDone")
+        self.assertEqual(len(accounts) - before, NEW_ACCOUNTS)
+
+        reader, writer = await self.call(FileConnection)
+        writer.write(bytes([1, 0, 0, 0, 0, 0xF1, 0, 16, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]))
+        wanted = struct.pack("<BBH", 0xF1, 3, 4 + 8 * 100) + bytes(8 * 100)
+        with unittest.mock.patch.object(FileConnection, "send_file", lambda *_: asyncio.sleep(60)):
+            writer.write(wanted * (MOST_WANTED // 100 + 2))
+            async with asyncio.timeout(20):
+                await reader.read()
+
+        with unittest.mock.patch.object(connection, "MOST_LINES", 3):
+            lines = [await self.call(FileConnection) for _ in range(4)]
+            self.assertEqual(await lines[-1][0].read(), b"")
+
+
+if __name__ == "__main__":
+    unittest.main()
