@@ -257,11 +257,6 @@ public:
     void SetOut(const GameConnecting& in);
     void Load(MapWanted& in);
     void Enter();
-    void EnterAsObserver()
-    {
-        if (Child(VIEW) == FrameId{})
-            Enter();
-    }
     void BeginScene()
     {
         if (m_opensWithScene)
@@ -628,6 +623,8 @@ void UiGame::Enter()
 {
     if (!MapIsLoaded())
         return LogPrint(LOG_FAILURE, "The game begins without a map.");
+    if (Alive(VIEW) != FrameId{})
+        return;     // the map is still the same: Load ends the view of the last one
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
     const bool isHidden = Alive(LOADING) != FrameId{};
@@ -684,7 +681,6 @@ void UiGame::Arrive(const GameConnectResult& in)
         reply.result = in.result;
         reply.value = in.value;
         reply.address = std::bit_cast<ExeAddress>(in.address);
-        FrDestroy(Child(TRAVEL_ERROR));
         UiErrorCreateRequestDialog(Frame(), TRAVEL_ERROR, reply);
     }
 }
@@ -725,10 +721,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     else
         LeaveNowhere();
     if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
-    {
-        FrDestroy(Child(GAME_ERROR));
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
-    }
 }
 
 // Whoever is logged in anew while playing: what the server was told before may have got lost with the connection.
@@ -785,7 +778,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<GameConnecting, &UiGame::SetOut>,
     FrHear<MapWanted, &UiGame::Load>,
     FrHear<WorldReported, &UiGame::Enter>,
-    FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
+    FrHear<ViewMarkerChanged, &UiGame::Enter>,
     FrHear<CinematicStarted, &UiGame::BeginScene>,
     FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
     FrFrom<LOADING, LdStuck, &UiGame::OfferWayOut>,
