@@ -51,7 +51,6 @@ namespace
 {
 constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;     // a web link
 constexpr FriendStatus SHOWN_AS_NEW{4};           // who plays a new character is simply there
-constexpr MapId CREATION_ISLAND{549};
 
 enum : uint32_t
 {
@@ -151,7 +150,6 @@ public:
     // --- Log-in and accounts ---
 
     void LogIn(const UiLoggedIn& in);
-    void NameIt(const UiAccountNamed& in) { NameAccount(in.account); }
     void LogOut();
     void Choose();
     void CreateAccount(const UiAccountCreateWanted& in)
@@ -172,7 +170,6 @@ public:
         Add(ACCOUNT_PAGES, ActEditProc, style);
     }
     void EndAccountPages() { FrSendMessage(Child(PREGAME), UiPregameShowMsg{true}); }
-    void OpenStore() { UiOpenUrlById(UI_URL_STORE); }
 
     // --- A new character ---
 
@@ -217,7 +214,6 @@ public:
         if (IdNumber(in.map) < MISSION_COUNT)
             Travel({UiTravel::To::MAP, in.map, in.region, in.language, in.district}, true);
     }
-    void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}, true); }
     void TravelBack()
     {
         const MapId map = MsCliGetLastMapId();
@@ -759,14 +755,11 @@ constexpr FrRow<UiGame> ROWS[] = {
     // accounts
     FrFrom<ACCOUNT_CREATION, ActCreateClosed, &UiGame::EndAccountPages>,
     FrFrom<ACCOUNT_PAGES, ActEditClosed, &UiGame::EndAccountPages>,
-    FrFrom<ACCOUNT_PAGES, ActEditStoreWanted, &UiGame::OpenStore>,
     // log-in and choice of a character
     FrFrom<PREGAME, UiAccountCreateWanted, &UiGame::CreateAccount>,
     FrFrom<PREGAME, UiAccountEditWanted, &UiGame::EditAccount>,
-    FrFrom<PREGAME, UiStoreWanted, &UiGame::OpenStore>,
     FrFrom<PREGAME, UiLoggedIn, &UiGame::LogIn>,
     FrFrom<PREGAME, UiPlayWanted, &UiGame::PlayChosen>,
-    FrFrom<PREGAME, UiAccountNamed, &UiGame::NameIt>,
     FrFrom<PREGAME, UiKindChosen, &UiGame::AskCreation>,
     // a new character
     FrHear<CreationOpened, &UiGame::OpenCreation>,
@@ -778,7 +771,6 @@ constexpr FrRow<UiGame> ROWS[] = {
     // into the game
     FrHear<GuildTravelWanted, &UiGame::TravelToHall>,
     FrHear<TravelWanted, &UiGame::TravelToMap>,
-    FrHear<CreationTravelWanted, &UiGame::TravelToIsland>,
     FrHear<ReturnWanted, &UiGame::TravelBack>,
     FrHear<DefaultTravelWanted, &UiGame::TravelAnywhere>,
     FrFrom<TRAVEL_WAIT, UiWaitGivenUp, &UiGame::GiveUpTravel>,
