@@ -10,7 +10,6 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelApi.h"
 #include "Ui/Screens/Character/UiCardModel.h"
-#include "Ui/Screens/Character/UiPregameScene.h"
 
 #include <cmath>
 
@@ -24,10 +23,9 @@ std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
     portrait->m_texture.reset(GrTextureCreateRenderTarget(size, false));
     portrait->m_material = UiCardMakeMaterial(portrait->m_texture.get());
     portrait->m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
-    portrait->m_sun.reset(
-        GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f * UI_PREGAME_LIGHT));
+    portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f));
     GrLightSetDirection(portrait->m_sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder
-    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f * UI_PREGAME_LIGHT);
+    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f);
     return portrait;
 }
 

@@ -61,18 +61,17 @@ constexpr PartFile PARTS[] = {
 }
 
 UiPregameScene::UiPregameScene()
-    : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f * UI_PREGAME_LIGHT)), m_zone(GrLightZoneCreate(0)),
-      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 1.5f * UI_PREGAME_LIGHT)),
-      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.45f * UI_PREGAME_LIGHT)),
+    : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f)), m_zone(GrLightZoneCreate(0)),
+      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 1.5f)),
+      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.45f)),
       m_shining(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
       m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
 {
-    ModelSetLightingMode(true);
     GrLightSetDirection(m_sun.get(), FROM_SUN, false);
-    GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f * UI_PREGAME_LIGHT);
+    GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f);
     GrLightSetDirection(m_fire.get(), FROM_FIRE, false);
     GrLightSetDirection(m_moon.get(), FROM_VIEWER, false);
-    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, UI_PREGAME_LIGHT);     // everywhere alike
+    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, 1);     // everywhere alike
     PostProcReset();
 
     std::vector<Owned<HFile>> files;
@@ -94,7 +93,6 @@ UiPregameScene::UiPregameScene()
 
 UiPregameScene::~UiPregameScene()
 {
-    ModelSetLightingMode(false);
     PostProcReset();
 }
 

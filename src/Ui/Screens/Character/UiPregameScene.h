@@ -8,9 +8,6 @@
 #include <array>
 #include <vector>
 
-// Of all light on what stands there, or is shown beside it: while there is a scene, models take it twice.
-constexpr float UI_PREGAME_LIGHT = 0.5f;
-
 class UiPregameScene
 {
 public:
