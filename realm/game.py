@@ -36,7 +36,7 @@ SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries, at least
 AWAY = 1                    # seconds without an answer, from which on the client's clocks may be wrong
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45919         # texts
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, IS_TAKEN, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45996, 45919        # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
@@ -429,8 +429,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.inventory.earn_gold(reward)
             self.notify(FOUND_GOLD, reward)
             self.do_deed(TREASURE_SEEKER)
-        elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
+        elif chest.opener is not self.agent:
             self.tell_why_not(IS_EMPTY)
+        elif not self.place.stands_open(chest):         # else it was a double click
+            self.tell_why_not(IS_TAKEN)
 
     def fall(self, seconds):
         super().fall(seconds)
