@@ -96,17 +96,19 @@ private:
     const std::vector<uint8_t> m_bytes;
 };
 
-enum class FolderStays
+// When the game is uninstalled. None goes while something is in it.
+enum class FolderGoes
 {
-    NO,
-    WHEN_UNINSTALLED     // others may have things there
+    WITH_THOSE_ABOVE,
+    ALONE,     // those above it are the system's
+    NEVER
 };
 
 class FolderStep : public InStep
 {
 public:
-    FolderStep(uint32_t stepFlags, std::u16string path, FolderStays stays)
-        : InStep(stepFlags, std::move(path)), m_stays(stays)
+    FolderStep(uint32_t stepFlags, std::u16string path, FolderGoes goes)
+        : InStep(stepFlags, std::move(path)), m_goes(goes)
     {
     }
 
@@ -126,8 +128,8 @@ public:
     {
         if (!m_isApplied)
         {
-            if (m_stays == FolderStays::NO)
-                PathRemoveDirectory(name.c_str(), PATH_FOLDER_CHAIN);
+            if (m_goes != FolderGoes::NEVER)
+                PathRemoveDirectory(name.c_str(), m_goes == FolderGoes::ALONE ? 0u : uint32_t{PATH_FOLDER_CHAIN});
             return true;
         }
         for (std::u16string folder = name; folder.size() >= m_firstMade.size() && !m_firstMade.empty();
@@ -142,7 +144,7 @@ private:
         return GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
     }
 
-    const FolderStays m_stays;
+    const FolderGoes m_goes;
     bool m_isApplied = false;
     std::u16string m_firstMade;     // the uppermost folder that wasn't there; empty when all were
 };
@@ -399,7 +401,7 @@ private:
 
     void AddFiles()
     {
-        Add<FolderStep>(0, m_folder, FolderStays::NO);
+        Add<FolderStep>(0, m_folder, FolderGoes::WITH_THOSE_ABOVE);
         Add<FileStep>(0, m_plan.written, m_plan.image ? m_plan.image->Bytes() : std::span<const uint8_t>());
 
         // The settings of the installing program go along.
@@ -432,12 +434,12 @@ private:
                 continue;
             const std::u16string base = folder + u"\\Microsoft\\Windows\\GameExplorer\\" + FormatGuid(m_plan.gameId);
             Add<GameStep>(row.flags, m_program, m_plan.gameId);
-            Add<FolderStep>(row.flags, base + u"\\PlayTasks\\0", FolderStays::NO);
+            Add<FolderStep>(row.flags, base + u"\\PlayTasks\\0", FolderGoes::WITH_THOSE_ABOVE);
             Add<ShortcutStep>(row.flags, base + u"\\PlayTasks\\0", u"Play", m_program);
             std::u16string support = base + u"\\SupportTasks\\0";
             for (const auto& [label, address] : WEB_LINKS)
             {
-                Add<FolderStep>(row.flags, support, FolderStays::NO);
+                Add<FolderStep>(row.flags, support, FolderGoes::WITH_THOSE_ABOVE);
                 Add<WebShortcutStep>(row.flags, support, GetText(label), GetText(address));
                 ++support.back();
             }
@@ -468,14 +470,22 @@ private:
             std::u16string folder = GetFolder(row.folder);
             if (folder.empty())
                 continue;
-            if (row.isMenu && WIN_MENU_HAS_FOLDERS)
+            const bool isOwn = row.isMenu && WIN_MENU_HAS_FOLDERS;
+            if (isOwn && !m_plan.image)     // earlier versions had them in the menu itself
+                AddLinks(row.flags, folder, row.isMenu);
+            if (isOwn)
                 folder = Join(folder, InGetDisplayName());
-            Add<FolderStep>(row.flags, folder, FolderStays::WHEN_UNINSTALLED);
-            Add<ShortcutStep>(row.flags, folder, InGetDisplayName(), m_program);
-            if (row.isMenu)
-                for (const auto& [label, address] : WEB_LINKS)
-                    Add<WebShortcutStep>(row.flags, folder, GetText(label), GetText(address));
+            Add<FolderStep>(row.flags, folder, isOwn ? FolderGoes::ALONE : FolderGoes::NEVER);
+            AddLinks(row.flags, folder, row.isMenu);
         }
+    }
+
+    void AddLinks(uint32_t flags, const std::u16string& folder, bool isMenu)
+    {
+        Add<ShortcutStep>(flags, folder, InGetDisplayName(), m_program);
+        if (isMenu)
+            for (const auto& [label, address] : WEB_LINKS)
+                Add<WebShortcutStep>(flags, folder, GetText(label), GetText(address));
     }
 
     void AddUninstallEntry()
@@ -525,7 +535,7 @@ InSteps InMakeSteps(const InPlan& plan)
 
 std::unique_ptr<InStep> InMakeFolderStep(const char16_t* path)
 {
-    return std::make_unique<FolderStep>(0, path, FolderStays::NO);
+    return std::make_unique<FolderStep>(0, path, FolderGoes::WITH_THOSE_ABOVE);
 }
 
 bool InApplySteps(const InSteps& steps)
