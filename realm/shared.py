@@ -22,12 +22,17 @@ def read_messages(protocol):
     return Catalogue(DATA / 'messages' / f'{protocol}.txt')
 
 
+def read_lines(language):
+    """Number, name if there is one, and words of each text."""
+    return re.findall(r'^(\d+)\t(?:([A-Z][A-Z0-9_]*)\t)?(.*)$', (DATA / f'texts/{language}.txt').read_text('utf-8'), re.MULTILINE)
+
+
 @cache
 def read_texts(language):
     """The words of each entry."""
-    return {int(entry): words for entry, words in re.findall(
-        r'^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$', (DATA / f'texts/{language}.txt').read_text('utf-8'), re.MULTILINE)}
+    return {int(entry): words for entry, _, words in read_lines(language)}
 
 
 TEXTS = read_texts('en')
+NAMED_TEXTS = {name: int(entry) for entry, name, _ in read_lines('en') if name}
 WORDS = read_words(DATA / 'messages/words.txt')

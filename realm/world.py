@@ -15,6 +15,7 @@ import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from place import HEAD, HEADGEAR, count_round
 from shared import read_table
+from texts import TEXT_GUILD_HAS_JOINED
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
@@ -139,8 +140,6 @@ def count_tournaments():
 
 class Guild:
     numbers = itertools.count(1)
-    HAS_JOINED = 45336          # of data/texts
-
     def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
@@ -149,7 +148,7 @@ class Guild:
         self.members = dict(zip(members, itertools.chain((GuildRank.LEADER, GuildRank.OFFICER), itertools.repeat(GuildRank.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
-        self.news = [(self.HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
+        self.news = [(TEXT_GUILD_HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
         self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies

@@ -227,8 +227,7 @@ bool MsCliGetChatRule()
 
 bool MsCliIsSpecialRegion()
 {
-    const uint32_t region = GcGetAccountRegion();
-    return region == 5 || region == 6;
+    return GmRegionIsChina(GcGetAccountRegion());
 }
 
 bool MsCliIsGameConnected()

@@ -95,8 +95,8 @@ enum class Leaving : uint8_t
 
 bool IsChineseInstall()
 {
-    const int32_t territory = InGetTerritory();
-    return UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED && (territory == 5 || territory == 6);
+    return UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED &&
+           GmRegionIsChina(static_cast<uint32_t>(InGetTerritory()));
 }
 
 // The mission client and crash reports know who plays.

@@ -14,6 +14,7 @@
 #include "Events/ShellEvents.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrPerf.h"
+#include "Messages/AccountRegion.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Msg/MsgPerf.h"
 #include "Platform/Exe/ExeSelfTest.h"
@@ -447,9 +448,8 @@ void Root::ShowPlayTime()
 void Root::ShowAgeMark()
 {
     constexpr float AGAIN_SECONDS = 3600;
-    constexpr uint32_t KOREA = 1;
     FrTimerSet(Frame(), AGE_TIMER, AGAIN_SECONDS);
-    if (GcGetAccountRegion() != KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
+    if (GcGetAccountRegion() != REGION_KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
         return;
     const FrameId mark =
         FrCreate(Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});

@@ -20,6 +20,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Messages/GuildFlags.h"
+#include "Messages/ReportFlags.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
@@ -56,12 +57,11 @@ class GmViewTest : public ViewTest
 protected:
     GmViewTest()
     {
-        constexpr uint32_t CONTROLLED_HERE = 1, FIRST_REPORT = 2;
         m_server.Enter(InstanceKind::FIELD);
         m_server.Say(In::OwnTag{.tag = OWN_SIDE});
         m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
         Spawn(OWN, CharCliPlayerDefinition(PLAYER), PLACE, OWN_SIDE);
-        m_server.Say(In::AgentReport{.agent = OWN, .flags = CONTROLLED_HERE | FIRST_REPORT});
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = REPORT_IS_OWN | REPORT_IS_FIRST});
         m_pockets.Put(m_pockets.Make({.type = ITEM_TYPE_BLADE, .flags = ITEM_WEAPON}), Pockets::EQUIPMENT, 0);
         m_server.Say(In::NpcDefine{.definition = 1, .modelFile = FileId{420100}});
         Spawn(FOE, CharCliNpcDefinition(1), PLACE + Vec2{300, 90}, FOES);
