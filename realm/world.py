@@ -599,7 +599,7 @@ class World:
                      if client.character and client.character.name.lower() == name.lower()), None)
 
     def find_friend(self, name):
-        """Likewise, of whoever has a character of that name and perhaps plays another one."""
+        """The client of whoever has a character of that name, and perhaps plays another one."""
         others = (client for client in reversed(self.clients) if client.character and client.account.find(name))
         return self.find_client(name) or next(others, None)
 

@@ -77,6 +77,13 @@ class Requests(unittest.TestCase):
         client.ticket = Ticket(Account(), Character(""), CREATION)
         asyncio.run(client.change_language(3))
 
+    def test_a_message_is_filled_by_names(self):
+        self.assertEqual(wire.fill("ScoreSet", index=1, text2="b"), ("ScoreSet", 1, 0, 0, "", 0, "b", 0, 0, 0))
+        *_, teams = wire.fill("MatchEntry", teams=[{"name": "Ana", "a": range(7)}])
+        self.assertEqual(teams, [[*range(7), 0, 0, "Ana"]])
+        with self.assertRaises(AssertionError):
+            wire.fill("ScoreSet", place=1)
+
     def test_whoever_types_too_little_is_told_what_is_missing(self):
         _, fields = wire.Messages("game").from_server["Hint"]
         self.assertEqual(wire.parse(fields, ["5", "Look", "30", "0", "0"]), (5, "Look", 30, 0, 0))
