@@ -24,7 +24,7 @@ enum CompositeList : uint32_t
     COMPOSITE_LIST_LEGS = 6,
     COMPOSITE_LIST_EMBLEM = 9,
     COMPOSITE_LIST_FACE = 10,     // of women; those of men follow
-    COMPOSITE_LIST_HAIR = 12      // likewise
+    COMPOSITE_LIST_HAIR = 12      // of women; those of men follow
 };
 constexpr uint32_t COMPOSITE_LISTS = 20;
 
