@@ -239,7 +239,6 @@ void CharCreate::OnCreated(const CharacterCreated& in)
 void CharCreate::OnRefused(const CreationRefused& in)
 {
     FrDestroy(Child(CREATE_WAIT));
-    FrDestroy(Child(NAME_REFUSED));
     UiErrorCreateNameDialog(Frame(), NAME_REFUSED, in.result, Name().c_str());
 }
 
