@@ -27,8 +27,8 @@ from game_trade import Merchants, Trades
 from motion import distance
 from place import FAR, FORWARD, LOOKS_ON
 from shared import read_table
-from texts import (TEXT_CHEST_IS_EMPTY, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_PURSE_IS_FULL, TEXT_REST_BRINGS_HEALTH,
-                   TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
+from texts import (TEXT_CHEST_IS_EMPTY, TEXT_GOLD_IS_TAKEN, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_PURSE_IS_FULL,
+                   TEXT_REST_BRINGS_HEALTH, TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
 from world import CREATION, Ticket
 from words import AgentEventKind as Event, AgentType, ChatChannel, FacingMode, ItemType, PartyResult, ReportFlags, ServerResult
 
@@ -428,8 +428,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.inventory.earn_gold(reward)
             self.notify(TEXT_YOU_FIND_GOLD, reward)
             self.do_deed(TREASURE_SEEKER)
-        elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
+        elif chest.opener is not self.agent:
             self.tell_why_not(TEXT_CHEST_IS_EMPTY)
+        elif not self.place.stands_open(chest):         # else it was a double click
+            self.tell_why_not(TEXT_GOLD_IS_TAKEN)
 
     def fall(self, seconds):
         super().fall(seconds)

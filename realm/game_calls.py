@@ -10,7 +10,7 @@ from game_skills import SKILLS
 from game_talk import Talk
 from person import USUAL_MORALE
 from texts import (TEXT_CALL_FALLEN, TEXT_CALL_GO_THERE, TEXT_CALL_HAVE, TEXT_CALL_OTHER_HAS, TEXT_CALL_OTHER_USES,
-                   TEXT_CALL_TARGET, TEXT_CALL_USE, TEXT_CALL_USE_ON, TEXT_FOES_ARE_BEATEN, TEXT_FOES_BEATEN_BY, TEXT_LEVEL,
+                   TEXT_CALL_TARGET, TEXT_CALL_USE, TEXT_CALL_USE_ON, TEXT_ENOUGH_FOES_ARE_BEATEN, TEXT_FOES_BEATEN_BY, TEXT_LEVEL,
                    TEXT_MORALE_IS_DOWN, TEXT_MORALE_IS_UP, TEXT_MORE_FOES_ARE_LEFT, TEXT_PROGRESS, TEXT_STAT_ENERGY,
                    TEXT_STAT_HEALTH, TEXT_TWO_THINGS)
 from words import AgentType, CallKind
@@ -79,7 +79,7 @@ class Calls(Talk):
             is_up = other.player and other.player.morale > USUAL_MORALE
             self.call(TEXT_MORALE_IS_UP if is_up else TEXT_MORALE_IS_DOWN, name_agent(other))
         elif kind == CallKind.FOES:
-            self.call(TEXT_FOES_ARE_BEATEN if self.beaten == FOES else TEXT_MORE_FOES_ARE_LEFT, self.beaten)
+            self.call(TEXT_ENOUGH_FOES_ARE_BEATEN if self.beaten == FOES else TEXT_MORE_FOES_ARE_LEFT, self.beaten)
         elif kind == CallKind.VALUE:
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call(TEXT_FOES_BEATEN_BY, name_agent(other), other.player.felled if other.player else 0)

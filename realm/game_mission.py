@@ -9,7 +9,7 @@ from connection import carry_out
 from fights import Effect
 from person import USUAL_MORALE, Person
 from shared import read_table
-from texts import TEXT_FOES_ARE_BEATEN, TEXT_MISSION_IS_OVER, TEXT_MORE_FOES_ARE_LEFT, TEXT_TIME_IS_OVER, TEXT_TIME_LEFT
+from texts import TEXT_ENOUGH_FOES_ARE_BEATEN, TEXT_MISSION_IS_OVER, TEXT_MORE_FOES_ARE_LEFT, TEXT_TIME_IS_OVER, TEXT_TIME_LEFT
 
 FOES, SECONDS = 5, 600
 METER, ARROWS = 0, 0
@@ -28,8 +28,9 @@ class Missions(Person):
         ticket = self.ticket
         if not ticket.on_mission:
             return
-        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
-        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
+        others = [player.ticket.mission_ends for player in self.party.players if player.is_on_mission]
+        won = [] if others else [player.ticket.mission_ends for player in self.party.players if player.has_won(player.ticket.mission_ends)]
+        ticket.mission_ends = ticket.mission_ends or next(iter(others + won), time.monotonic() + SECONDS)       # all have as long
         left = ticket.mission_ends - time.monotonic()
         if left <= 0 or self.has_won(ticket.mission_ends):
             ticket.on_mission = False
@@ -49,6 +50,10 @@ class Missions(Person):
         self.show_felled()
         self.show_morale()
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
+        if ticket.mission_ends in won:      # while this one still loaded the map
+            self.beaten = FOES
+            self.show_beaten()
+            self.win_mission()
 
     def has_won(self, ends):
         """The mission that ends then."""
@@ -129,9 +134,11 @@ class Missions(Person):
             return
         self.beaten += 1
         self.show_beaten()
-        if self.beaten < FOES:
-            return
-        self.announce_end(coded.text(TEXT_FOES_ARE_BEATEN, self.beaten))
+        if self.beaten >= FOES:
+            self.win_mission()
+
+    def win_mission(self):
+        self.announce_end(coded.text(TEXT_ENOUGH_FOES_ARE_BEATEN, self.beaten))
         self.send('ObjectiveComplete', self.objective)
         self.change_morale(TRIUMPH)
         experience = EXPERIENCE * week.factor(week.MISSIONS)
