@@ -507,5 +507,6 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         message = message or chance.choice(kinds)
         if message not in kinds:
             return f'{message} is no such message'
+        self.party.gather()         # the client may have been told that somebody else leads it
         self.send_flood(message, int(count), chance)
         return f'{count} messages {message} are sent'

@@ -38,6 +38,23 @@ struct Effect
 };
 std::vector<Effect> s_waiting;
 
+// Since when, and how many have started.
+struct
+{
+    double since = 0;
+    uint32_t count = 0;
+} s_second;
+
+// Servers may send them without end. No fight has as many.
+bool MayStart()
+{
+    constexpr uint32_t MOST_A_SECOND = 500;
+    const double now = AvTriggerGetClock();
+    if (now < s_second.since || now >= s_second.since + 1)
+        s_second = {now, 0};
+    return s_second.count++ < MOST_A_SECOND;
+}
+
 bool LinkToBody(const CharView& view, HModel effect, FileId file, uint32_t createFlags)
 {
     constexpr uint32_t ONCE = MODEL_LINK_ONCE | MODEL_LINK_OWN_OPACITY;
@@ -93,7 +110,7 @@ void Make(const Effect& effect)
 
 void Start(const Effect& effect)
 {
-    if (effect.file == FILE_ID_NONE)
+    if (effect.file == FILE_ID_NONE || !MayStart())
         return;
     if (ModelPreload(effect.file))
         Make(effect);

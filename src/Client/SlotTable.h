@@ -2,47 +2,57 @@
 // the last one first. Records have a member `slot`, and stay where they are.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/IdMgr.h"
 
-#include <memory>
 #include <utility>
-#include <vector>
 
 template <typename T, uint32_t MOST>
 class SlotTable
 {
 public:
+    SlotTable() = default;
+    SlotTable(SlotTable&& other) noexcept { *this = std::move(other); }
+    SlotTable& operator=(SlotTable&& other) noexcept
+    {
+        std::swap(m_slots, other.m_slots);
+        std::swap(m_count, other.m_count);
+        return *this;
+    }
+    ~SlotTable()
+    {
+        uint32_t cursor = 0;
+        while (const T* record = Next(cursor))
+            delete record;
+    }
+
     // Null when the table is full.
     T* Add(T record)
     {
-        record.slot = static_cast<uint32_t>(m_slots.size());
-        if (!m_free.empty())
-        {
-            record.slot = m_free.back();
-            m_free.pop_back();
-        }
-        else if (record.slot <= MOST)
-            m_slots.emplace_back();
-        else
+        if (m_count == MOST)
             return nullptr;
-        return (m_slots[record.slot] = std::make_unique<T>(std::move(record))).get();
+        ++m_count;
+        T* const held = new T(std::move(record));
+        held->slot = m_slots.Allocate(held);
+        return held;
     }
 
     // The slot must hold a record.
     void Remove(uint32_t slot)
     {
-        m_slots[slot] = nullptr;
-        m_free.push_back(slot);
+        const T* const record = Get(slot);
+        m_slots.Free(slot);
+        m_count -= record != nullptr;
+        delete record;
     }
 
     // Null for a slot without a record.
-    T* Get(uint32_t slot) const { return slot < m_slots.size() ? m_slots[slot].get() : nullptr; }
+    T* Get(uint32_t slot) const { return m_slots.Get(slot); }
 
     // In the order of the slots, null at the end. The cursor starts at 0.
     T* Next(uint32_t& cursor) const
     {
-        while (cursor < m_slots.size())
-            if (T* record = m_slots[cursor++].get())
+        while (cursor < m_slots.End())
+            if (T* record = Get(cursor++))
                 return record;
         return nullptr;
     }
@@ -67,6 +77,6 @@ public:
     }
 
 private:
-    std::vector<std::unique_ptr<T>> m_slots = std::vector<std::unique_ptr<T>>(1);     // nobody gets slot 0
-    std::vector<uint32_t> m_free;
+    IdMgr<T> m_slots{1};     // nobody gets slot 0
+    uint32_t m_count = 0;
 };

@@ -36,7 +36,6 @@ GAME_EVENT(0x16F, TravelCancelled);
 GAME_EVENT(0x175, GuildTravelWanted, std::array<uint8_t, 16> guid;);
 GAME_EVENT(0x176, ReturnWanted);
 GAME_EVENT(0x177, DefaultTravelWanted);
-GAME_EVENT(0x174, CreationTravelWanted);
 
 // --- Options ---
 

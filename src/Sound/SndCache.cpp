@@ -1,8 +1,8 @@
 #include "Base/rtl/BlockPool.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
 #include "Sound/SndInt.h"
-#include "Win/Memory.h"
 
 namespace
 {
@@ -330,11 +330,8 @@ void SndCacheDestroy()
 
 void SndCacheSetBudget()
 {
-    MEMORYSTATUSEX status = {.dwLength = sizeof status};
-    GlobalMemoryStatusEx(&status);
-    s_state->budget = status.ullTotalPhys < uint64_t{272} * MB   ? 16 * MB
-                      : status.ullTotalPhys < uint64_t{400} * MB ? 32 * MB
-                                                                 : 64 * MB;
+    const uint32_t memory = MemGetStatus().totalPhysical;
+    s_state->budget = (memory < 272 ? 16 : memory < 400 ? 32 : 64) * MB;
 }
 
 uint32_t SndCacheGetBytes()

@@ -60,6 +60,7 @@ HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bitsPerPixel, cons
 constexpr int FW_NORMAL = 400;
 constexpr int FW_BOLD = 700;
 constexpr DWORD DEFAULT_CHARSET = 1;
+constexpr DWORD ANTIALIASED_QUALITY = 4;     // grey at their edges, where the system's own letters may have colours
 constexpr DWORD OUT_TT_ONLY_PRECIS = 7;
 constexpr DWORD VARIABLE_PITCH = 2;
 constexpr DWORD FIXED_PITCH = 1;

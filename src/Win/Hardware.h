@@ -17,6 +17,7 @@ struct WinDisplayAdapter
     DWORD vendorId;
     DWORD deviceId;
     ULONGLONG localMemory;     // bytes
+    WORD driverBuild;          // the last number of its driver's version
     bool isProcessor;          // which should be spared what only cards do quickly, such as reading compressed textures
 };
 WinDisplayAdapter WinGetDisplayAdapter();

@@ -90,7 +90,7 @@ WinDisplayAdapter WinGetDisplayAdapter()
 {
     const std::string device = "/sys/class/drm/card0/device/";
     return {static_cast<DWORD>(ReadNumber(device + "vendor")), static_cast<DWORD>(ReadNumber(device + "device")),
-            ReadNumber(device + "mem_info_vram_total"), false};     // Direct3D here spares one by itself
+            ReadNumber(device + "mem_info_vram_total"), 0, false};     // Direct3D here spares one by itself
 }
 
 ULONGLONG WinGetLibraryVersion(const char* file)

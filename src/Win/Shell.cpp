@@ -213,6 +213,7 @@ constexpr char LOOK[] = "Icon=applications-games\nCategories=Game;\n";
 
 const WCHAR* const WIN_SHORTCUT_EXTENSION = u".desktop";
 const WCHAR* const WIN_WEB_SHORTCUT_EXTENSION = u".desktop";
+const bool WIN_MENU_HAS_FOLDERS = false;
 
 bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask& task)
 {

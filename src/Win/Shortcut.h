@@ -8,6 +8,7 @@
 
 extern const WCHAR* const WIN_SHORTCUT_EXTENSION;
 extern const WCHAR* const WIN_WEB_SHORTCUT_EXTENSION;
+extern const bool WIN_MENU_HAS_FOLDERS;     // each program has one in it, or else the menu sorts them by itself
 
 // What else the entry of a program offers, where the system's menus have room for it.
 struct WinTask

@@ -91,7 +91,9 @@ BOOL WinWriteDump(const char* hostPath, const WinThreadState* threads, DWORD thr
     CONTEXT context = threadCount ? *threads->context : CONTEXT{};
     EXCEPTION_POINTERS pointers = {exception ? const_cast<EXCEPTION_RECORD*>(exception) : &none, &context};
     MINIDUMP_EXCEPTION_INFORMATION information = {threadCount ? threads->threadId : 0, &pointers, FALSE};
-    const BOOL isWritten = MiniDumpWriteDump(GetCurrentProcess(), GetCurrentProcessId(), file, MiniDumpNormal,
-                                             threadCount ? &information : nullptr, nullptr, nullptr);
+    // With what the stacks point to, since they alone tell of few objects.
+    const BOOL isWritten =
+        MiniDumpWriteDump(GetCurrentProcess(), GetCurrentProcessId(), file, MiniDumpWithIndirectlyReferencedMemory,
+                          threadCount ? &information : nullptr, nullptr, nullptr);
     return CloseHandle(file) && isWritten;
 }

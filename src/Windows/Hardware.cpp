@@ -51,18 +51,30 @@ bool HasMaker(std::u16string_view text)
 }
 
 // What the driver has written down. Asking the drawing interfaces would start them, which takes a while.
-ULONGLONG ReadLocalMemory(const WCHAR* key)
+bool ReadOfDriver(const WCHAR* key, const WCHAR* value, void* data, DWORD size)
 {
     constexpr std::u16string_view ROOT = u"\\Registry\\Machine\\";
+    return RegGetValueW(HKEY_LOCAL_MACHINE, key + std::min(ROOT.size(), std::u16string_view(key).size()), value,
+                        RRF_RT_ANY, nullptr, data, &size) == ERROR_SUCCESS;
+}
+
+ULONGLONG ReadLocalMemory(const WCHAR* key)
+{
     ULONGLONG bytes = 0;
     for (const WCHAR* value : {u"HardwareInformation.qwMemorySize", u"HardwareInformation.MemorySize"})
-    {
-        DWORD size = sizeof bytes;
-        if (RegGetValueW(HKEY_LOCAL_MACHINE, key + std::min(ROOT.size(), std::u16string_view(key).size()), value,
-                         RRF_RT_ANY, nullptr, &bytes, &size) == ERROR_SUCCESS)
+        if (ReadOfDriver(key, value, &bytes, sizeof bytes))
             return bytes;
-    }
     return 0;
+}
+
+// Of a text such as "31.0.15.3623".
+WORD ReadDriverBuild(const WCHAR* key)
+{
+    WCHAR version[64] = u"";
+    if (!ReadOfDriver(key, u"DriverVersion", version, sizeof version))
+        return 0;
+    const std::string text = WinPathToHost(version);
+    return static_cast<WORD>(strtoul(text.c_str() + text.rfind('.') + 1, nullptr, 10));
 }
 
 WinDisplayAdapter FindDisplayAdapter()
@@ -73,7 +85,7 @@ WinDisplayAdapter FindDisplayAdapter()
         if (device.StateFlags & DISPLAY_DEVICE_PRIMARY_DEVICE)
         {
             return {NumberBehind(device.DeviceID, u"VEN_"), NumberBehind(device.DeviceID, u"DEV_"),
-                    ReadLocalMemory(device.DeviceKey), !HasMaker(device.DeviceID)};
+                    ReadLocalMemory(device.DeviceKey), ReadDriverBuild(device.DeviceKey), !HasMaker(device.DeviceID)};
         }
     return {};
 }

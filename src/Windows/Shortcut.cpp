@@ -30,6 +30,7 @@ constexpr GUID CLSID_ShellLink = GuidOf("00021401-0000-0000-C000-000000000046");
 
 const WCHAR* const WIN_SHORTCUT_EXTENSION = u".lnk";
 const WCHAR* const WIN_WEB_SHORTCUT_EXTENSION = u".url";
+const bool WIN_MENU_HAS_FOLDERS = true;
 
 // The system's list of programs offers the removal, so entries have no tasks here.
 bool WinSaveShortcut(const WCHAR* path, const WCHAR* program, const WinTask&)

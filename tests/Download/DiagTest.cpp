@@ -34,6 +34,13 @@ protected:
         SettingUseFile(u"C:\\Ky.ini");
     }
 
+    // A program that takes the place of the system's, once the folder is in its path.
+    void WriteProgram(const std::string& name, const std::string& script) const
+    {
+        m_root.Write(name, "#!/bin/sh\n" + script + "\n");
+        std::filesystem::permissions(m_root / name, std::filesystem::perms::owner_all);
+    }
+
     const TestRoot m_root;
 };
 
@@ -132,31 +139,54 @@ TEST_F(Diag, ProgramsWriteWholeLines)
     CloseHandle(cancel);
 }
 
+// Systems that have one write it into a file, in letters of two bytes or of one.
+TEST_F(Diag, TakesTheSystemsOwnReportOfDisplayAndSound)
+{
+    Use("");
+    m_root.Write("Windows/system32/dxdiag.exe");
+    setenv("SystemRoot", "C:\\Windows", 1);
+    setenv("PATH", ((m_root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
+    const std::string root = (m_root / "").string();
+    for (const auto& [encoding, says] : {std::pair{"UTF-16", "a card"}, std::pair{"ASCII", "another card"}})
+    {
+        WriteProgram("dxdiag", "[ \"$1 $2\" = '/whql:off /t' ] || exit 1\nfile=" + root +
+                                   "$(printf %s \"${3#C:}\" | tr '\\\\' /)\necho 'Card name: " + says +
+                                   "' | iconv -t " + encoding + " >$file");
+        DiagRunDialog(u"C:\\log.txt");
+        EXPECT_NE(m_root.Read("log.txt").find("\nCard name: " + std::string(says) + "\r\n"), std::string::npos)
+            << m_root.Read("log.txt");
+        EXPECT_TRUE(std::filesystem::is_empty(m_root / "tmp"));
+    }
+    unsetenv("SystemRoot");
+}
+
 TEST_F_ON_DISPLAY(Diag, CancelsAndShowsResults)
 {
     unsetenv("KY_UNATTENDED");
-    // These stand for the program that shows texts, and for one that tells of adapters and never ends.
-    for (const auto& [name, command] : {std::pair{"xdg-open", "echo \"$1\" >>" + (m_root / "opened").string()},
-                                        std::pair{"ip", std::string("exec sleep 1000")}})
-    {
-        m_root.Write(name, "#!/bin/sh\n" + command + "\n");
-        std::filesystem::permissions(m_root / name, std::filesystem::perms::owner_all);
-    }
+    // It stands for the program that shows texts.
+    WriteProgram("xdg-open", "echo \"$1\" >>" + (m_root / "opened").string());
     setenv("PATH", ((m_root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
-
     Use("Server = here.test\n");
-    Press("Return", "true");
-    DiagRunDialog(u"C:\\canceled.txt");
-    EXPECT_TRUE(m_root.Read("canceled.txt").ends_with("Test canceled\r\n<EOF>\r\n"));
-    EXPECT_EQ(m_root.Read("opened"), "");
 
-    std::filesystem::remove(m_root / "ip");
-    const std::string log = (m_root / "log.txt").string();
-    Press("Return", "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
-                        "/task/*/comm; do sleep 0.05; done");
-    DiagRunDialog(u"C:\\log.txt");
-    EXPECT_TRUE(m_root.Read("log.txt").ends_with("Test complete\r\n<EOF>\r\n"));
-    for (int tries = 0; tries < 6000 && m_root.Read("opened").empty(); ++tries)     // another process writes it
-        ExeSleep(10);
-    EXPECT_EQ(m_root.Read("opened"), log + "\n");
+    std::string opened;
+    for (const char* key : {"Return", "alt+F4"})     // the button, and the cross of the window
+    {
+        WriteProgram("ip", "exec sleep 1000");     // which would tell of adapters
+        Press(key, "true");
+        DiagRunDialog(u"C:\\canceled.txt");
+        EXPECT_TRUE(m_root.Read("canceled.txt").ends_with("Test canceled\r\n<EOF>\r\n")) << key;
+        EXPECT_EQ(m_root.Read("opened"), opened) << key;
+
+        for (const char* file : {"ip", "canceled.txt", "log.txt"})
+            std::filesystem::remove(m_root / file);
+        const std::string log = (m_root / "log.txt").string();
+        Press(key, "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
+                       "/task/*/comm; do sleep 0.05; done");
+        DiagRunDialog(u"C:\\log.txt");
+        EXPECT_TRUE(m_root.Read("log.txt").ends_with("Test complete\r\n<EOF>\r\n")) << key;
+        opened += log + "\n";
+        for (int tries = 0; tries < 600 && m_root.Read("opened") != opened; ++tries)     // another process writes it
+            ExeSleep(10);
+        EXPECT_EQ(m_root.Read("opened"), opened) << key;
+    }
 }

@@ -160,6 +160,7 @@ TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
 
     Choose(list, LANGUAGE_GERMAN);
     EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), LANGUAGE_GERMAN);
+    EXPECT_TRUE(PrGetFlag(PR_FLAG_LANGUAGE_CHOSEN)) << "else it would be forgotten where the system's is the same";
     EXPECT_NE(Read(m_opened).find("Sprache"), std::string::npos) << Read(m_opened);
     EXPECT_EQ(UiLanguageGet(UiLanguageSlot::VOICE), LANGUAGE_GERMAN);     // follows the texts
 

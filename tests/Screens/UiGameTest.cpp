@@ -284,6 +284,15 @@ TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
     EXPECT_TRUE(IsUsable(VIEW));
 }
 
+// A server may report it without end.
+TEST_F(UiGameTest, AWorldThatIsReportedAgainKeepsItsView)
+{
+    EnterGame();
+    const FrameId view = FrGetChild(m_opened, VIEW);
+    GamePost(WorldReported{});
+    EXPECT_EQ(FrGetChild(m_opened, VIEW), view);
+}
+
 TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
 {
     EnterGame();

@@ -5,8 +5,8 @@
 #include "Base/Error/EdMail.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
+#include "Platform/Dialog/DlgControls.h"
 #include "Platform/Os/OsStr.h"
-#include "Platform/Os/OsWindow.h"
 #include "Win/Crash.h"
 #include "Win/Window.h"
 
@@ -59,38 +59,34 @@ constexpr uint32_t SEND_MS = 60'000;
 constexpr uint32_t TICK_MS = 50;
 constexpr size_t MOST_NOTES = 512;
 
-constexpr OsRect WHAT_HAPPENED = OsWindowPlace(10, 3, 399, 24);
-constexpr OsRect THANKS = OsWindowPlace(10, 30, 399, 16);
-constexpr OsRect DETAILS = OsWindowPlace(10, 49, 66, 14);
-constexpr OsRect SEND = OsWindowPlace(212, 49, 120, 14);
-constexpr OsRect DONT_SEND = OsWindowPlace(339, 49, 70, 14);
-constexpr OsRect INCLUDE_ADDRESS = OsWindowPlace(212, 64, 185, 10);
-constexpr OsRect NOTES_LABEL = OsWindowPlace(10, 73, 399, 8);
-constexpr OsRect NOTES = OsWindowPlace(10, 84, 399, 33);
-constexpr OsRect REPORT = OsWindowPlace(10, 121, 399, 126);
+constexpr int LETTER_HEIGHT = -11;     // for which the places below are made
+constexpr OsRect WHAT_HAPPENED_PLACE = OsWindowPlace(10, 3, 399, 24);
+constexpr OsRect THANKS_PLACE = OsWindowPlace(10, 30, 399, 16);
+constexpr OsRect DETAILS_PLACE = OsWindowPlace(10, 49, 66, 14);
+constexpr OsRect SEND_PLACE = OsWindowPlace(212, 49, 120, 14);
+constexpr OsRect DONT_SEND_PLACE = OsWindowPlace(339, 49, 70, 14);
+constexpr OsRect INCLUDE_ADDRESS_PLACE = OsWindowPlace(212, 64, 185, 10);
+constexpr OsRect NOTES_LABEL_PLACE = OsWindowPlace(10, 73, 399, 8);
+constexpr OsRect NOTES_PLACE = OsWindowPlace(10, 84, 399, 33);
+constexpr OsRect REPORT_PLACE = OsWindowPlace(10, 121, 399, 126);
 constexpr int WIDTH = OsWindowPlace(0, 0, 420, 122).right;
 constexpr int HEIGHT = OsWindowPlace(0, 0, 420, 122).bottom;
-constexpr int HEIGHT_WITH_DETAILS = HEIGHT + REPORT.bottom - NOTES.bottom;
+constexpr int HEIGHT_WITH_DETAILS = HEIGHT + REPORT_PLACE.bottom - NOTES_PLACE.bottom;
 
-struct Color
+enum ControlId : uint32_t
 {
-    uint8_t blue, green, red;
+    SEND = 1,
+    DONT_SEND,
+    REPORT,
+    NOTES,
+    INCLUDE_ADDRESS,
+    DETAILS,
+    NOTES_LABEL
 };
-constexpr Color BLACK = {0, 0, 0};
-constexpr Color GREY = {128, 128, 128};
-constexpr Color WHITE = {255, 255, 255};
-constexpr Color BUTTON = {225, 225, 225};
 
-bool IsInside(const OsRect& rect, const OsInputRecord& input)
-{
-    return input.x >= rect.left && input.x < rect.right && input.y >= rect.top && input.y < rect.bottom;
-}
-
-std::string WithoutMnemonic(std::string text)
-{
-    std::erase(text, '&');
-    return text;
-}
+constexpr uint32_t GREY = 0xFF808080;
+constexpr int BOX_SIZE = 12;     // of the one to check
+constexpr int BOX_ROOM = BOX_SIZE + 5;
 
 // The mail on its thread, which may outlive the dialog by moments and then ends with the process.
 struct Sending
@@ -111,285 +107,402 @@ struct Sending
     }
 };
 
-class CrashDialog : public OsWindow
+// What stays when the window is made anew, larger.
+struct CrashReport
+{
+    const Handed& handed;
+    const std::string_view text;
+    const EdMailSettings mail = EdMailSettings::Load();
+    std::u16string notes;
+    bool includesAddress = true;
+    std::shared_ptr<Sending> sending;
+    bool hasFailed = false;     // one attempt is made
+
+    bool CanSend() const { return mail.IsComplete() && !hasFailed; }
+};
+
+// ------------------------------------------------------------------------------------------------ controls
+
+void DrawField(DlgCanvas& canvas, const OsRect& rect)
+{
+    CanvasFill(canvas, DLG_WHITE, rect);
+    CanvasFrame(canvas, GREY, rect, 1);
+}
+
+void DrawCheckBox(DlgCanvas& canvas, const DlgControl& control)
+{
+    OsRect rect = control.rect;
+    const int top = (rect.top + rect.bottom - BOX_SIZE) / 2;
+    const OsRect box = {rect.left, top, rect.left + BOX_SIZE, top + BOX_SIZE};
+    DrawField(canvas, box);
+    if (control.value)
+        CanvasFill(canvas, DLG_BLACK, RectInset(box, 3));
+    rect.left += BOX_ROOM;
+    CanvasText(canvas, DLG_BLACK, rect, control.textFlags, control.text.c_str());
+    if (control.flags & DLG_FOCUSED)
+        CanvasDottedRect(canvas, DLG_BLACK, {rect.left - 2, rect.top, rect.right, rect.bottom});
+}
+
+// The lines at the end, where the next letter will stand.
+void DrawNotes(DlgCanvas& canvas, const DlgControl& control)
+{
+    DrawField(canvas, control.rect);
+    const OsRect rect = RectInset(control.rect, 4);
+    const std::string text = control.text + (control.flags & DLG_FOCUSED ? "|" : "");
+    const int lineHeight = CanvasFontHeight(canvas, 0) + 1;
+    const auto shown = static_cast<size_t>((RectHeight(rect) + 1) / lineHeight);
+    std::vector<const char*> lines;
+    constexpr int OUTSIDE = 1 << 14;
+    for (const char* next = text.c_str(); *next;)
+    {
+        lines.push_back(next);
+        OsWindowDrawText(canvas.owner, {canvas.fonts[0],
+                                        0,
+                                        0,
+                                        0,
+                                        {rect.left, OUTSIDE, rect.right, OUTSIDE + lineHeight},
+                                        OS_TEXT_WRAP,
+                                        next,
+                                        &next});
+    }
+    if (!lines.empty())
+        CanvasText(canvas, DLG_BLACK, rect, DLG_TEXT_WRAP, lines[lines.size() - std::min(lines.size(), shown)]);
+}
+
+// From the line on that its value says.
+void DrawReport(DlgCanvas& canvas, const DlgControl& control)
+{
+    DrawField(canvas, control.rect);
+    OsRect line = RectInset(control.rect, 4);
+    const int bottom = line.bottom, lineHeight = CanvasFontHeight(canvas, 0) + 3;
+    const char* text = control.text.c_str();
+    for (uint32_t i = 0; text && i < control.value; ++i)
+        text = StrFindCharA(text, '\n') ? StrFindCharA(text, '\n') + 1 : nullptr;
+    for (; text && line.top + lineHeight <= bottom; line.top += lineHeight)
+    {
+        CanvasText(canvas, DLG_BLACK, {line.left, line.top, line.right, line.top + lineHeight}, 0, text);
+        text = StrFindCharA(text, '\n') ? StrFindCharA(text, '\n') + 1 : nullptr;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------ the dialog
+
+class CrashDialog : public Dlg
 {
 public:
-    CrashDialog(const Handed& handed, std::string_view report)
-        : m_handed(handed), m_report(report), m_mail(EdMailSettings::Load())
+    CrashDialog(CrashReport& report, bool hasDetails)
+        : Dlg(TITLE, WIDTH, hasDetails ? HEIGHT_WITH_DETAILS : HEIGHT, true), m_report(report), m_hasDetails(hasDetails)
     {
-        for (size_t start = 0; start < report.size();)
-        {
-            const size_t end = std::min(report.find('\n', start), report.size());
-            m_lines.emplace_back(report.substr(start, end - start - (end > start && report[end - 1] == '\r')));
-            start = end + 1;
-        }
-        Open(HEIGHT);
+        fonts[0] = OsWindowAddFont(this, LETTER_HEIGHT, false, false);
+        Fill(NOTES);
+        if (m_report.sending)
+            OsWindowStartTimer(this, TICK_MS);
     }
 
-    void Run()
-    {
-        while (!m_isDone && OsWindowPumpMessage(true))
-        {
-            // A new window may only be made when no message of the old one is at work.
-            if (m_wantsDetails && !m_hasDetails)
-            {
-                m_hasDetails = true;
-                OsWindowDestroy(this);
-                Open(HEIGHT_WITH_DETAILS);
-            }
-        }
-        OsWindowDestroy(this);
-    }
+    bool WantsDetails() const { return m_wantsDetails; }
 
     void OnInput(const OsInputRecord& input) override
     {
         switch (input.kind)
         {
-        case OsInputKind::MOUSE_UP:
-            Click(input);
-            break;
         case OsInputKind::MOUSE_WHEEL:
-            Scroll(static_cast<int32_t>(input.first) > 0 ? -3 : 3);
-            break;
-        case OsInputKind::KEY_DOWN:
-            if (input.first == KEY_ESCAPE)
-                m_isDone = true;
-            else if (input.first == KEY_ENTER || input.first == KEY_PAD_ENTER)
-                Type(u'\n');
-            else if (input.first == KEY_BACKSPACE)
-                Type(u'\b');
-            else if (input.first == KEY_PAGE_UP || input.first == KEY_PAGE_DOWN)
-                Scroll(input.first == KEY_PAGE_UP ? -10 : 10);
-            break;
-        case OsInputKind::CHARACTER:
-            Type(static_cast<char16_t>(input.first));
-            break;
+            return Scroll(static_cast<int32_t>(input.first) > 0 ? -3 : 3);
         case OsInputKind::TIMER:
-            Tick();
+            return Tick();
+        case OsInputKind::CHARACTER:
+            if (HasFocus(NOTES))
+                Type(static_cast<char16_t>(input.first));
+            else
+                PressMarked(static_cast<char16_t>(input.first));
+            return;
+        case OsInputKind::KEY_DOWN:
+            if (TakeKey(input.first))
+                return;
             break;
         default:
-            return;
+            break;
         }
-        if (!m_isDone)
-            OsWindowRepaint(this);
+        Dlg::OnInput(input);
+        // Which may have stopped it.
+        if (m_report.sending && (input.kind == OsInputKind::KEY_DOWN || input.kind == OsInputKind::MOUSE_DOWN))
+            OsWindowStartTimer(this, TICK_MS);
+    }
+
+    void OnCommand(uint32_t id) override
+    {
+        switch (id)
+        {
+        case DETAILS:
+            isDone = m_wantsDetails = true;
+            return;
+        case SEND:
+            if (m_report.sending)
+                isDone = true;
+            else
+                Send();
+            return;
+        case DONT_SEND:
+            isDone = true;
+            return;
+        case INCLUDE_ADDRESS:
+            m_report.includesAddress = !m_report.includesAddress;
+            return DlgSetControlValue(*this, INCLUDE_ADDRESS, m_report.includesAddress);
+        case NOTES:
+        case REPORT:
+            return Focus(id);
+        }
     }
 
     void OnPaint(uint8_t* pixels, int width) override
     {
-        m_pixels = pixels;
-        m_width = width;
-        Write(WHAT_HAPPENED, Text(EdText::WHAT_HAPPENED), OS_TEXT_WRAP);
-        Write(THANKS, Text(EdText::THANKS), OS_TEXT_WRAP);
-        if (!m_hasDetails)
-            DrawButton(DETAILS, Text(EdText::DETAILS));
-        if (CanSend())
-            DrawButton(SEND, m_sending ? CancelText() : Text(EdText::SEND));
-        if (!m_sending)
-            DrawButton(DONT_SEND, Text(EdText::DONT_SEND));
-        if (CanSend() && !m_sending)
-            DrawCheckBox();
-        Write(NOTES_LABEL, Text(EdText::NOTES), 0);
-        DrawNotes();
-        if (m_hasDetails)
-            DrawReport();
+        Dlg::OnPaint(pixels, width);
+        DlgCanvas canvas = {pixels, width, height, this, fonts};
+        for (const Marked& marked : m_marked)
+            Underline(canvas, marked);
     }
 
 private:
-    void Open(int height)
+    // A letter that stands for a control, as the text marks it.
+    struct Marked
     {
-        OsWindowCreate(this, TITLE, WIDTH, height, true);
-        m_font = OsWindowAddFont(this, -11, false, false);
-        if (m_sending)
-            OsWindowStartTimer(this, TICK_MS);
-        OsWindowRepaint(this);
-    }
+        uint32_t id;
+        size_t at;     // in its text
+        char16_t letter;
+    };
 
-    std::string Text(EdText index) const { return WithoutMnemonic(m_handed.texts[static_cast<size_t>(index)]); }
-
-    // The text comes from a translation, so it is not used as a format.
-    std::string CancelText() const
+    // What there is at the moment.
+    void Fill(uint32_t focus)
     {
-        std::string text = Text(EdText::CANCEL_SEND);
-        if (const size_t at = text.find("%u"); at != text.npos)
-            text.replace(at, 2, std::to_string(m_sending->SecondsLeft()));
-        return text;
-    }
-
-    // One attempt is made.
-    bool CanSend() const { return m_mail.IsComplete() && !m_hasFailed; }
-
-    void Click(const OsInputRecord& input)
-    {
-        if (IsInside(DETAILS, input))
-            m_wantsDetails = true;
-        else if (IsInside(SEND, input) && CanSend())
+        DlgClearControls(*this);
+        m_marked.clear();
+        const bool isSending = m_report.sending != nullptr, canSend = m_report.CanSend();
+        Add(DlgText(0, WHAT_HAPPENED_PLACE, DLG_BLACK, DLG_TEXT_WRAP, ""), EdText::WHAT_HAPPENED);
+        Add(DlgText(0, THANKS_PLACE, DLG_BLACK, DLG_TEXT_WRAP, ""), EdText::THANKS);
+        if (!m_hasDetails)
+            Add(DlgButton(DETAILS, DETAILS_PLACE, DLG_FACE, ""), EdText::DETAILS);
+        if (canSend)
+            Add(DlgButton(SEND, SEND_PLACE, DLG_FACE, "", DLG_FALLBACK), EdText::SEND);
+        if (!isSending)
+            Add(DlgButton(DONT_SEND, DONT_SEND_PLACE, DLG_FACE, "", DLG_FALLBACK), EdText::DONT_SEND);
+        if (canSend && !isSending)
+            Add({.draw = DrawCheckBox,
+                 .id = INCLUDE_ADDRESS,
+                 .rect = INCLUDE_ADDRESS_PLACE,
+                 .flags = DLG_CLICKABLE | DLG_TAB_STOP,
+                 .textFlags = DLG_TEXT_MIDDLE,
+                 .value = m_report.includesAddress},
+                EdText::INCLUDE_ADDRESS);
+        Add(DlgText(NOTES_LABEL, NOTES_LABEL_PLACE, DLG_BLACK, 0, ""), EdText::NOTES);
+        DlgAddControls(
+            *this,
+            {{.draw = DrawNotes, .id = NOTES, .rect = NOTES_PLACE, .flags = isSending ? 0u : uint32_t{DLG_TAB_STOP}}});
+        if (m_hasDetails)
         {
-            if (m_sending)
-                m_isDone = true;
-            else
-                Send();
+            std::string lines(m_report.text);
+            std::erase(lines, '\r');
+            DlgAddControls(*this, {{.draw = DrawReport,
+                                    .id = REPORT,
+                                    .rect = REPORT_PLACE,
+                                    .flags = DLG_TAB_STOP,
+                                    .text = lines,
+                                    .value = static_cast<uint32_t>(m_firstLine)}});
         }
-        else if (IsInside(DONT_SEND, input) && !m_sending)
-            m_isDone = true;
-        else if (IsInside(INCLUDE_ADDRESS, input) && !m_sending)
-            m_includesAddress = !m_includesAddress;
+        ShowNotes();
+        if (isSending)
+            ShowSecondsLeft();
+        Focus(focus);
+    }
+
+    void Add(DlgControl control, EdText index)
+    {
+        control.text = m_report.handed.texts[static_cast<size_t>(index)];
+        if (const size_t mark = control.text.find('&'); mark != std::string::npos)
+        {
+            control.text.erase(mark, 1);
+            char16_t letter[TEXT_SIZE];
+            OsStrFromShown(letter, control.text.c_str() + mark, TEXT_SIZE);
+            m_marked.push_back({control.id, mark, letter[0]});
+        }
+        DlgAddControls(*this, {control});
+    }
+
+    void Underline(DlgCanvas& canvas, const Marked& marked)
+    {
+        const DlgControl* const control = DlgFindById(*this, marked.id);
+        if (!control || marked.at >= control->text.size())
+            return;
+        const auto widthOf = [&](size_t count)
+        { return CanvasTextWidth(canvas, 0, control->text.substr(0, count).c_str()); };
+        const OsRect& rect = control->rect;
+        const int fontHeight = CanvasFontHeight(canvas, 0);
+        int left = rect.left + (control->id == INCLUDE_ADDRESS ? BOX_ROOM : 0);
+        if (control->textFlags & DLG_TEXT_CENTRE)
+            left += (RectWidth(rect) - 1 - widthOf(control->text.size())) / 2;
+        const int top = rect.top + (control->textFlags & DLG_TEXT_MIDDLE ? (RectHeight(rect) - fontHeight) / 2 : 0) +
+                        fontHeight + 1;
+        CanvasFill(canvas, DLG_BLACK, {left + widthOf(marked.at), top, left + widthOf(marked.at + 1), top + 1});
+    }
+
+    // ------------------------------------------------------------------------------------------ keys
+
+    bool HasFocus(uint32_t id)
+    {
+        const DlgControl* const control = DlgFindById(*this, id);
+        return control && control->flags & DLG_FOCUSED;
+    }
+
+    void Focus(uint32_t id)
+    {
+        for (DlgControl& control : controls)
+            control.flags = control.id == id && control.flags & DLG_TAB_STOP ? control.flags | DLG_FOCUSED
+                                                                             : control.flags & ~DLG_FOCUSED;
+        DlgMoveFocus(*this, DlgMove::NONE);
+    }
+
+    // The letter alone is enough where nothing is written.
+    bool PressMarked(char16_t letter)
+    {
+        const char16_t typed[] = {letter, 0};
+        for (const Marked& marked : m_marked)
+        {
+            const char16_t wanted[] = {marked.letter, 0};
+            if (letter && StrCompareIW(typed, wanted) == 0)
+            {
+                OnCommand(marked.id == NOTES_LABEL ? uint32_t{NOTES} : marked.id);     // which may change the list
+                return true;
+            }
+        }
+        return false;
+    }
+
+    // False for what all dialogs do with it.
+    bool TakeKey(uint32_t key)
+    {
+        if (OsInputIsKeyDown(KEY_ALT) && !OsInputIsKeyDown(KEY_CTRL))
+            return PressMarked(OsInputKeyCodeToChar(key));
+        const bool writes = HasFocus(NOTES), reads = HasFocus(REPORT);
+        switch (key)
+        {
+        case KEY_ESCAPE:
+            isDone = true;
+            return true;
+        case KEY_PAGE_UP:
+        case KEY_PAGE_DOWN:
+            Scroll(key == KEY_PAGE_UP ? -10 : 10);
+            return true;
+        case KEY_UP:
+        case KEY_DOWN:
+            if (reads)
+                Scroll(key == KEY_UP ? -1 : 1);
+            return writes || reads;
+        case KEY_ENTER:
+        case KEY_PAD_ENTER:
+        case KEY_BACKSPACE:
+            if (writes)
+                Type(key == KEY_BACKSPACE ? u'\b' : u'\n');
+            return writes;
+        case KEY_SPACE:     // comes as a letter, too
+        case KEY_LEFT:
+        case KEY_RIGHT:
+            return writes;
+        }
+        return false;
     }
 
     void Type(char16_t character)
     {
-        if (m_sending)
-            return;
-        if (character == u'\b')
-        {
-            if (!m_notes.empty())
-                m_notes.pop_back();
-        }
-        else if (m_notes.size() < MOST_NOTES && (character >= u' ' || character == u'\n'))
-            m_notes += character;
+        std::u16string& notes = m_report.notes;
+        if (character == u'\b' && !notes.empty())
+            notes.pop_back();
+        else if (notes.size() < MOST_NOTES && (character >= u' ' || character == u'\n'))
+            notes += character;
+        ShowNotes();
+    }
+
+    void ShowNotes()
+    {
+        std::vector<char> narrow(StrUtf8MaxSize(m_report.notes.c_str()) + 1);
+        OsStrToShown(narrow.data(), m_report.notes.c_str(), narrow.size());
+        DlgSetControlText(*this, NOTES, narrow.data());
     }
 
     void Scroll(int lines)
     {
-        const auto last = static_cast<int>(m_lines.size()) - 1;
-        m_firstLine = std::clamp(m_firstLine + lines, 0, std::max(last, 0));
+        if (!m_hasDetails)
+            return;
+        const auto last = static_cast<int>(std::ranges::count(m_report.text, '\n'));
+        m_firstLine = std::clamp(m_firstLine + lines, 0, last);
+        DlgSetControlValue(*this, REPORT, static_cast<uint32_t>(m_firstLine));
     }
+
+    // ------------------------------------------------------------------------------------------ the mail
 
     void Send()
     {
-        m_sending = std::make_shared<Sending>();
+        m_report.sending = std::make_shared<Sending>();
+        const Handed& handed = m_report.handed;
+        const std::u16string& written = m_report.notes;
         EdMail mail;
-        mail.subject = EdMailSubject(m_handed.kind, PROGRAM, m_handed.file, m_handed.line, !m_notes.empty());
-        mail.replyAddress = m_includesAddress && m_handed.replyAddress[0] ? m_handed.replyAddress : m_mail.sender;
-        std::vector<char> notes(StrUtf8MaxSize(m_notes.c_str()) + 1);
-        StrToUtf8(notes.data(), m_notes.c_str(), notes.size());
+        mail.subject = EdMailSubject(handed.kind, PROGRAM, handed.file, handed.line, !written.empty());
+        mail.replyAddress =
+            m_report.includesAddress && handed.replyAddress[0] ? handed.replyAddress : m_report.mail.sender;
+        std::vector<char> notes(StrUtf8MaxSize(written.c_str()) + 1);
+        StrToUtf8(notes.data(), written.c_str(), notes.size());
         mail.notes = notes.data();
-        mail.report = m_report;
-        std::thread([sending = m_sending, settings = m_mail, mail]
+        mail.report = m_report.text;
+        std::thread([sending = m_report.sending, settings = m_report.mail, mail]
                     { sending->state = EdMailSend(settings, mail) ? Sending::SENT : Sending::FAILED; })
             .detach();
         OsWindowStartTimer(this, TICK_MS);
+        Fill(SEND);
+    }
+
+    // The text comes from a translation, so it is not used as a format.
+    void ShowSecondsLeft()
+    {
+        std::string text = m_report.handed.texts[static_cast<size_t>(EdText::CANCEL_SEND)];
+        std::erase(text, '&');
+        if (const size_t at = text.find("%u"); at != text.npos)
+            text.replace(at, 2, std::to_string(m_report.sending->SecondsLeft()));
+        if (DlgFindById(*this, SEND)->text != text)
+            DlgSetControlText(*this, SEND, text.c_str());
     }
 
     void Tick()
     {
-        if (!m_sending)
+        if (!m_report.sending)
             return;
-        const Sending::State state = m_sending->state;
+        const Sending::State state = m_report.sending->state;
         if (state == Sending::SENT)
         {
+            OsWindowStopTimer(this);
             Tell(EdText::SENT);
-            m_isDone = true;
+            isDone = true;
         }
-        else if (state == Sending::FAILED || TimeDiff(GetTickCount(), m_sending->deadline) >= 0)
+        else if (state == Sending::FAILED || TimeDiff(GetTickCount(), m_report.sending->deadline) >= 0)
         {
             OsWindowStopTimer(this);
-            m_sending = nullptr;
-            m_hasFailed = true;
+            m_report.sending = nullptr;
+            m_report.hasFailed = true;
+            Fill(DONT_SEND);
             Tell(EdText::NOT_SENT);
         }
+        else
+            ShowSecondsLeft();
     }
 
     void Tell(EdText index) const
     {
         char16_t text[TEXT_SIZE];
-        OsStrFromShown(text, m_handed.texts[static_cast<size_t>(index)], TEXT_SIZE);
+        OsStrFromShown(text, m_report.handed.texts[static_cast<size_t>(index)], TEXT_SIZE);
         MessageBoxW(0, text, TITLE, MB_OK | MB_TASKMODAL);
     }
 
-    // ------------------------------------------------------------------------------------------ drawing
-
-    void Fill(const OsRect& rect, Color color)
-    {
-        for (int y = rect.top; y < rect.bottom; ++y)
-            for (int x = rect.left; x < rect.right; ++x)
-                MemCopy(m_pixels + 3 * (static_cast<ptrdiff_t>(y) * m_width + x), &color, sizeof color);
-    }
-
-    void Frame(const OsRect& rect, Color inside)
-    {
-        Fill(rect, GREY);
-        Fill({rect.left + 1, rect.top + 1, rect.right - 1, rect.bottom - 1}, inside);
-    }
-
-    // Draws as many lines as there are and fit, and answers the height used.
-    int Write(const OsRect& rect, const std::string& text, uint32_t flags)
-    {
-        const int lineHeight = OsWindowGetFontHeight(this, m_font) + 3;
-        OsRect line = rect;
-        const char* next = text.c_str();
-        while (*next && line.top + lineHeight <= rect.bottom + 3)
-        {
-            OsWindowDrawText(this, {m_font, BLACK.blue, BLACK.green, BLACK.red, line, flags, next, &next});
-            if (!(flags & OS_TEXT_WRAP))
-                break;
-            line.top += lineHeight;
-        }
-        return line.top - rect.top;
-    }
-
-    void DrawButton(const OsRect& rect, const std::string& text)
-    {
-        Frame(rect, BUTTON);
-        Write(rect, text, OS_TEXT_CENTRE | OS_TEXT_MIDDLE);
-    }
-
-    void DrawCheckBox()
-    {
-        const int size = INCLUDE_ADDRESS.bottom - INCLUDE_ADDRESS.top - 4;
-        OsRect box = {INCLUDE_ADDRESS.left, INCLUDE_ADDRESS.top + 2, INCLUDE_ADDRESS.left + size,
-                      INCLUDE_ADDRESS.top + 2 + size};
-        Frame(box, WHITE);
-        if (m_includesAddress)
-            Fill({box.left + 3, box.top + 3, box.right - 3, box.bottom - 3}, BLACK);
-        box = INCLUDE_ADDRESS;
-        box.left += size + 5;
-        Write(box, Text(EdText::INCLUDE_ADDRESS), OS_TEXT_MIDDLE);
-    }
-
-    void DrawNotes()
-    {
-        Frame(NOTES, m_sending ? BUTTON : WHITE);
-        std::vector<char> narrow(StrUtf8MaxSize(m_notes.c_str()) + 1);
-        OsStrToShown(narrow.data(), m_notes.c_str(), narrow.size());
-        std::string text = narrow.data();
-
-        // The lines at the end, where the next letter will stand.
-        constexpr size_t SHOWN_LINES = 3;
-        size_t start = text.size();
-        for (size_t lines = 0; start > 0 && lines < SHOWN_LINES; ++lines)
-            start = text.rfind('\n', start - 1) == text.npos ? 0 : text.rfind('\n', start - 1);
-        text = text.substr(start && text[start] == '\n' ? start + 1 : start) + (m_sending ? "" : "|");
-        Write({NOTES.left + 4, NOTES.top + 3, NOTES.right - 4, NOTES.bottom - 3}, text, OS_TEXT_WRAP);
-    }
-
-    void DrawReport()
-    {
-        Frame(REPORT, WHITE);
-        const int lineHeight = OsWindowGetFontHeight(this, m_font) + 3;
-        OsRect line = {REPORT.left + 4, REPORT.top + 3, REPORT.right - 4, REPORT.top + 3 + lineHeight};
-        for (auto i = static_cast<size_t>(m_firstLine); i < m_lines.size() && line.bottom < REPORT.bottom; ++i)
-        {
-            Write(line, m_lines[i], 0);
-            line.top += lineHeight;
-            line.bottom += lineHeight;
-        }
-    }
-
-    const Handed& m_handed;
-    const std::string_view m_report;
-    const EdMailSettings m_mail;
-    std::vector<std::string> m_lines;     // of the report
-    std::u16string m_notes;
-    std::shared_ptr<Sending> m_sending;
-    uint32_t m_font = 0;
-    uint8_t* m_pixels = nullptr;
-    int m_width = 0;
-    int m_firstLine = 0;
-    bool m_includesAddress = true;
+    CrashReport& m_report;
+    const bool m_hasDetails;
+    std::vector<Marked> m_marked;
+    int m_firstLine = 0;     // of the report
     bool m_wantsDetails = false;
-    bool m_hasDetails = false;
-    bool m_hasFailed = false;
-    bool m_isDone = false;
 };
 }
 
@@ -432,7 +545,12 @@ bool EdShowHandedReport()
         return false;
     s_isShown = false;     // if the viewer fails, too
     const auto* bytes = static_cast<const char*>(data.bytes);
-    CrashDialog dialog(*reinterpret_cast<const Handed*>(bytes), {bytes + sizeof(Handed), data.size - sizeof(Handed)});
-    dialog.Run();
-    return true;
+    CrashReport report = {*reinterpret_cast<const Handed*>(bytes),
+                          {bytes + sizeof(Handed), data.size - sizeof(Handed)}};
+    for (bool hasDetails = false;; hasDetails = true)
+    {
+        CrashDialog dialog(report, hasDetails);
+        if (!DlgRun(dialog) || !dialog.WantsDetails())
+            return true;
+    }
 }

@@ -46,6 +46,9 @@ public:
         return index < m_objects.Count() ? m_objects.Data()[index] : nullptr;
     }
 
+    // All ids that were ever given out are smaller.
+    uint32_t End() const { return static_cast<uint32_t>(m_objects.Count()) + m_firstId; }
+
 private:
     bool Release(uint32_t id)
     {

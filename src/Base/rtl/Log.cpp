@@ -19,6 +19,7 @@ namespace
 {
 constexpr size_t MAX_TEXT = 1024;
 constexpr TimeMs ONCE_MS = 10'000;
+constexpr uint32_t ONCE_MOST_TEXTS = 16;     // of one place: what others send may have another number each time
 constexpr DWORD CRASH_WAIT_MS = 200;
 
 // The queue holds lines and readers in one list: a reader stands before the line that it returned last, or before
@@ -144,8 +145,10 @@ bool LogSeenRecently(uintptr_t key1, uint32_t key2, const char16_t* text)
             break;
         FreeOnce(oldest);
     }
+    uint32_t texts = 0;
     for (const Once& entry : log.once)
-        if (entry.key1 == key1 && entry.key2 == key2 && StrCompareW(entry.text, text) == 0)
+        if (entry.key1 == key1 && entry.key2 == key2 &&
+            (++texts == ONCE_MOST_TEXTS || StrCompareW(entry.text, text) == 0))
             return true;
     log.once.Append(*new Once{{}, key1, key2, now, StrDupW(text)});
     return false;

@@ -1,8 +1,11 @@
 #include "Client/Mission/MsCliInt.h"
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/Riff.h"
+#include "Download/Dn/DnApi.h"
 #include "Engine/Agent/Agent.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/MapFormat.h"
 #include "Events/MissionEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
@@ -41,11 +44,20 @@ bool EnterInstance(const MsgInstance& instance)
     return true;
 }
 
-// The next request fetches them anew.
+// Servers may name any file. Of one that can't be read at all nobody knows what it was.
+bool IsMap(FileId file)
+{
+    const FileContent content(file);
+    const uint32_t type = RiffGetFileType(content.Bytes());
+    return content && (content.Bytes().empty() || type == MAP_FILE_TYPE_FULL || type == MAP_FILE_TYPE_CLIENT);
+}
+
+// The next request fetches it anew, where there is somebody to ask.
 void DropMapFile(FileId file)
 {
     FileId smallest, largest;
-    if (file == FILE_ID_NONE || !FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
+    if (file == FILE_ID_NONE || !DnIsEnabled() || !IsMap(file) ||
+        !FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
         return;
     for (const FileId id : {smallest, largest})
         if (id >= FIRST_MAP_FILE)

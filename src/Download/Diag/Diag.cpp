@@ -57,6 +57,12 @@ public:
         }
     }
 
+    bool OnClose() override
+    {
+        OnCommand(BUTTON_ID);
+        return false;
+    }
+
     // The thread of the tests wakes the window.
     void OnIdle() override
     {

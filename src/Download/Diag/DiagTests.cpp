@@ -9,6 +9,7 @@
 #include "Platform/Exe/ExeSocket.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsSystemInfo.h"
 #include "Win/Direct3D9.h"
 #include "Win/Kernel.h"
@@ -328,15 +329,16 @@ void TestConnections(DiagRun& run, const char16_t*)
     DiagExecCommand(u"netstat -n", run.log, run.cancel);
 }
 
-void DiagTestDirectX(DiagRun& run, const char16_t*)
+// For systems without a report of their own.
+void DescribeSystem(DiagLog& log)
 {
     OsSystemInfoRecord system = {};
     OsSystemInfoGet(&system);
-    StrArrayPrintfA(run.log, "Processors: %u, %.12s, %u MHz\nMemory: %u MB\n", system.processors, system.cpuVendor,
+    StrArrayPrintfA(log, "Processors: %u, %.12s, %u MHz\nMemory: %u MB\n", system.processors, system.cpuVendor,
                     system.cpuMhz, system.memoryMb);
-    StrArrayPrintfA(run.log, "DirectX: %u\nVideo memory: %u MB\nAdapter: vendor %#x, device %#x\n", system.directXCode,
+    StrArrayPrintfA(log, "DirectX: %u\nVideo memory: %u MB\nAdapter: vendor %#x, device %#x\n", system.directXCode,
                     system.videoMemoryMb, system.adapterVendor, system.adapterDevice);
-    StrArrayPrintfA(run.log, "Sound: %.24s, %.16s\n", system.soundName, system.soundDriver);
+    StrArrayPrintfA(log, "Sound: %.24s, %.16s\n", system.soundName, system.soundDriver);
 
     // Loaded by name: somebody who lacks it is the one who needs this report.
     HMODULE const library = LoadLibraryA("d3d9.dll");
@@ -344,13 +346,45 @@ void DiagTestDirectX(DiagRun& run, const char16_t*)
     IDirect3D9* const direct3D = create ? create(D3D_SDK_VERSION) : nullptr;
     auto identifier = std::make_unique<D3DADAPTER_IDENTIFIER9>();
     if (direct3D && direct3D->GetAdapterIdentifier(0, 0, identifier.get()) == D3D_OK)
-        StrArrayPrintfA(run.log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description,
-                        identifier->Driver, identifier->DriverVersion.QuadPart);
+        StrArrayPrintfA(log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description, identifier->Driver,
+                        identifier->DriverVersion.QuadPart);
     else
-        StrArrayPrintfA(run.log, "Direct3D isn't there\n");
+        StrArrayPrintfA(log, "Direct3D isn't there\n");
     if (direct3D)
         direct3D->Release();
     FreeLibrary(library);
+}
+
+// False when there is none.
+bool DiagAppendFile(DiagLog& log, const char16_t* path)
+{
+    FileError error = {};
+    FileContent content(Owned<HFile>(FileOpen(path, FILE_ACCESS_READ | FILE_ACCESS_NOW, &error)));
+    const std::u16string text(content.Text());
+    if (text.size() <= 1)     // the mark at its beginning
+    {
+        StrArrayPrintfA(log, "Error %u: unable to read file %S\n", static_cast<uint32_t>(error), path);
+        return false;
+    }
+    StrArrayPrintfA(log, "%S\n", text.c_str() + 1);
+    return true;
+}
+
+void DiagTestDirectX(DiagRun& run, const char16_t*)
+{
+    char16_t program[PATH_SIZE] = u"";
+    ExpandEnvironmentStringsW(u"%SystemRoot%\\system32\\dxdiag.exe", program, PATH_SIZE);
+    if (!PathIsFile(program))
+        return DescribeSystem(run.log);
+
+    char16_t folder[PATH_SIZE], path[PATH_SIZE], command[PATH_SIZE + 32];
+    PathGetTemp(folder, PATH_SIZE);
+    StrPrintfW(path, PATH_SIZE, u"%sKYT%u.txt", folder, GetCurrentProcessId());
+    StrPrintfW(command, std::size(command), u"dxdiag /whql:off /t \"%s\"", path);
+    DiagExecCommand(command, run.log, run.cancel);
+    if (!run.IsCanceled() && !DiagAppendFile(run.log, path))
+        DescribeSystem(run.log);
+    PathDeleteFile(path);
 }
 
 // --- The run ---

@@ -32,6 +32,9 @@ void DnAddCallback(DnDoneProc proc, bool isLast = false);
 void DnRemoveCallback(DnDoneProc proc);
 bool DnIsBusy();
 
+// Whether there are file servers at all, from which to fetch what was lost.
+bool DnIsEnabled();
+
 // Servers have a new version of the game since this client was started: it has to be started anew.
 bool DnIsOutdated();
 

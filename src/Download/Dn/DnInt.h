@@ -5,7 +5,6 @@
 
 // Without a domain among the settings there are no servers, and it stays off.
 void DnInitialize(bool isEnabled);
-bool DnIsEnabled();
 
 // On the main thread before the first event; false: the process must end.
 bool DnCheckInstance();

@@ -54,8 +54,8 @@ struct Receiver
     }
     static void On(const In::FrameRateAsked&)
     {
-        const uint32_t ms = g_gcGameServices.getFrameMs ? g_gcGameServices.getFrameMs() : 0;
-        GameSend(Out::FrameRate{.frames = ms ? 1000 / ms : USUAL_FRAME_RATE});
+        const uint32_t rate = g_gcGameServices.getFrameRate ? g_gcGameServices.getFrameRate() : 0;
+        GameSend(Out::FrameRate{.frames = rate ? rate : USUAL_FRAME_RATE});
     }
     static void On(const In::Latency& in)
     {

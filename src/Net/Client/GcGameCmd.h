@@ -35,7 +35,7 @@ static_assert(sizeof(GcGamePreamble) == 64);
 struct GcGameServices
 {
     void (*setConnection)(MsgConn* connection);     // of the agents: null when it is gone
-    uint32_t (*getFrameMs)();                       // how long a frame takes; 0 when that isn't known
+    uint32_t (*getFrameRate)();                     // frames of the last second; 0 when there were none
 };
 extern GcGameServices g_gcGameServices;
 

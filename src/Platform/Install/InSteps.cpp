@@ -311,7 +311,7 @@ constexpr struct
 {
     int folder;
     uint32_t flags;
-    bool hasWebLinks;
+    bool isMenu;     // which has the links to the web, too
 } SHORTCUT_FOLDERS[] = {
     {CSIDL_COMMON_PROGRAMS, IN_STEP_OPTIONAL | IN_STEP_MACHINE, true},
     {CSIDL_PROGRAMS, IN_STEP_OPTIONAL | IN_STEP_USER, true},
@@ -465,12 +465,14 @@ private:
     {
         for (const auto& row : SHORTCUT_FOLDERS)
         {
-            const std::u16string folder = GetFolder(row.folder);
+            std::u16string folder = GetFolder(row.folder);
             if (folder.empty())
                 continue;
+            if (row.isMenu && WIN_MENU_HAS_FOLDERS)
+                folder = Join(folder, InGetDisplayName());
             Add<FolderStep>(row.flags, folder, FolderStays::WHEN_UNINSTALLED);
             Add<ShortcutStep>(row.flags, folder, InGetDisplayName(), m_program);
-            if (row.hasWebLinks)
+            if (row.isMenu)
                 for (const auto& [label, address] : WEB_LINKS)
                     Add<WebShortcutStep>(row.flags, folder, GetText(label), GetText(address));
         }

@@ -85,16 +85,23 @@ void MainSetCrashTexts()
         EdSetText(static_cast<EdText>(i), MainGetEmbeddedText(FIRST_CRASH_TEXT + i));
 }
 
+// By this, reports tell the game from the programs that only build or test it.
+void MainNameProgram()
+{
+    constexpr uint32_t PROGRAM_ID = 1;
+    char name[64];
+    OsStrToShown(name, AppGetProductName(), sizeof name);
+    ExeSetAppInfo(name, PROGRAM_ID);
+}
+
 // The first text names the folder of the user's files, so there is always one.
 void MainInitInstaller()
 {
-    static constinit char productName[64] = "";
-    OsStrToShown(productName, AppGetProductName(), sizeof productName);
     std::array<const char*, IN_STRING_COUNT> texts;
     for (uint32_t i = 0; i < IN_STRING_COUNT; ++i)
         texts[i] = MainGetEmbeddedText(FIRST_INSTALLER_TEXT + i);
     if (!texts[0][0])
-        texts[0] = productName;
+        texts[0] = ExeGetAppName();
     InInitialize(texts, GAME_ID);
 }
 
@@ -335,6 +342,7 @@ void RunEvents()
 bool MainStartup()
 {
     WinCallAtSessionEnd(EvtRequestQuit);     // as when the window is closed
+    MainNameProgram();
     SetDirToExeFolder();
     OsUrlSetLanguage(OsGetUserLanguage());
     MainSetCrashTexts();

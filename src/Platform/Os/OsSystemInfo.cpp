@@ -211,7 +211,7 @@ uint64_t OsGetVideoMemory()
 OsAdapterIds OsGetAdapterIds()
 {
     const WinDisplayAdapter adapter = WinGetDisplayAdapter();
-    return {adapter.vendorId, adapter.deviceId, 0};
+    return {adapter.vendorId, adapter.deviceId, adapter.driverBuild};
 }
 
 uint16_t OsGetDirectXCode()

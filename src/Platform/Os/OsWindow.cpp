@@ -156,6 +156,10 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
         if (s_state.current == window)
             s_state.current = 0;
         break;
+    case WM_CLOSE:
+        if (const WindowRecord* record = RecordOf(window); record && !record->owner->OnClose())
+            return 0;
+        break;
     case WM_ENDSESSION:     // whoever runs a dialog sees that it has gone, as if it had been closed
         if (first)          // else the user went on with it after all
             DestroyWindow(window);

@@ -20,6 +20,7 @@ class OsWindow
 public:
     virtual ~OsWindow() = default;
     virtual void OnIdle() {}
+    virtual bool OnClose() { return true; }     // by the player; false: it stays open
     virtual void OnInput(const OsInputRecord&) {}
     virtual void OnPaint(uint8_t* pixels, int width)     // three bytes a pixel, blue first; the top row first
     {

@@ -20,8 +20,11 @@ struct ProfileName
 // Such a language isn't kept: the next start takes that of the system, which may be another one then.
 bool IsLanguageOfSystem(PrNumber row)
 {
-    return (row == PR_NUMBER_LANGUAGE || row == PR_NUMBER_LANGUAGE_AUDIO) &&
-           PrGetNumber(row) == PrConstGetNumber(row)->clamp(row, OsGetUserLanguage());
+    if (row != PR_NUMBER_LANGUAGE && row != PR_NUMBER_LANGUAGE_AUDIO)
+        return false;
+    const bool isChosen =
+        row == PR_NUMBER_LANGUAGE ? PrGetFlag(PR_FLAG_LANGUAGE_CHOSEN) : !PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT);
+    return !isChosen && PrGetNumber(row) == PrConstGetNumber(row)->clamp(row, OsGetUserLanguage());
 }
 }
 

@@ -51,7 +51,6 @@ namespace
 {
 constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;     // a web link
 constexpr FriendStatus SHOWN_AS_NEW{4};           // who plays a new character is simply there
-constexpr MapId CREATION_ISLAND{549};
 
 enum : uint32_t
 {
@@ -151,7 +150,6 @@ public:
     // --- Log-in and accounts ---
 
     void LogIn(const UiLoggedIn& in);
-    void NameIt(const UiAccountNamed& in) { NameAccount(in.account); }
     void LogOut();
     void Choose();
     void CreateAccount(const UiAccountCreateWanted& in)
@@ -172,7 +170,6 @@ public:
         Add(ACCOUNT_PAGES, ActEditProc, style);
     }
     void EndAccountPages() { FrSendMessage(Child(PREGAME), UiPregameShowMsg{true}); }
-    void OpenStore() { UiOpenUrlById(UI_URL_STORE); }
 
     // --- A new character ---
 
@@ -218,7 +215,6 @@ public:
         if (IdNumber(in.map) < MISSION_COUNT)
             Travel({UiTravel::To::MAP, in.map, in.region, in.language, in.district}, true);
     }
-    void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}, true); }
     void TravelBack()
     {
         const MapId map = MsCliGetLastMapId();
@@ -262,11 +258,6 @@ public:
     void SetOut(const GameConnecting& in);
     void Load(MapWanted& in);
     void Enter();
-    void EnterAsObserver()
-    {
-        if (Child(VIEW) == FrameId{})
-            Enter();
-    }
     void BeginScene()
     {
         if (m_opensWithScene)
@@ -634,6 +625,8 @@ void UiGame::Enter()
 {
     if (!MapIsLoaded())
         return LogPrint(LOG_FAILURE, "The game begins without a map.");
+    if (Alive(VIEW) != FrameId{})
+        return;     // the map is still the same: Load ends the view of the last one
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
     const bool isHidden = Alive(LOADING) != FrameId{};
@@ -690,7 +683,6 @@ void UiGame::Arrive(const GameConnectResult& in)
         reply.result = in.result;
         reply.value = in.value;
         reply.address = std::bit_cast<ExeAddress>(in.address);
-        FrDestroy(Child(TRAVEL_ERROR));
         UiErrorCreateRequestDialog(Frame(), TRAVEL_ERROR, reply);
     }
 }
@@ -733,10 +725,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     else
         LeaveNowhere();
     if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
-    {
-        FrDestroy(Child(GAME_ERROR));
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
-    }
 }
 
 // Whoever is logged in anew while playing: what the server was told before may have got lost with the connection.
@@ -770,14 +759,11 @@ constexpr FrRow<UiGame> ROWS[] = {
     // accounts
     FrFrom<ACCOUNT_CREATION, ActCreateClosed, &UiGame::EndAccountPages>,
     FrFrom<ACCOUNT_PAGES, ActEditClosed, &UiGame::EndAccountPages>,
-    FrFrom<ACCOUNT_PAGES, ActEditStoreWanted, &UiGame::OpenStore>,
     // log-in and choice of a character
     FrFrom<PREGAME, UiAccountCreateWanted, &UiGame::CreateAccount>,
     FrFrom<PREGAME, UiAccountEditWanted, &UiGame::EditAccount>,
-    FrFrom<PREGAME, UiStoreWanted, &UiGame::OpenStore>,
     FrFrom<PREGAME, UiLoggedIn, &UiGame::LogIn>,
     FrFrom<PREGAME, UiPlayWanted, &UiGame::PlayChosen>,
-    FrFrom<PREGAME, UiAccountNamed, &UiGame::NameIt>,
     FrFrom<PREGAME, UiKindChosen, &UiGame::AskCreation>,
     // a new character
     FrHear<CreationOpened, &UiGame::OpenCreation>,
@@ -789,7 +775,6 @@ constexpr FrRow<UiGame> ROWS[] = {
     // into the game
     FrHear<GuildTravelWanted, &UiGame::TravelToHall>,
     FrHear<TravelWanted, &UiGame::TravelToMap>,
-    FrHear<CreationTravelWanted, &UiGame::TravelToIsland>,
     FrHear<ReturnWanted, &UiGame::TravelBack>,
     FrHear<DefaultTravelWanted, &UiGame::TravelAnywhere>,
     FrFrom<TRAVEL_WAIT, UiWaitGivenUp, &UiGame::GiveUpTravel>,
@@ -797,7 +782,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<GameConnecting, &UiGame::SetOut>,
     FrHear<MapWanted, &UiGame::Load>,
     FrHear<WorldReported, &UiGame::Enter>,
-    FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
+    FrHear<ViewMarkerChanged, &UiGame::Enter>,
     FrHear<CinematicStarted, &UiGame::BeginScene>,
     FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
     FrFrom<LOADING, LdStuck, &UiGame::OfferWayOut>,

@@ -16,6 +16,7 @@
 #include "Graphics/Core/GrPerf.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Msg/MsgPerf.h"
+#include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeSelfTest.h"
 #include "Platform/Os/OsStr.h"
 #include "Platform/Os/OsUrl.h"
@@ -163,9 +164,9 @@ constexpr FileId FAULT_FILE{4};
     OsUrlOpen(FAULT_PAGE);
     char16_t text[300];
     StrPrintfW(text, std::size(text),
-               u"%s detected a possible hardware malfunction. This may be due to a faulty or overheating processor or "
+               u"%S detected a possible hardware malfunction. This may be due to a faulty or overheating processor or "
                u"memory chip. The application will now terminate.",
-               AppGetProductName());
+               ExeGetAppName());
     MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR | MB_TASKMODAL);
     TerminateProcess(GetCurrentProcess(), 1);
     std::abort();

@@ -4,7 +4,9 @@
 #include "Base/rtl/Time.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ShellEvents.h"
+#include "Graphics/Core/GrPerf.h"
 #include "Net/Client/GcApi.h"
+#include "Net/Client/GcGameCmd.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstMission.h"
@@ -38,6 +40,7 @@ void PlayClick()
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
     g_ctlClickProc = PlayClick;
+    g_gcGameServices.getFrameRate = [] { return GrPerfGetCounter(GR_PERF_FRAMES, GrPerfForm::PER_SECOND); };
     return true;
 }();
 }

@@ -357,11 +357,18 @@ constexpr uint32_t STYLE = FR_STYLE_FILL | FR_STYLE_WINDOW;
 constinit const FrClass UiErrorDlgProc = {.rows = PLAIN_ROWS, .style = STYLE};
 constinit const FrClass UiErrorRetryDlgProc = {.rows = RETRY_ROWS, .style = STYLE};
 constinit const FrClass UiErrorReauthProc = {.rows = REAUTH_ROWS, .style = STYLE};
+
+// In place of the last one: servers may refuse something without end.
+FrameId Show(FrameId parent, uint32_t child, const FrClass& proc, CodedText text = nullptr, uint32_t flags = 0)
+{
+    FrDestroy(FrGetChild(parent, child));
+    return FrCreate(parent, {.id = child, .proc = &proc, .style = flags, .parameter = text});
+}
 }
 
 FrameId UiErrorCreateDialog(FrameId parent, uint32_t child, CodedText text, uint32_t flags)
 {
-    return FrCreate(parent, {.id = child, .proc = &UiErrorDlgProc, .style = flags, .parameter = text});
+    return Show(parent, child, UiErrorDlgProc, text, flags);
 }
 
 FrameId UiErrorCreateRequestDialog(FrameId parent, uint32_t child, const UiFailure& failure)
@@ -381,7 +388,7 @@ FrameId UiErrorCreateResultDialog(FrameId parent, uint32_t child, const UiErrorW
     case GC_CONNECTION_ENDS:
         return UiErrorCreateReauthDialog(parent, child);
     case RESULT_GOES_ON_AFTER_ALL:
-        return FrCreate(parent, {.id = child, .proc = &UiErrorRetryDlgProc, .parameter = words.text});
+        return Show(parent, child, UiErrorRetryDlgProc, words.text);
     default:
         return UiErrorCreateDialog(parent, child, WithCode(words),
                                    words.code == RESULT_TOO_MANY_COMPUTERS ? uint32_t{UI_ERROR_WIDE} : 0);
@@ -392,11 +399,10 @@ FrameId UiErrorCreateNameDialog(FrameId parent, uint32_t child, uint32_t result,
 {
     const CodedText refused = RefusedName(result, name);
     const CodedText text = WithCode({refused ? refused : UiErrorResultText(result), result});
-    const FrClass* proc = result == RESULT_GOES_ON_AFTER_ALL ? &UiErrorRetryDlgProc : &UiErrorDlgProc;
-    return FrCreate(parent, {.id = child, .proc = proc, .parameter = text});
+    return Show(parent, child, result == RESULT_GOES_ON_AFTER_ALL ? UiErrorRetryDlgProc : UiErrorDlgProc, text);
 }
 
 FrameId UiErrorCreateReauthDialog(FrameId parent, uint32_t child)
 {
-    return FrCreate(parent, {.id = child, .proc = &UiErrorReauthProc});
+    return Show(parent, child, UiErrorReauthProc);
 }

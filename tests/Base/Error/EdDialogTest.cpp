@@ -12,13 +12,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The report is handed over by a file whose number is fixed, and that may be taken or just the next one.
-TEST(CrashDialog, OutlivesTheProcessThatFailed)
+// The report is handed over by a file whose number is fixed, and that may be taken or just the next one. A letter that is
+// marked shows the details.
+TEST(CrashDialog, OutlivesTheProcessThatFailedAndNeedsNoMouse)
 {
-    for (const char* openFiles : {"3", "9", "12"})
-        EXPECT_TRUE(
-            PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses", std::string("export OPEN_FILES=") + openFiles))
-            << openFiles;
+    for (const char* set : {"OPEN_FILES=3", "OPEN_FILES=9", "OPEN_FILES=12 SHOW_DETAILS=alt+w"})
+        EXPECT_TRUE(PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses", std::string("export ") + set)) << set;
 }
 TEST(DISABLED_CrashDialog, OpensAndCloses)
 {
@@ -42,9 +41,21 @@ TEST(DISABLED_CrashDialog, OpensAndCloses)
     EXPECT_EQ(WIFEXITED(status) ? WEXITSTATUS(status) : -1, 1);
 
     // A search ends in an error when it comes upon a window that goes just then.
-    EXPECT_TRUE(run("timeout 30 bash -c \"until xdotool search --sync --onlyvisible --name '^Ky.exe$' "
-                    "windowfocus --sync; do sleep 0.1; done\""));
-    EXPECT_TRUE(run("xdotool type 'It fell.'; xdotool key Escape"));
+    constexpr char GOES_THERE[] = "timeout 30 bash -c \"until xdotool search --sync --onlyvisible --name '^Ky.exe$' "
+                                  "windowfocus --sync; do sleep 0.1; done\"";
+    EXPECT_TRUE(run(GOES_THERE));
+    EXPECT_TRUE(run("xdotool type 'It fell. Why?'"));
+    if (std::getenv("SHOW_DETAILS"))
+    {
+        EXPECT_TRUE(run("xdotool key $SHOW_DETAILS; timeout 30 bash -c \"until xdotool search --onlyvisible --name "
+                        "'^Ky.exe$' getwindowgeometry | grep -q x4..; do sleep 0.1; done\""));
+        EXPECT_TRUE(run(GOES_THERE));
+    }
+    if (std::getenv("KY_PICTURES"))
+    {
+        EXPECT_TRUE(run("sleep 1; import -window root $KY_PICTURES/crash$SHOW_DETAILS.png"));
+    }
+    EXPECT_TRUE(run("xdotool key shift+Tab shift+Tab Return"));     // the button that closes stands before the notes
     EXPECT_TRUE(
         run("for i in $(seq 100); do xdotool search --name '^Ky.exe$' >/dev/null || exit 0; sleep 0.1; done; exit 1"));
 }

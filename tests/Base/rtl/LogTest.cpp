@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <thread>
 #include <vector>
@@ -89,6 +90,12 @@ TEST_F(LogTest, RepeatsWaitTenSeconds)
     TimeAdvance(1);
     log(1);
     EXPECT_EQ(s_seen, u"1100%d;1100%d;1100%d;");
+
+    // What names another number each time doesn't fill the log either.
+    s_seen.clear();
+    for (uint32_t number = 1000; number < 3000; ++number)
+        LogPrintOnce(LOG_INFO, "file", 3, "%u", number);
+    EXPECT_EQ(std::ranges::count(s_seen, u';'), 16);
 
     TimeUseContextClocks(false);
     PropContextDestroy(context);

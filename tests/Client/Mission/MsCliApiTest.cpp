@@ -1,5 +1,10 @@
+#include "Base/rtl/Riff.h"
+#include "Base/rtl/Setting.h"
 #include "Client/ClientFiles.h"
 #include "Client/Mission/MsCliInt.h"
+#include "Download/Dn/DnApi.h"
+#include "Download/Dn/DnInt.h"
+#include "Engine/Map/MapFormat.h"
 #include "Events/MissionEvents.h"
 
 #include <limits>
@@ -18,6 +23,26 @@ protected:
                             .place = PathPos{1, 2, 3},
                             .facing = 255,
                             .name = u"Mira"});
+    }
+};
+
+// As if there were some to ask.
+class FileServers
+{
+public:
+    FileServers()
+    {
+        constexpr char SETTINGS[] = "[Servers]\nDomain=servers.test\n";
+        Owned<HFile> file(FileOpen(u"C:\\Ky.ini", FILE_ACCESS_WRITE));
+        EXPECT_TRUE(FileWrite(file.get(), SETTINGS, sizeof SETTINGS - 1));
+        file.reset();
+        SettingUseFile(u"C:\\Ky.ini");
+        DnInitialize(true);
+    }
+    ~FileServers()
+    {
+        DnInitialize(false);
+        SettingUseFile(nullptr);
     }
 };
 }
@@ -56,16 +81,36 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
 
 TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
 {
-    constexpr FileId PREFERENCES{9}, MAP{410000};
-    Write(PREFERENCES, {1});
-    Write(MAP, {2});
-    Join(FIELD, false, MAP);
-    Join(FIELD, false, PREFERENCES);
-    Sent<Out::MapFailed>();
-    Sent<Out::MapFailed>();
-    EXPECT_FALSE(IsAnythingSent());
+    constexpr FileId PREFERENCES{9}, MAP{410000}, MODEL{410001};
+    const auto write = [](FileId file, uint32_t type)
+    {
+        const Owned<HRiff> riff(RiffCreate(type));
+        Array<uint8_t> bytes;
+        RiffSave(riff.get(), bytes);
+        Write(file, {bytes.begin(), bytes.end()});
+    };
+    write(PREFERENCES, MAP_FILE_TYPE_CLIENT);
+    write(MAP, MAP_FILE_TYPE_CLIENT);
+    write(MODEL, 2);
+    const auto tryAll = [&]
+    {
+        for (const FileId file : {MAP, MODEL, PREFERENCES})
+        {
+            Join(FIELD, false, file);
+            Receive(In::MapReload{.mapFile = file});
+            Sent<Out::MapFailed>();
+            Sent<Out::MapFailed>();
+        }
+        EXPECT_FALSE(IsAnythingSent());
+        EXPECT_FALSE(Read(MODEL).empty());
+        EXPECT_FALSE(Read(PREFERENCES).empty());
+    };
+    tryAll();
+    EXPECT_FALSE(Read(MAP).empty()) << "nobody has it";
+
+    const FileServers servers;
+    tryAll();
     EXPECT_TRUE(Read(MAP).empty());
-    EXPECT_EQ(Read(PREFERENCES).size(), 1u);
 }
 
 TEST_F(MsCliApi, NoPlayerStandsNowhere)

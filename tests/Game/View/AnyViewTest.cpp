@@ -43,9 +43,9 @@ protected:
     uint32_t Any(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
 
     void ReceiveAny() { ReceiveAny(m_ids[Any(static_cast<uint32_t>(m_ids.size()))]); }
-    void ReceiveAny(uint32_t id)
+    void ReceiveAny(uint32_t id, bool namesTexts = false)
     {
-        AnyMessage message(m_channel->Incoming(id)->format, m_random);
+        AnyMessage message(m_channel->Incoming(id)->format, m_random, namesTexts);
         const std::vector<uint32_t> record = message.Words(FEW, 0.75);
         EXPECT_TRUE(m_channel->Incoming(id)->handler(record.data(), nullptr)) << "message " << id;
     }
@@ -81,6 +81,32 @@ protected:
         }
     }
 
+    void TakePart()
+    {
+        constexpr PlayerId OWN{1}, OTHER{2};
+        constexpr PartyId PARTY{1};
+        for (const PlayerId player : {OWN, OTHER})
+            Join(player, AgentId(IdNumber(player)), u"Ana");
+        m_server.Say(In::PartyBegin{.party = PARTY});
+        for (const PlayerId player : {OWN, OTHER})
+            m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = player, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = PARTY});
+        m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = true});
+        m_server.Say(In::TradeStarted{.partner = OTHER});
+    }
+    static void OpenWindows()
+    {
+        for (uint32_t window = 0; window < uint32_t(GmWindow::COUNT); ++window)
+            GmWindowOpen(GmWindow(window));
+    }
+    static size_t CountFrames(FrameId frame)
+    {
+        size_t count = 1;
+        for (const FrameId child : FrGetChildren(frame))
+            count += CountFrames(child);
+        return count;
+    }
+
     std::mt19937 m_random{7 + static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
     std::vector<uint32_t> m_ids;
     MsgChannel* const m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
@@ -106,30 +132,33 @@ TEST_F(AnyViewTest, NothingEndsIt)
     }
 }
 
-// By the thousand in one frame, as from a server that means harm: those that open windows or make notices, and some others.
+// By the thousand in one frame, as from a server that means harm, to somebody who leads a party, trades and has windows open.
 TEST_F(AnyViewTest, NoKindOfMessageHoldsItUp)
 {
-    std::vector<uint32_t> ids = {In::SkillTest::ID,  In::CinematicStartEmpty::ID, In::VoteAsked::ID,
-                                 In::BitSet6Add::ID, In::SkillCaptureOffer::ID,   In::PartyEnterText::ID};
-    for (int i = 0; i < 6; ++i)
-        ids.push_back(m_ids[Any(static_cast<uint32_t>(m_ids.size()))]);
-    constexpr int MANY = 2000;
-    constexpr double MOST_SECONDS = 5;     // of the processor, with the sanitizers
+    constexpr int MANY = 1000;
+    constexpr double MOST_SECONDS = 5;       // of the processor, with the sanitizers
+    constexpr size_t MOST_FRAMES = 1500;     // lists grow by a line for each skill
     const auto now = []
     {
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
     };
-    m_server.Enter(InstanceKind::FIELD, MapId(1));
-    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    m_server.Enter(InstanceKind::TOWN, MapId(1));
     OpenView();
-    for (const uint32_t id : ids)
+    for (const uint32_t id : m_ids)
     {
+        SCOPED_TRACE(id);
+        TakePart();
+        if (id % 16 == 0)
+            OpenWindows();
+        const size_t frames = CountFrames(FR_ROOT);
         const double start = now();
-        for (int i = 0; i < MANY; ++i)
-            ReceiveAny(id);
+        for (int i = 0; i < MANY && now() - start < MOST_SECONDS; ++i)
+            ReceiveAny(id, true);
+        const size_t made = CountFrames(FR_ROOT);
         ShowFrame(0.1f);
-        EXPECT_LT(now() - start, MOST_SECONDS) << "message " << id;
+        EXPECT_LT(now() - start, MOST_SECONDS);
+        EXPECT_LT(made, frames + MOST_FRAMES);
     }
 }

@@ -67,10 +67,16 @@ protected:
 TEST_F(Game, EntersAnswersAndLeaves)
 {
     Enter();
-    server.Send(In::FrameRateAsked{});
     std::string fields;
-    EXPECT_EQ(server.ReceiveMessage(4, &fields), 0x0Au);
-    EXPECT_EQ(fields, Word(40));
+    for (const uint32_t rate : {0u, 144u})
+    {
+        static uint32_t s_rate;
+        s_rate = rate;
+        Do([] { g_gcGameServices.getFrameRate = [] { return s_rate; }; });
+        server.Send(In::FrameRateAsked{});
+        EXPECT_EQ(server.ReceiveMessage(4, &fields), 0x0Au);
+        EXPECT_EQ(fields, Word(rate ? rate : 40));
+    }
 
     Do([] { GcGetAccount().latencies = {}; });
     for (const uint32_t ms : {30u, 5001u, 5000u})

@@ -11,7 +11,9 @@
 class AnyMessage
 {
 public:
-    AnyMessage(MsgFormat format, std::mt19937& random) : m_random(random)
+    // Either with any texts, or with those that the client can show.
+    AnyMessage(MsgFormat format, std::mt19937& random, bool namesTexts = false)
+        : m_random(random), m_namesTexts(namesTexts)
     {
         Number(format[0], 2);
         Slot(format[0]);
@@ -107,11 +109,13 @@ private:
         }
         case MsgField::TEXT:
         {
-            const uint32_t length = Pick(max - 1);
+            constexpr uint32_t FIRST_TEXT = 0x101, TEXTS = 0x7F00 - FIRST_TEXT;
+            const uint32_t length = m_namesTexts ? 1 : Pick(max - 1);
             std::string text;
             for (uint32_t i = 0; i < length; ++i)
             {
-                const auto unit = static_cast<uint16_t>(1 + m_random() % 0xFFFF);
+                const auto unit =
+                    static_cast<uint16_t>(m_namesTexts ? FIRST_TEXT + m_random() % TEXTS : 1 + m_random() % 0xFFFF);
                 text.append(reinterpret_cast<const char*>(&unit), sizeof(unit));
             }
             Number(length, 2);
@@ -150,5 +154,6 @@ private:
     }
 
     std::mt19937& m_random;
+    const bool m_namesTexts;
     std::deque<std::string> m_kept;     // what the arguments point to
 };

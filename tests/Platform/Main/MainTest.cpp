@@ -362,6 +362,7 @@ TEST_F(Client, ReportsWhereItsThreadsStandWhenAskedWhileItHangs)
         });
     EXPECT_EQ(result.exitCode, 0);
     EXPECT_NE(Log().find("W9xWorker"), std::string::npos);
+    EXPECT_NE(Log().find("Flags: 0x1\r"), std::string::npos) << "it comes from the game itself";
 }
 #endif
 

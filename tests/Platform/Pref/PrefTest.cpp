@@ -411,8 +411,12 @@ TEST_F(Pref, TheLanguageIsThatOfTheSystemUntilOneIsChosen)
     const struct
     {
         const char* system;
-        uint32_t expected, chosen;
-    } starts[] = {{"ko_KR.UTF-8", KOREAN, KOREAN}, {"en_US.UTF-8", ENGLISH, GERMAN}, {"ko_KR.UTF-8", GERMAN, GERMAN}};
+        uint32_t expected, used;
+        bool isChosen;     // by the player
+    } starts[] = {{"ko_KR.UTF-8", KOREAN, KOREAN, false},
+                  {"en_US.UTF-8", ENGLISH, GERMAN, true},
+                  {"ko_KR.UTF-8", GERMAN, KOREAN, true},
+                  {"en_US.UTF-8", KOREAN, KOREAN, true}};
     for (const auto& start : starts)
     {
         ChildProcess client(
@@ -423,7 +427,8 @@ TEST_F(Pref, TheLanguageIsThatOfTheSystemUntilOneIsChosen)
                     [&]
                     {
                         EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), start.expected);
-                        PrSetNumber(PR_NUMBER_LANGUAGE, start.chosen);
+                        PrSetNumber(PR_NUMBER_LANGUAGE, start.used);
+                        PrSetFlag(PR_FLAG_LANGUAGE_CHOSEN, start.isChosen);
                         PrSetFlag(PR_FLAG_WINDOWED, !PrGetFlag(PR_FLAG_WINDOWED));     // so that all are saved
                     });
                 return 0;

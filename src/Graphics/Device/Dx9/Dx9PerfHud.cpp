@@ -293,7 +293,8 @@ Dx9HudText Dx9PerfHudMakeText(IDirect3DDevice9* device, std::span<const std::u16
         return nullptr;
     Dx9HudText text(texture);
 
-    const HFONT font = CreateFontW(LINE_HEIGHT, 0, 0, 0, 0, 0, 0, 0, DEFAULT_CHARSET, 0, 0, 0, 0, u"Verdana");
+    const HFONT font =
+        CreateFontW(LINE_HEIGHT, 0, 0, 0, 0, 0, 0, 0, DEFAULT_CHARSET, 0, 0, ANTIALIASED_QUALITY, 0, u"Verdana");
     const HDC dc = CreateCompatibleDC(nullptr);
     const BITMAPINFO info = {.bmiHeader = {.biSize = sizeof info.bmiHeader,
                                            .biWidth = TEXT_WIDTH,

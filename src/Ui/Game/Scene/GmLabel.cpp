@@ -44,6 +44,7 @@ public:
         constexpr float FADE = 2;
         if (in.timer == LAST)
             return FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE);
+        m_isSeen = true;
         FrFade(Child(in.timer == FIRST ? TITLE : TEXT), 0, 0, 1, FADE);
         if (in.timer != FIRST)
             return;
@@ -52,6 +53,8 @@ public:
     }
     void Finish()
     {
+        if (!m_isSeen)
+            return FrDestroy(Frame());
         for (const uint32_t timer : {FIRST, SECOND, LAST})
             FrTimerKill(Frame(), timer);
         FrFade(Frame(), FR_FADE_DESTROY, 1, 0, 1);
@@ -94,6 +97,7 @@ private:
     }
 
     float m_hold = 0;
+    bool m_isSeen = false;
 };
 FR_MESSAGE(64, GmLabelFinishMsg);
 

@@ -30,6 +30,7 @@ constinit const FrClass GmOverlayProc = {.rows = ROWS, .style = FR_STYLE_FILL};
 void GmOverlayFlash(FrameId view, uint32_t id, const DamageFlash& flash)
 {
     constexpr float STRENGTH = 0.5f, SECONDS = 0.25f;
+    FrDestroy(FrGetChild(view, id));
     const FrameId overlay = FrCreate(view, {.id = id, .proc = &GmOverlayProc, .parameter = flash});
     FrSetDrawOrder(overlay, 1);
     FrFade(overlay, FR_FADE_JUMP | FR_FADE_DESTROY, STRENGTH, 0, SECONDS);

@@ -2,6 +2,7 @@
 
 #include "Graphics/Image/Font/FntConv.h"
 #include "Ui/BareControls/CtlLabel.h"
+#include "Ui/Game/Tag/AtTags.h"
 
 #include <algorithm>
 #include <vector>
@@ -50,6 +51,12 @@ void AtFloating::StepAside()
         move();
     if (m_offset.x != before)
         move();     // and a little room between them
+}
+
+bool AtHasRoom()
+{
+    constexpr size_t MOST_FLOATING = 300;
+    return s_floating.size() < MOST_FLOATING;
 }
 
 // --- A text that rises and fades ---

@@ -106,6 +106,8 @@ private:
     template <typename Record>
     void Add(TagKind kind, AgentId agent, const FrClass& proc, const Record& record, int32_t order = -7)
     {
+        if (kind == FLOATING && !AtHasRoom())
+            return;
         const FrameId tag = FrCreate(Frame(), {.id = ChildOf(kind, agent), .proc = &proc, .parameter = record});
         FrSetDrawOrder(tag, order);
     }

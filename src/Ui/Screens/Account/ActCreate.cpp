@@ -4,6 +4,7 @@
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiInterfaceState.h"
 #include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActPages.h"
@@ -73,12 +74,13 @@ constinit const FrClass ActCreateLoginPage = {.rows = CHOICE_ROWS, .base = &UiAr
 
 // --- All pages ---
 
-enum State : uint32_t
+enum State : int32_t
 {
     CHOICE,
     LOGIN,     // the choice, with an account that there is already
     ADDRESS,
-    EMAIL
+    EMAIL,
+    STATES
 };
 constexpr uint32_t ALL = UiStates(CHOICE, LOGIN, ADDRESS, EMAIL);
 
@@ -118,14 +120,20 @@ public:
     void Create()
     {
         m_wasLoggedIn = GcIsLoggedIn();
-        Go(CHOICE);
+        m_pages.InitAt(STATES, CHOICE);
+        m_pages.SetNextOf(CHOICE, ADDRESS);
+        m_pages.SetNextOf(ADDRESS, EMAIL);
+        m_pages.SetBackOf(ADDRESS, CHOICE);
+        m_pages.SetBackOf(EMAIL, ADDRESS);
+        Show();
     }
 
     // Each page tells when it can be left.
     void ChangeChoice(const CreateLoginChanged& in)
     {
         m_hasLogin = in.isComplete;
-        Go(in.isNew ? CHOICE : LOGIN);
+        m_pages.SetCurrent(in.isNew ? CHOICE : LOGIN);
+        Show();
     }
     void CheckAddress(const ActPageChecked& in)
     {
@@ -137,8 +145,16 @@ public:
         m_hasEmail = in.isValid;
         UpdateButtons();
     }
-    void GoOn() { Go(m_state == CHOICE ? ADDRESS : EMAIL); }
-    void GoBack() { Go(m_state == EMAIL ? ADDRESS : CHOICE); }
+    void GoOn()
+    {
+        m_pages.GoNext();
+        Show();
+    }
+    void GoBack()
+    {
+        m_pages.GoBack();
+        Show();
+    }
 
     void LogIn();
     void AddOnWeb()
@@ -164,23 +180,23 @@ public:
     void Close();
 
 private:
-    void Go(State state);
+    void Show();
     void UpdateButtons()
     {
-        FrEnable(Child(NEXT), m_state == CHOICE || m_hasAddress);
+        FrEnable(Child(NEXT), m_pages.GetCurrent() == CHOICE || m_hasAddress);
         FrEnable(Child(LOG_IN), m_hasLogin);
         FrEnable(Child(CREATE), m_hasEmail);
     }
 
-    State m_state = CHOICE;
+    UiInterfaceState m_pages;
     bool m_hasLogin = false, m_hasAddress = false, m_hasEmail = false;
     bool m_wasLoggedIn = false;
 };
 
-void ActCreate::Go(State state)
+void ActCreate::Show()
 {
     constexpr TextId TITLES[] = {TEXT_YOUR_ACCOUNT, TEXT_YOUR_ACCOUNT, TEXT_YOUR_ADDRESS, TEXT_YOUR_EMAIL_AND_PASSWORD};
-    m_state = state;
+    const auto state = static_cast<uint32_t>(m_pages.GetCurrent());
     UiPagesShow(Frame(), PAGES, state, u"ActCreate-Base");
     CtlTextSetText(Child(TITLE), TITLES[state]);
     UpdateButtons();
@@ -197,7 +213,7 @@ void ActCreate::LogIn()
 // The portal's account may stand for several of the game: the log-in waits for the player.
 void ActCreate::Hear(const FrAppMsg& in)
 {
-    if (in.event->code != ACT_ACCOUNTS_EVENT || m_state != LOGIN || Child(WAIT) == FrameId{})
+    if (in.event->code != ACT_ACCOUNTS_EVENT || m_pages.GetCurrent() != LOGIN || Child(WAIT) == FrameId{})
         return;
     FrDestroy(Child(WAIT));
     const FrameId dialog = FrCreate(
@@ -216,7 +232,7 @@ void ActCreate::CreateAccount()
 // The wait was for one of two things: the state tells which.
 void ActCreate::Finish()
 {
-    if (m_state == LOGIN)
+    if (m_pages.GetCurrent() == LOGIN)
         return AddOnWeb();
     GcRequestSetPersonalData(FrSendMessage(Child(ADDRESS_PAGE), ActCrAddressGetMsg{}).address);
     UiTell(Frame(), DONE, TEXT_ACCOUNT_IS_CREATED);

@@ -12,6 +12,5 @@ enum ActEditStyle : uint32_t
 extern const FrClass ActEditProc;
 
 FR_MESSAGE(6, ActEditClosed);
-FR_MESSAGE(7, ActEditStoreWanted);
 
 TextId ActAccountKindNotice();     // why an account can't play

@@ -455,11 +455,7 @@ void UiChSelect::Play()
     if (character.status == STATUS_NEEDS_NAME)
         return OpenDialog(FREE_RENAME, UiChRenameProc);
     if (character.status)
-    {
-        FrDestroy(Child(REFUSAL));
-        UiErrorCreateCodeDialog(Frame(), REFUSAL, character.status);
-        return;
-    }
+        return (void)UiErrorCreateCodeDialog(Frame(), REFUSAL, character.status);
     if (!StrCompareW(GcGetCharacterByName(nullptr).name, m_name.c_str()))
         return Enter();
     UiWaitFor(Frame(), PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);

@@ -50,9 +50,7 @@ FR_MESSAGE(67, UiPregameHeadMsg, float low; float high;);
 // --- To the game controller, besides what the log-in tells (ActFrLogin.h) ---
 
 FR_MESSAGE(7, UiAccountEditWanted, bool isFromLogin;);     // 9 from the log-in
-FR_MESSAGE(10, UiStoreWanted, std::array<uint32_t, 3> offer;);
-FR_MESSAGE(13, UiAccountNamed, const char16_t* account;);
-FR_MESSAGE(14, UiKindChosen, bool isPvp;);     // of a new character
+FR_MESSAGE(14, UiKindChosen, bool isPvp;);                 // of a new character
 
 // The character to enter the game with, as the log-in server has it.
 struct UiCharacter

@@ -242,7 +242,6 @@ void CharCreate::OnRefused(const CreationRefused& in)
 {
     m_isAsked = false;
     FrDestroy(Child(CREATE_WAIT));
-    FrDestroy(Child(NAME_REFUSED));
     UiErrorCreateNameDialog(Frame(), NAME_REFUSED, in.result, Name().c_str());
 }
 

@@ -231,6 +231,7 @@ void Page::ChooseText()
         CtlDropListChooseValue(Child(READ), before);
         return TellRefusal(reason, language);
     }
+    PrSetFlag(PR_FLAG_LANGUAGE_CHOSEN, 1);
     if (PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT))
         UiLanguageTrySet(language, UiLanguageSlot::VOICE);
 }

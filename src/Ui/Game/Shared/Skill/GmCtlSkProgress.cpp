@@ -141,6 +141,7 @@ private:
     {
         if (!FrIsValid(Child(IMAGE)))
             return;
+        FrDestroy(Child(child));
         const FrameId flash =
             FrCreate(Frame(), {.id = child, .proc = &FLASH, .style = FR_STYLE_LAYS_OUT, .parameter = param});
         FrSetDrawOrder(flash, 5 - static_cast<int32_t>(child));
