@@ -44,6 +44,9 @@ TURN = 2 * math.pi / 3      # how far one turns in a second at most
 SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
 
+BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',       # what clients say while they make a character
+               *(function.message for function in vars(Creation).values() if hasattr(function, 'message'))}
+
 
 def pack_rising(ids):
     """As the client reads them: most steps from one to the next take a byte."""
@@ -80,10 +83,14 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         account = (ticket or login).account
         for player in world.find_players_of(account):       # one may have crashed, and show its report
             player.give_way()
-        self.ticket = ticket or world.take_former(self.shown, account, preamble[40:56])
+        if account in world.guests:         # it may not be in the game yet
+            world.guests[account].has_left = True
+        world.guests[account], self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
         return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):
+        if self.has_left:
+            self.refuse(ServerResult.LOGGED_IN_ELSEWHERE)
         if self.ticket.map is CREATION:
             return self.open_creation()
         if self.follow_party():
@@ -136,7 +143,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.has_left = True
         self.close()
 
-    def refuse(self, code, message, fields):
+    async def answer(self, function, message, fields):
+        """Whoever makes a character is nobody yet, and nowhere."""
+        if self.ticket.map is CREATION and message not in BEFORE_PLAY:
+            return self.log('refused: nobody plays here')
+        return await super().answer(function, message, fields)
+
+    def refuse(self, code, message='', fields=()):
         self.send('ServerError', code)
         raise Ended(f'error {code}')
 

@@ -27,6 +27,7 @@ class Requests(unittest.TestCase):
 
     def test_a_fault_of_the_realm_costs_one_request(self):
         client = GameConnection(None, None, None)
+        client.ticket = Ticket(Account(), Character("Ada"), CREATION)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
         with unittest.mock.patch("traceback.print_exc") as told:
             asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))

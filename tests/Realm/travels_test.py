@@ -40,14 +40,14 @@ class Travels(PlayersTest):
         self.assertEqual([player.name for player in cora.party.players], ["Cora", "Ben", "Anna"])
 
     async def test_whoever_leads_takes_the_party_to_another_district(self):
-        world, town, international = self.realm.world, self.realm.world.maps[2], 254
+        world, town, international, current = self.realm.world, self.realm.world.maps[2], 254, 253
         self.realm.game_address = "127.0.0.4", 6112
         self.hero.party.absorb(self.friend.party)
         for person in self.hero, self.friend:
             person.ticket.map, person.shown = town, b""
         here = self.hero.ticket.district
         with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
-            for region, language in (District.CURRENT, 255), (here.region, 0):
+            for region, language in (current, 255), (here.region, 0):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
                 self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
@@ -55,6 +55,12 @@ class Travels(PlayersTest):
                 await carry_out(self.hero, GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0))
         self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
         self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
+
+    async def test_there_are_only_so_many_districts(self):
+        """An altered client asks for others."""
+        districts = {District(0).choose(region, language) for region in range(256) for language in range(256)}
+        self.assertEqual(len(districts), 14)
+        self.assertIn(District(2, 3), districts)
 
     async def test_whoever_leaves_the_party_by_the_map_is_not_taken_along(self):
         """Though the leader goes before they are gone."""

@@ -586,6 +586,8 @@ void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
 
 void UiGame::Travel(const UiTravel& travel, bool isFromEvent)
 {
+    if (FrIsValid(Child(PREGAME)))
+        FrModelFlushTextureCache();     // the game has no use for the pictures of the first screens
     m_travel = travel;
     if (UiTravelBegin(travel, isFromEvent))
         Wait(TRAVEL_WAIT);

@@ -485,7 +485,7 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     constexpr PartyId OWN_PARTY{5}, OTHERS{6};
     constexpr PlayerId MIRA{2}, ODO{3}, TAM{4};
     OpenView();
-    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira"});
+    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira [MOON]"});
     m_server.Say(In::PlayerDefine{.player = ODO, .name = u"Odo"});
     for (const auto& [party, player] : {std::pair{OWN_PARTY, PLAYER}, {OTHERS, TAM}})
     {
@@ -496,7 +496,7 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     m_server.Say(In::PartyOwn{.party = OWN_PARTY});
     m_server.Say(In::PartyPlayerAdd{.party = OWN_PARTY, .player = MIRA, .bits = 1});
     m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
-    EXPECT_TRUE(FriendListFind(u"Mira"));
+    EXPECT_TRUE(FriendListFind(u"Mira")) << "by her name alone";
     EXPECT_FALSE(FriendListFind(u"Odo"));
 }
 

@@ -308,8 +308,8 @@ private:
     // Players find those whom they met in their list later.
     static void Meet(PlayerId player)
     {
-        if (const char16_t* name = CharCliPlayerGetPlainName(player); name && player != MsCliGetPlayerNumber())
-            FriendListAdd(name, name, FriendKind::MET);
+        if (player != MsCliGetPlayerNumber())
+            FriendListAddPlayer(player, FriendKind::MET);
     }
 };
 
