@@ -288,6 +288,7 @@ class Ticket:
     is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
+    stood: tuple = (None, None)      # on which map, and where, as the connection was lost
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -299,6 +300,11 @@ class Ticket:
     @property
     def can_come_back(self):
         return time.monotonic() < self.lost_at + COMES_BACK
+
+    def find_start(self):
+        """Where one wakes on the map: once after a lost connection where one stood."""
+        (map, spot), self.stood = self.stood, (None, None)
+        return spot if map == self.place and self.can_come_back else self.map.start
 
 
 class World:
