@@ -2,7 +2,7 @@
 
 if(NOT WIN32)
     find_package(PkgConfig REQUIRED)
-    pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
+    pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xrandr xcb openal)
     pkg_check_modules(BUS REQUIRED dbus-1)     # for the two sources that speak to input methods
     find_package(GTest REQUIRED)
 endif()

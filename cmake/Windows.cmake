@@ -20,13 +20,7 @@ ky_headers_first()
 
 # Ky.exe with its icon, version and manifest, and without a console.
 enable_language(RC)
-set(icon ${CMAKE_SOURCE_DIR}/data/pictures/programs/icon.txt)
-set(drawn ${CMAKE_BINARY_DIR}/generated/icon)
-file(MAKE_DIRECTORY ${drawn})
-add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/generated/Ky.ico
-                   COMMAND pictures ${CMAKE_SOURCE_DIR}/data /usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf ${drawn} ${icon}
-                   COMMAND convert tga:${drawn}/1 -define icon:auto-resize=256,64,48,32,24,16 ${CMAKE_BINARY_DIR}/generated/Ky.ico
-                   DEPENDS pictures ${icon} data/palette.txt VERBATIM)
+ky_icon(Ky.ico -define icon:auto-resize=256,64,48,32,24,16)
 file(STRINGS ${CMAKE_SOURCE_DIR}/src/Base/rtl/Path.cpp build REGEX "return [0-9]+;")
 string(REGEX MATCH "[0-9]+" build "${build}")
 set_source_files_properties(src/Windows/Ky.rc PROPERTIES

@@ -1,7 +1,9 @@
 // The process core beside what the standard library offers for the same job.
+#include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Os/OsPath.h"
 #include "Support/Figure.h"
 #include "Support/OnProcessor.h"
 
@@ -187,10 +189,13 @@ BENCH(QueuedFileOperation)
 {
     constexpr int ROUNDS = 4000;
     const OnProcessor processor(0);
+    char16_t path[PATH_SIZE];
+    PathGetTemp(path, PATH_SIZE);
+    PathJoin(path, path, u"ky-bench", PATH_SIZE);
     ExeFileError error;
     W9xFileRec* file = ExeIoOpen(
-        u"C:\\tmp\\ky-bench", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { s_done.Give(); }, &error,
-        EXE_IO_OPEN_WRITE, 0);
+        path, [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { s_done.Give(); }, &error, EXE_IO_OPEN_WRITE,
+        0);
 
     Call asked;
     std::atomic<bool> ends = false;
@@ -221,7 +226,7 @@ BENCH(QueuedFileOperation)
                 ourTime / rivalTime, 1.5, Better::LOWER);
     ExeIoRelease(file);
     ExeShutdown();
-    ExeIoDelete(u"C:\\tmp\\ky-bench");
+    ExeIoDelete(path);
 }
 
 // ------------------------------------------------------------------------------------------------ frames

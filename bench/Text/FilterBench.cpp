@@ -63,8 +63,8 @@ std::vector<std::u16string> MakeLines(size_t count)
 BENCH(ChatFilter)
 {
     const std::vector<std::u16string> lines = MakeLines(400'000);
-    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "ky-filter-bench";
-    std::filesystem::create_directories(folder);
+    std::string name = (std::filesystem::temp_directory_path() / "ky-bench-XXXXXX").string();
+    const std::filesystem::path folder = mkdtemp(name.data());
     {
         std::ofstream words(folder / "words"), text(folder / "lines");
         for (const ConstFilterWord& word : FILTER_WORD)

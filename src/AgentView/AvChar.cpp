@@ -136,8 +136,8 @@ std::optional<float> CharView::MatchesFilter(uint32_t filter) const
 void CharView::SetAllegiance(Allegiance newAllegiance)
 {
     allegiance = newAllegiance;
-    UpdateNameColor();
-    AvSelectRefreshAgent(agent);
+    Refilter();
+    UpdateName();
 }
 
 void CharView::SetLevel(uint32_t level)
@@ -157,13 +157,14 @@ void CharView::SetGuild(GuildId guild)
 {
     data.guild = guild;
     UpdateEmblem();
+    RefreshTag();
 }
 
 void CharView::SetTeamColour(uint32_t color)
 {
     data.teamColour = static_cast<uint8_t>(color);
     UpdateEmblem();
-    UpdateNameColor();
+    UpdateName();
 }
 
 void CharView::SetPoseIndex(uint32_t pose)

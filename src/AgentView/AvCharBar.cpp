@@ -236,9 +236,11 @@ uint32_t CharView::GetNameColour(bool isDetail) const
     return isOneOfMany && allegiance == Allegiance::ENEMY ? DEAD : usual;
 }
 
-void CharView::UpdateNameColor()
+void CharView::UpdateName()
 {
     m_bar.SetColour(GetNameColour(false));
+    RefreshTag();
+    AvSelectRefreshAgent(agent);
 }
 
 AvRing CharView::GetSelectionRing(bool isPrimary) const

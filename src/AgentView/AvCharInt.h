@@ -254,6 +254,7 @@ public:
     void SetProfessions(ProfessionId primary, ProfessionId secondary);
     void SetGuild(GuildId guild);
     void SetTeamColour(uint32_t color);
+    void UpdateName();     // its colour has changed, which the bar and the ring have, too
     void SetPoseIndex(uint32_t pose);
     void SetAttackTiming(float interval, float speed);
     ProfessionId GetProfession(uint32_t index) const;
@@ -272,7 +273,7 @@ public:
     CCharData data;     // as it is shown: events change it when they get there
     uint8_t markerByte = 0;
 
-    // What it is now. The tag and the ring follow with Refilter and RefreshTag.
+    // What it is now. The tag and the ring follow with Refilter and UpdateName.
     bool isOwn = false;     // the player's own character
     bool isViewAgent = false;
     bool isPartyMember = false;
@@ -336,7 +337,6 @@ private:
     bool IsMusicBeside() const;                    // of somebody else who dances
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
-    void UpdateNameColor();
     void DrawBar(std::vector<HGrModel>& models);
     bool UpdateShadow(bool isCulled, float seconds);     // whether that has moved the model on
     void FadeShadow(float seconds);

@@ -109,8 +109,7 @@ void CharView::CompleteDeath()
     }
     else
         PlayKind(ANIM_DYING);
-    RefreshTag();
-    AvSelectRefreshAgent(agent);
+    UpdateName();
 }
 
 void CharView::OnDeathDone(float shadowFade)
@@ -140,14 +139,12 @@ void CharView::Rise()
     LinkMapType();
     SetLies(false);
     Refilter();
-    UpdateNameColor();
     FadeShadow(0);
     PlayKind(ANIM_RISE);
     ScheduleIdleVariation();     // its death has ended them
     if (IsSeenAsOwn(*this))
         GameShow(OwnRose{});
-    RefreshTag();
-    AvSelectRefreshAgent(agent);
+    UpdateName();
 }
 
 // --- Water ---

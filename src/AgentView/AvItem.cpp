@@ -121,9 +121,12 @@ AvTag ItemView::GetTagInfo(AvTagDetail* detail) const
     const CodedText name = g_avServices.getItemName ? g_avServices.getItemName(item, !isReserved) : nullptr;
     if (!name)
         return {};
-    const CodedText assignee = isReserved && g_avServices.getName ? g_avServices.getName(m_assignee) : CodedText();
-    if (detail && assignee)
-        detail->text = {TEXT_RESERVED_FOR, Str1(assignee)};
+    if (detail)
+    {
+        const CodedText about = g_avServices.getItemDescription ? g_avServices.getItemDescription(item) : nullptr;
+        const CodedText owner = isReserved && g_avServices.getName ? g_avServices.getName(m_assignee) : nullptr;
+        detail->text = owner ? TextJoin(about, TEXT_LINE_BREAK, {TEXT_RESERVED_FOR, Str1(owner)}) : about;
+    }
     const uint32_t color = isReserved ? COLOR_RESERVED : 0;
     return {.name = name, .isFull = true, .color = color, .nearColor = color};
 }

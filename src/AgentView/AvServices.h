@@ -35,6 +35,7 @@ struct AvServices
     uint32_t (*getItemModifier)(ItemId item, uint32_t modifier, uint32_t otherwise);
     uint32_t (*getItemModifierLong)(ItemId item, uint32_t modifier, uint32_t otherwise);
     CodedText (*getItemName)(ItemId item, bool isColored);
+    CodedText (*getItemDescription)(ItemId item);
     AvGadgetKind (*getGadgetKind)(uint32_t kind);
     CodedText (*getGadgetName)(AgentId agent);
 

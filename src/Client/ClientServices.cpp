@@ -102,6 +102,12 @@ constexpr AvServices VIEW = {
         constexpr uint32_t USUAL = 3;
         return ItCliItemGetName(item, isColored ? USUAL : USUAL & ~ITEM_NAME_COLORED);
     },
+    .getItemDescription =
+        [](ItemId item)
+    {
+        constexpr uint32_t ON_THE_GROUND = ITEM_NAME_FULL & ~ITEM_NAME_USE_HINT;     // it can't be used from there
+        return ItCliItemGetDescription(item, ON_THE_GROUND);
+    },
     .getGadgetKind = GdCliKindGet,
     .getGadgetName = GdCliAgentGetName,
 

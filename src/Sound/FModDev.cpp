@@ -1,4 +1,5 @@
 // Plays through the mixing kit, which mixes in software: the device that is used unless the player wants another.
+#include "Base/rtl/Log.h"
 #include "Platform/Exe/ExeLock.h"
 #include "Sound/SndInt.h"
 #include "Win/Fmod.h"
@@ -247,7 +248,10 @@ public:
     {
         const std::lock_guard lock(s_lock);
         if (!InitKit())
+        {
+            LogPrint(LOG_FAILURE, "Unable to initialize FMod.");
             return false;
+        }
         if (!std::exchange(s_state.hasReported, true))
             SndReportDevice("", s_state.foundEaxLevel, static_cast<uint32_t>(s_state.drivers));
         return true;

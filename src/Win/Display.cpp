@@ -19,8 +19,13 @@
 
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
+#include <X11/XKBlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xrandr.h>
+#include <X11/keysym.h>
 #include <unistd.h>
+
+constinit WinProgram g_winProgram = {};
 
 struct WinCursor
 {
@@ -223,6 +228,35 @@ POINT Scale(POINT point, SDL_Point from, SDL_Point to)
     return from.x > 0 && from.y > 0 ? POINT{point.x * to.x / from.x, point.y * to.y / from.y} : point;
 }
 
+struct XWindow
+{
+    Display* display;
+    Window id;
+};
+
+// Nothing on displays of another kind.
+std::optional<XWindow> XWindowOf(SDL_Window* host)
+{
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
+        return std::nullopt;
+    return XWindow{info.info.x11.display, info.info.x11.window};
+}
+
+// The host hears late that another program got the keys. By then it would bring its window to the front, over that program.
+bool HaveOthersTheKeys()
+{
+    SDL_Window* const host = SDL_GetKeyboardFocus();
+    const std::optional<XWindow> window = host ? XWindowOf(host) : std::nullopt;
+    if (!window)
+        return false;
+    Window focused = None;
+    int ignored;
+    XGetInputFocus(window->display, &focused, &ignored);
+    return focused != None && focused != PointerRoot && focused != window->id;
+}
+
 void UpdateLock()
 {
     bool hidden;
@@ -233,7 +267,7 @@ void UpdateLock()
         hidden = pointer.shown < 0;
         position = pointer.position;
     }
-    if (s_locked.on == hidden || (hidden && !SDL_GetMouseFocus()))
+    if (s_locked.on == hidden || (hidden && (!SDL_GetMouseFocus() || HaveOthersTheKeys())))
         return;
     if (hidden)
         s_locked = {.on = SDL_SetRelativeMouseMode(SDL_TRUE) == 0};
@@ -376,6 +410,7 @@ void OnWindow(const SDL_WindowEvent& event)
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         s_foreground = window;
         WinFocusMessages(window, true, event.data1 == WITHIN_PROGRAM);
+        UpdateLock();     // the press that hid the cursor may have come before the keys
         break;
     case SDL_WINDOWEVENT_FOCUS_LOST:
         s_foreground = 0;
@@ -608,23 +643,6 @@ int PassError(Display*, XErrorEvent* error)
     std::fprintf(stderr, "Display: the connection is lost\n");
     _exit(1);
 }
-
-struct XWindow
-{
-    Display* display;
-    Window id;
-};
-
-// Nothing on displays of another kind.
-std::optional<XWindow> XWindowOf(SDL_Window* host)
-{
-    SDL_SysWMinfo info;
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
-        return std::nullopt;
-    return XWindow{info.info.x11.display, info.info.x11.window};
-}
-
 }     // namespace
 
 unsigned long WinHostNumber(HWND window)
@@ -636,13 +654,23 @@ unsigned long WinHostNumber(HWND window)
 
 namespace
 {
-// The class name tells other programs what the window is.
-void NameClass(SDL_Window* host, const std::u16string& className)
+// The first name tells other clients what the window is; the second one and the icon are for task bars.
+void Describe(SDL_Window* host, const std::u16string& className)
 {
     std::string name = WinTextToHost(className);
-    XClassHint hint = {name.data(), name.data()};
+    std::string program = g_winProgram.name ? WinTextToHost(g_winProgram.name) : name;
+    XClassHint hint = {name.data(), program.data()};
     if (const auto window = XWindowOf(host))
         XSetClassHint(window->display, window->id, &hint);
+    if (!g_winProgram.icon)
+        return;
+    std::vector<uint32_t> pixels(g_winProgram.icon, g_winProgram.icon + WIN_ICON_SIDE * WIN_ICON_SIDE);
+    if (SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(pixels.data(), WIN_ICON_SIDE, WIN_ICON_SIDE, 32,
+                                                               WIN_ICON_SIDE * 4, SDL_PIXELFORMAT_ARGB8888))
+    {
+        SDL_SetWindowIcon(host, icon);
+        SDL_FreeSurface(icon);
+    }
 }
 
 // As the window manager last told it.
@@ -857,7 +885,7 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
         return nullptr;
     }
     SDL_SetWindowData(host, WINDOW_ID, window);
-    NameClass(host, className);
+    Describe(host, className);
     WinHostStyle(host, style, topmost);
     return host;
 }
@@ -973,6 +1001,22 @@ bool WinHostKey(int scanCode, WinKeyAct* key)
         return false;
     *key = KeyFromHost(scanCode, SDL_GetKeyFromScancode(host));
     return true;
+}
+
+// The host takes such a key for the one of the US keyboard, so the display is asked.
+char16_t WinHostAccent(int scanCode)
+{
+    constexpr int KEYS = 0x59, FIRST_KEY = 8;     // in this range the display counts as scan codes do
+    constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\u02D8\u02D9\u00A8\u00B0\u02DD\u02C7\u00B8\u02DB";
+    SDL_Window* const host = t_hasDisplay && scanCode < KEYS ? WinHostSeen() : nullptr;
+    const std::optional<XWindow> window = host ? XWindowOf(host) : std::nullopt;
+    XkbStateRec state;
+    if (!window || XkbGetState(window->display, XkbUseCoreKbd, &state) != Success)
+        return 0;
+    const KeySym symbol =
+        XkbKeycodeToKeysym(window->display, static_cast<KeyCode>(scanCode + FIRST_KEY), state.group, 0);
+    const size_t accent = symbol - XK_dead_grave;     // they are in this order
+    return accent < std::size(ACCENTS) - 1 ? ACCENTS[accent] : u'\0';
 }
 
 bool WinHostToggle(int virtualKey, bool* on)
@@ -1192,6 +1236,24 @@ int WinRefreshRate()
         WinVideoStop();
     }
     return fastest > 0 ? fastest : USUAL;
+}
+
+RECT WinScreenOf(HWND window)
+{
+    SDL_Window* const host = WinHostWindow(window);
+    SDL_Rect screen = ScreenRect(SDL_GetDisplayBounds, host ? std::max(SDL_GetWindowDisplayIndex(host), 0) : 0);
+    // The host keeps the size that a screen had when it came, so the display is asked.
+    if (const auto known = host ? XWindowOf(host) : std::nullopt)
+    {
+        int count = 0;
+        XRRMonitorInfo* const monitors =
+            XRRGetMonitors(known->display, DefaultRootWindow(known->display), True, &count);
+        for (int i = 0; i < count; ++i)
+            if (monitors[i].x == screen.x && monitors[i].y == screen.y)
+                screen = {screen.x, screen.y, monitors[i].width, monitors[i].height};
+        XRRFreeMonitors(monitors);
+    }
+    return RectOf(screen);
 }
 
 int WinScreenDpi()

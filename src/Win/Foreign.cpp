@@ -158,12 +158,11 @@ bool WinForeignExists(HWND window)
     return false;
 }
 
-// The property holds an instance name and the class, each with a terminator.
+// The property holds two names, each with a terminator. With us, the second one is the program's.
 std::u16string WinForeignClass(HWND window)
 {
     const std::string names = Property(DisplayId(window), "WM_CLASS");
-    const size_t end = names.find('\0');
-    return end == std::string::npos ? std::u16string() : WinTextFromHost(names.c_str() + end + 1);
+    return WinTextFromHost(names.c_str());
 }
 
 std::u16string WinForeignTitle(HWND window)

@@ -68,3 +68,4 @@ bool WinHostToggle(int virtualKey, bool* on);
 
 // Keys as the host's layout has them; false where there is no display.
 bool WinHostKey(int scanCode, WinKeyAct* key);
+char16_t WinHostAccent(int scanCode);     // of a key that writes only with the next one; else 0

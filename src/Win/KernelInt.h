@@ -8,6 +8,7 @@
 
 #include <ctime>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include <spawn.h>
@@ -143,6 +144,9 @@ inline BOOL FailWith(DWORD error)
     SetLastError(error);
     return FALSE;
 }
+
+// Makes the folder, unless it is there. False when others than this user may change what is in it.
+bool WinMakePrivateFolder(const std::string& folder);
 
 // The session ends, and nobody answers any more.
 void WinEndMessageBoxes();

@@ -123,7 +123,10 @@ UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout)
         if (!us)
             for (int scanCode = 1; scanCode < static_cast<int>(std::size(WIN_US_KEYS)); ++scanCode)
                 if (WinHostKey(scanCode, &key) && key.virtualKey == value)
-                    return KeyCap(key.character);
+                {
+                    const char16_t accent = WinHostAccent(scanCode);
+                    return accent ? accent : KeyCap(key.character);
+                }
         return KeyCap(WinUsCharacter(value));
     default:
         return 0;

@@ -29,14 +29,6 @@ enum : off_t
     LOCK_CHANGE = 2
 };
 
-bool MakePrivateFolder(const std::string& folder)
-{
-    mkdir(folder.c_str(), 0700);
-    struct stat state;
-    return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == getuid() &&
-           !(state.st_mode & 022);
-}
-
 // A folder that only this user can change, else another user could hold our mutexes; he may also have made the common one.
 // Empty when there is none.
 std::string MutexFolder()
@@ -47,7 +39,7 @@ std::string MutexFolder()
     folders.push_back("/tmp/kyrovan-" + std::to_string(getuid()));
     if (const char* home = std::getenv("HOME"); home && *home)
         folders.push_back(std::string(home) + "/.kyrovan-locks");
-    const auto found = std::ranges::find_if(folders, MakePrivateFolder);
+    const auto found = std::ranges::find_if(folders, WinMakePrivateFolder);
     return found == folders.end() ? std::string() : *found;
 }
 

@@ -324,16 +324,34 @@ BOOL SetCurrentDirectoryW(const WCHAR* path)
     return TRUE;
 }
 
+bool WinMakePrivateFolder(const std::string& folder)
+{
+    mkdir(folder.c_str(), 0700);
+    struct stat state;
+    return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == getuid() &&
+           !(state.st_mode & 022);
+}
+
+// Each user's own, as on Windows. In the folder that all share, others could lead the names of our files to any file of the
+// user.
 DWORD GetTempPathW(DWORD size, WCHAR* buffer)
 {
-    std::string folder;
+    std::string shared;
     {
         std::lock_guard guard(State().lock);
         const char* wanted = std::getenv("TMPDIR");
-        folder = !State().root.empty() ? State().root + "/tmp" : wanted && *wanted ? wanted : "/tmp";
+        shared = !State().root.empty() ? State().root + "/tmp" : wanted && *wanted ? wanted : "/tmp";
     }
-    mkdir(folder.c_str(), 0777);
-    std::u16string text = WinPathFromHost(WithoutEndSlash(folder));
+    const char* home = std::getenv("HOME");
+    const std::string folders[] = {shared, shared + "/kyrovan-" + std::to_string(getuid()),
+                                   std::string(home ? home : "") + "/.kyrovan-tmp"};
+    const auto* found = std::ranges::find_if(folders, WinMakePrivateFolder);
+    if (found == std::end(folders))
+    {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return 0;
+    }
+    std::u16string text = WinPathFromHost(WithoutEndSlash(*found));
     return CopyOut(text + (text.back() == '\\' ? u"" : u"\\"), size, buffer);
 }
 

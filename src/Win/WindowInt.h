@@ -7,6 +7,15 @@
 
 struct SDL_Window;
 
+// What the program is called beside its windows, and its icon. Tests and tools have neither.
+constexpr int WIN_ICON_SIDE = 64;
+struct WinProgram
+{
+    const char16_t* name;
+    const uint32_t* icon;     // WIN_ICON_SIDE rows of as many pixels: blue first, then green, red and alpha
+};
+extern constinit WinProgram g_winProgram;
+
 // Whether the environment names a display. Where it names none, windows are meant to be seen by nobody.
 bool WinIsDisplayNamed();
 
@@ -22,6 +31,7 @@ void WinVideoStop();
 
 // Of the fastest screen, in hertz: a window may stand on any of them.
 int WinRefreshRate();
+RECT WinScreenOf(HWND window);     // where it stands, or which it fills; the main one for a window of another thread
 int WinScreenDpi();     // as the desktop tells programs how large letters shall be; 96 is usual
 
 // The host's window behind a window, ready for OpenGL. It is made by the first call or by the first showing,

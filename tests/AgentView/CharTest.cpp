@@ -488,3 +488,50 @@ TEST_F(CharTest, NamesTellWhoItIs)
         EXPECT_EQ(std::u16string(c.view.GetNameText()), std::u16string(c.name)) << c.what;
     }
 }
+
+// Nobody points at a name just to see whether it still holds.
+TEST_F(CharTest, NamesFollowWhatSomebodyBecomes)
+{
+    constexpr PlayerId PLAYER{4};
+    static std::u16string s_name;
+    static uint32_t s_color;
+    g_avServices.getName = [](AgentId) { return CodedText(TEXT_CANCEL); };
+    g_avServices.getGuildTag = [](GuildId guild) { return guild == GuildId{5} ? u"ABC" : u"XYZ"; };
+    CharView& wolf = Add();
+    Receive(Standing(OTHER, {wolf.position.x + 50, wolf.position.y}));
+    AvCharCreatePlayer(OTHER, DefinitionId{1}, PLAYER);
+    CharView& player = *AvManagerFindCharView(OTHER);
+    g_avServices.isInTown = [] { return true; };
+    AvManagerSetTagFilter(FILTER_PLAYERS | FILTER_FRIENDS | FILTER_ENEMIES);
+    GameSetPostProc(
+        [](const FrType& type, void* event)
+        {
+            if (&type != &FR_TYPE<TagChanged>)
+                return;
+            const TagNews& news = *static_cast<const TagChanged*>(event);
+            s_name = news.name;
+            s_color = news.color;
+        });
+    const struct
+    {
+        const char* what;
+        CharView& view;
+        void (*change)();
+    } cases[] = {
+        {"an enemy", wolf, [] { AvCharSetAllegiance(AGENT, Allegiance::ENEMY); }},
+        {"a friend", wolf, [] { AvCharSetAllegiance(AGENT, Allegiance::FRIEND); }},
+        {"of a guild", player, [] { AvCharSetGuild(OTHER, GuildId{5}); }},
+        {"of another guild", player, [] { AvCharSetGuild(OTHER, GuildId{6}); }},
+    };
+    for (const auto& c : cases)
+    {
+        const std::u16string name(c.view.GetNameText());
+        const uint32_t color = c.view.GetNameColour(true);
+        s_name.clear();
+        c.change();
+        Play(0.1f);
+        EXPECT_EQ(s_name, std::u16string(c.view.GetNameText())) << c.what;
+        EXPECT_EQ(s_color, c.view.GetNameColour(true)) << c.what;
+        EXPECT_TRUE(s_name != name || s_color != color) << c.what;
+    }
+}

@@ -4,6 +4,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/Const/ConstSkill.h"
+#include "Text/TextNames.h"
 
 #include <cmath>
 
@@ -346,6 +347,27 @@ TEST_F(DeedTest, WhatIsReservedForOthersHasNoColorOfItsOwn)
         EXPECT_EQ(tag.color != 0, owner == OTHER);
     }
     g_avServices.getItemName = nullptr;
+}
+
+TEST_F(DeedTest, LootTellsWhatItIsAndWhoseItIs)
+{
+    constexpr AgentId ITEM{20};
+    g_avServices.getItem = [](ItemId item) { return std::optional(AvItem{.id = IdNumber(item)}); };
+    g_avServices.getItemName = [](ItemId, bool) { return CodedText(TEXT_OK); };
+    g_avServices.getItemDescription = [](ItemId) { return CodedText(TEXT_TRAVEL); };
+    g_avServices.getName = [](AgentId) { return CodedText(TEXT_CANCEL); };
+    Receive(Standing(ITEM, At({0, 50})));
+    AvItemCreate(ITEM, ItemId{1});
+    AvSetViewAgent(AGENT);
+    const CodedText reserved = {TEXT_RESERVED_FOR, Str1(TEXT_CANCEL)};
+    for (const auto& [owner, told] :
+         {std::pair{AGENT, CodedText(TEXT_TRAVEL)}, {OTHER, TextJoin(TEXT_TRAVEL, TEXT_LINE_BREAK, reserved)}})
+    {
+        AvItemSetAssignee(ITEM, owner);
+        AvTagDetail detail;
+        AvManagerFindView(ITEM)->GetTagInfo(&detail);
+        EXPECT_EQ(std::u16string(detail.text), std::u16string(told));
+    }
 }
 
 TEST_F(DeedTest, GhostsEndBySelf)

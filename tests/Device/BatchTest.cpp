@@ -102,6 +102,24 @@ protected:
         return s_picture.pixels.empty() ? ~0u : s_picture.At(20, 20);
     }
 
+    // Each corner follows its own bone: the right ones move to the middle. With a tangent the format needs a declaration.
+    void ExpectBonesMoveVertices()
+    {
+        Start();
+        core.bones = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, -1}, {0, 1, 0, 0}, {0, 0, 1, 0}};
+        for (const GrFvf attributes : {GrFvf(GR_FVF_TEXCOORD0), GR_FVF_TEXCOORD0 | GR_FVF_TANGENT})
+        {
+            const uint32_t id = 30 + (attributes >> 4 & 1);
+            AddSquare(id, GR_FVF_MATRIX_INDEX | attributes);
+            const size_t stride = GrFvfGetSize(core.vertices[id].format) / 4;
+            for (uint32_t i = 0; i < 4; ++i)
+                core.vertices[id].data[i * stride + 3] = std::bit_cast<float>(i % 2);
+            Shown(MATERIAL, id);
+            EXPECT_EQ(s_picture.At(28, 24), 0x4080C0u);
+            EXPECT_EQ(s_picture.At(36, 24), 0u);
+        }
+    }
+
 private:
     std::vector<uint64_t> m_words;
 };
@@ -172,6 +190,16 @@ TEST_F(BatchTest8, TheLinesOfAWireframeLieOverTheirSurface)
         std::ranges::count_if(s_picture.pixels, [](uint32_t pixel) { return (pixel & 0xFFFFFF) == RED; });
     EXPECT_GT(lines, 0);
     EXPECT_LT(lines, static_cast<ptrdiff_t>(s_picture.pixels.size() / 4));
+}
+
+TEST_F(BatchTest8, LeavesOutClearTexelsWhereTheMaterialAsks)
+{
+    Start();
+    core.textures[TEXTURE].color = 0x004080C0;
+    core.materials[5] = core.materials[MATERIAL];
+    core.materials[5].flags = GR_MAT_ALPHA_TEST;
+    EXPECT_EQ(Shown(MATERIAL, 1, 0x123456), 0x4080C0u);
+    EXPECT_EQ(Shown(5, 1, 0x123456), 0x123456u);
 }
 
 // A texture that red darkens, as far as the device does both at once.
@@ -479,22 +507,13 @@ TEST_F(BatchTest, BumpMatricesComeFromTheModel)
     EXPECT_EQ(held(), (std::array<float, 4>{}));
 }
 
-// Each corner follows its own bone: the right ones move to the middle. With a tangent the format needs a declaration.
 TEST_F(BatchTest, BonesMoveVertices)
 {
-    Start();
-    core.bones = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, -1}, {0, 1, 0, 0}, {0, 0, 1, 0}};
-    for (const GrFvf attributes : {GrFvf(GR_FVF_TEXCOORD0), GR_FVF_TEXCOORD0 | GR_FVF_TANGENT})
-    {
-        const uint32_t id = 30 + (attributes >> 4 & 1);
-        AddSquare(id, GR_FVF_MATRIX_INDEX | attributes);
-        const size_t stride = GrFvfGetSize(core.vertices[id].format) / 4;
-        for (uint32_t i = 0; i < 4; ++i)
-            core.vertices[id].data[i * stride + 3] = std::bit_cast<float>(i % 2);
-        Shown(MATERIAL, id);
-        EXPECT_EQ(s_picture.At(28, 24), 0x4080C0u);
-        EXPECT_EQ(s_picture.At(36, 24), 0u);
-    }
+    ExpectBonesMoveVertices();
+}
+TEST_F(BatchTest8, BonesMoveVertices)
+{
+    ExpectBonesMoveVertices();
 }
 
 // Nothing is sent that the device holds already, in a frame that mixes materials, formats and passes.

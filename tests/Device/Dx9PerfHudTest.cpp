@@ -144,6 +144,18 @@ TEST_F(PerfHud, SweepsOverTheFrame)
     EXPECT_FALSE(Rows(5, RED).empty() && Rows(5, BLUE).empty()) << "the next graph takes its place";
 }
 
+TEST_F(PerfHud, IsInPicturesOfTheScreen)
+{
+    Open();
+    Add(FIRST, {0, 0});
+    Rows(4, RED);
+    Add(FIRST, {50, 0});
+    Add(FIRST, {50, 0});
+    Clear(0);
+    Capture();
+    EXPECT_EQ(s_picture.At(5, 240), RED & 0xFFFFFF);
+}
+
 TEST_F(PerfHud, HasALevelLineForAScaleWithoutRange)
 {
     Open();

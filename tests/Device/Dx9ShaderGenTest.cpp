@@ -153,7 +153,8 @@ struct Scene
     // Red, green and blue of the two colours.
     std::array<Vector, 2> Lit() const
     {
-        const bool first = key & DX9_KEY_PRIMARY, second = key & DX9_KEY_SECONDARY;
+        const bool dual = key & DX9_KEY_DUAL;
+        const bool first = dual || key & DX9_KEY_PRIMARY, second = !dual && key & DX9_KEY_SECONDARY;
         const Vector n = Normal(DX9_OUT_WORLD_SPACE), at = WorldPosition();
         const double facing = Dot(n, Unit(Minus(camera, at)));
         const uint32_t suns = key & 7, lamps = key >> 3 & 7;
@@ -168,7 +169,7 @@ struct Scene
             double c = -Dot(n, sunTo[i]);
             if (key & DX9_KEY_WRAPPED)
                 c = (c / 2 + 0.5) * (c / 2 + 0.5);
-            add(i ? rest : main, sunColor[i], key & DX9_KEY_FACING ? c * facing : std::max(c, 0.0));
+            add(i && !dual ? rest : main, sunColor[i], key & DX9_KEY_FACING ? c * facing : std::max(c, 0.0));
         }
         for (uint32_t i = 0; i < lamps; ++i)
         {
@@ -340,7 +341,7 @@ TEST(Dx9ShaderGen, DrawsWhatGeometryAsksFor)
     {
         const uint32_t format = FORMATS[random() % std::size(FORMATS)];
         const uint32_t fog = random() % 3 << DX9_KEY_FOG_SHIFT;
-        const uint32_t key = random() % 4 | random() % 4 << DX9_KEY_POINT_SHIFT | fog | (random() & 0x1F00);
+        const uint32_t key = random() % 4 | random() % 4 << DX9_KEY_POINT_SHIFT | fog | (random() & 0x7F00);
         const bool framed = format & (DX9_FVF_TANGENT | DX9_FVF_PACKED_FRAME);
         const bool hasNormal = format & (D3DFVF_NORMAL | DX9_FVF_PACKED_FRAME);
         std::vector<uint32_t> outputs(random() % 5);
@@ -370,7 +371,10 @@ TEST(Dx9ShaderGen, DrawsWhatGeometryAsksFor)
 
         const std::string what = ShdDisassemble(std::span(shader.tokens.Data(), shader.tokens.Count()));
         const uint32_t sets = (format & D3DFVF_TEXCOUNT_MASK) >> D3DFVF_TEXCOUNT_SHIFT;
-        ExpectNear(machine.position, Apply(scene.projection, scene.ViewPosition()), "position of\n" + what);
+        Vector position = Apply(scene.projection, scene.ViewPosition());
+        if (key & DX9_KEY_FARTHEST)
+            position[3] = position[2];
+        ExpectNear(machine.position, position, "position of\n" + what);
         if (fog >> DX9_KEY_FOG_SHIFT != static_cast<uint32_t>(Dx9FogMode::NONE))
             ExpectNear(machine.fog, std::array{scene.Fog()}, "fog of\n" + what);
         for (size_t i = 0; i < outputs.size(); ++i)
@@ -379,7 +383,7 @@ TEST(Dx9ShaderGen, DrawsWhatGeometryAsksFor)
                                                                       : scene.Coordinates(outputs[i], i),
                        "output " + std::to_string(i) + " of\n" + what);
         for (uint32_t i = 0; i < 2; ++i)
-            if (key & DX9_KEY_PRIMARY << i)
+            if (key & (DX9_KEY_PRIMARY << i | DX9_KEY_DUAL))
             {
                 const Vector wanted = format & D3DFVF_DIFFUSE ? scene.color
                                       : hasNormal             ? scene.Lit()[i]

@@ -1,6 +1,7 @@
 #include "Graphics/Image/ImgFile.h"
 #include "Graphics/Image/GrImage.h"
 #include "Image/TestImage.h"
+#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
@@ -29,10 +30,6 @@ Bytes Encode(const ImgView& image, const std::string& extension)
 class Exchange : public testing::Test
 {
 protected:
-    Exchange() : m_folder(std::filesystem::temp_directory_path() / ("images-" + std::to_string(getpid())))
-    {
-        std::filesystem::create_directory(m_folder);
-    }
     ~Exchange() override { std::filesystem::remove_all(m_folder); }
 
     std::string Path(const std::string& name) const { return (m_folder / name).string(); }
@@ -76,7 +73,7 @@ protected:
     }
 
 private:
-    std::filesystem::path m_folder;
+    const std::filesystem::path m_folder = MakeTestFolder();
 };
 
 // Compares alpha, and colours that can be seen. The merged image of a PSD file is blended with white elsewhere, so only

@@ -8,7 +8,9 @@
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
 #include "Platform/Exe/ExeThread.h"
+#include "SightBoxes.h"
 #include "Sound/DeviceRecorder.h"
+#include "Sound/SndInt.h"
 #include "Sound/SoundFile.h"
 #include "Sound/SoundSystem.h"
 #include "Support/TestRoot.h"
@@ -256,6 +258,35 @@ TEST_F(MapArchive, AScenePlaysWithoutTheMapsMusic)
     EXPECT_TRUE(playsSoon(2));
     EXPECT_EQ(sounds.position, behindThePlayer);
     EXPECT_FALSE(map.terrain->mesh->isSuspended) << "new ground is built again";
+}
+
+TEST_F(MapArchive, HillsAndLightThingsMuffleSounds)
+{
+    constexpr uint32_t LIGHT_THING = 3;     // one that hides nobody
+    m_root.Write("box.mdl", BoxModel({LIGHT_THING}));
+    Terrain ground(BlockRect(2, 2), 0);
+    Shape(ground, [](uint32_t column, uint32_t row) { return column / 4 == 8 && row < 20 ? -1000.0f : 0.0f; });
+    MapStoredParams params;
+    params.rect = BlockRect(2, 2);
+    Write(FIRST, MAP_STREAM_COMPACT,
+          MapFileMaker(MsMode::STRIPPED)
+              .Put(MapKindId::PARAMETERS, MapJoin(params))
+              .Put(MapKindId::TERRAIN, CompactOf(ground))
+              .Save());
+    ASSERT_TRUE(MapLoad(FIRST));
+    const Box box = {.position = {100, 0, -50}};
+    MapGetCurrent()->sight = StImport(ExpandBoxes({&box, 1}));
+    ASSERT_TRUE(MapGetCurrent()->sight);
+    const auto isMuffled = [](float y)
+    {
+        float fraction = 1;
+        const bool isBlocked = SndGetSightProc()({-1000, y, -50}, {1000, y, -50}, &fraction);
+        EXPECT_EQ(isBlocked, fraction < 1);
+        return isBlocked;
+    };
+    EXPECT_TRUE(isMuffled(4900)) << "by the hill";
+    EXPECT_TRUE(isMuffled(0)) << "by the box";
+    EXPECT_FALSE(isMuffled(1000));
 }
 
 TEST_F(MapArchive, WithoutAMapAnswersAreNeutral)

@@ -1,4 +1,4 @@
-// An empty folder of the machine that is "C:\" for the client while the object lives; it is removed afterwards.
+// Folders for tests: a TestRoot is "C:\" for the client while the object lives, and is removed afterwards.
 #pragma once
 
 #include "Win/File.h"
@@ -9,15 +9,17 @@
 #include <sstream>
 #include <string>
 
+// An empty folder that nobody else can have prepared. Whoever made it removes it.
+inline std::filesystem::path MakeTestFolder()
+{
+    std::string name = (std::filesystem::temp_directory_path() / "ky-test-XXXXXX").string();
+    return mkdtemp(name.data());
+}
+
 class TestRoot
 {
 public:
-    TestRoot()
-    {
-        std::string name = (std::filesystem::temp_directory_path() / "ky-test-XXXXXX").string();
-        m_folder = mkdtemp(name.data());
-        WinSetRoot(m_folder.string());
-    }
+    TestRoot() : m_folder(MakeTestFolder()) { WinSetRoot(m_folder.string()); }
     ~TestRoot()
     {
         WinSetRoot("/");
@@ -43,5 +45,5 @@ public:
     }
 
 private:
-    std::filesystem::path m_folder;
+    const std::filesystem::path m_folder;
 };

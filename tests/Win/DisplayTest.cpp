@@ -3,6 +3,7 @@
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
+#include "Win/InputInt.h"
 #include "Win/Session.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
@@ -292,6 +293,7 @@ TEST_ON_DISPLAY(Display, FrenchLayoutAndDeadKeys, "setxkbmap fr")
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(Find(WM_KEYDOWN)->lParam) >> 16) & 0xFF, 0x10);
     // Its M stands beside L, and the comma where the US layout has M.
     EXPECT_EQ(KeyCaps({0x10, 0x1E, 0x26, 0x27, 0x31, 0x32, 0x33, 0x34}), u"AQLMN,;:");
+    EXPECT_EQ(KeyCaps({0x1A, 0x56}), u"^<");
 }
 
 TEST_ON_DISPLAY(Display, DvorakLayout, "setxkbmap us dvorak")
@@ -557,4 +559,26 @@ TEST_ON_DISPLAY(Display, ProgramsEndWithIt)
             return 0;
         });
     EXPECT_EQ(program.Wait(), 1);
+}
+
+// A slow frame learns of the press when the user has turned to another program already.
+TEST_ON_DISPLAY(Display, LocksTheCursorOfNoWindowBehindOthers, "xev >/dev/null & sleep 1")
+{
+    const HWND window = OpenWindow();
+    const auto isInFront = [window]
+    {
+        char command[100];
+        std::snprintf(command, sizeof command, "xprop -root _NET_CLIENT_LIST_STACKING | grep -q '%#lx$'",
+                      WinHostNumber(window));
+        return std::system(command) == 0;
+    };
+    ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousedown 3", WM_RBUTTONDOWN));
+    ASSERT_TRUE(isInFront());
+    ASSERT_EQ(std::system("xdotool keydown alt sleep 0.5 key Tab sleep 0.5 keyup alt sleep 0.2"), 0);
+    ASSERT_FALSE(isInFront());
+    ShowCursor(FALSE);
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_KILLFOCUS) != nullptr; }));
+    EXPECT_FALSE(isInFront());
+    ShowCursor(TRUE);
+    DestroyWindow(window);
 }

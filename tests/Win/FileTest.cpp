@@ -209,6 +209,19 @@ TEST_F(Files, MoveWithoutReplacingUnlessTold)
     EXPECT_TRUE(std::filesystem::exists(m_root + "/B"));
 }
 
+// Their names are known, so whoever may write there could lead them to any file of the user.
+TEST_F(Files, LieWhereNobodyElseWritesWhileTheyAreTemporary)
+{
+    using std::filesystem::perms;
+    const std::string shared = m_root + "/tmp";
+    std::filesystem::create_directory(shared);
+    std::filesystem::permissions(shared, perms::all | perms::sticky_bit);
+    WCHAR folder[MAX_PATH] = u"";
+    ASSERT_GT(GetTempPathW(MAX_PATH, folder), 0u);
+    EXPECT_EQ(std::filesystem::status(WinPathToHost(folder)).permissions() & (perms::group_write | perms::others_write),
+              perms::none);
+}
+
 TEST_F(Files, AreFoundByPattern)
 {
     for (const char* name : {"One.dat", "one.txt", "two", "Folder/x"})

@@ -13,9 +13,12 @@
 #include "Text/TextFiles.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
+#include "Win/File.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <string>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -45,6 +48,14 @@ inline void LoadForms()
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(FORMS, name);
     FrFormLoad(name);
+}
+
+// A file of this process, which nobody else can have prepared. Who makes it removes it.
+inline std::filesystem::path TemporaryFile(const std::string& name)
+{
+    char16_t folder[PATH_SIZE];
+    PathGetTemp(folder, PATH_SIZE);
+    return std::filesystem::path(WinPathToHost(folder)) / (std::to_string(getpid()) + "-" + name);
 }
 
 // Rows of 32-bit pixels from the top down.

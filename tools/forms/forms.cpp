@@ -11,7 +11,6 @@
 #include <fstream>
 #include <set>
 #include <string>
-#include <unistd.h>
 #include <vector>
 
 namespace
@@ -113,7 +112,7 @@ private:
 // What the client itself says to them.
 void Load(const std::string& text)
 {
-    const fs::path path = fs::temp_directory_path() / ("ky-forms-" + std::to_string(getpid()));
+    const fs::path path = TemporaryFile("forms");
     std::u16string wide = u"\uFEFF";
     wide.append(text.begin(), text.end());     // names are ASCII, and nothing else counts
     std::ofstream(path, std::ios::binary)

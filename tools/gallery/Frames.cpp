@@ -51,7 +51,7 @@ private:
         return alpha << 24 | (edge < 2 ? 0xC8A060 : y < SIDE / 2 ? 0x38485C : 0x303E50);
     }
 
-    std::filesystem::path m_path = std::filesystem::temp_directory_path() / "ky-gallery-panel.tga";
+    std::filesystem::path m_path = TemporaryFile("panel.tga");
     std::u16string m_name;
 };
 const PanelPicture& GetPanelPicture()

@@ -9,6 +9,7 @@
 #include "Net/Client/GcEvent.h"
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
@@ -184,6 +185,7 @@ bool WriteDump(const char16_t* path, const char16_t* text)
     std::u16string lines;
     for (; *text; ++text)
         *text == u'\n' ? void(lines += u"\r\n") : lines.push_back(*text);
+    OsFilePreparePrivate(path);     // others on the machine could read what was whispered
     Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
     const bool isWritten = file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));
     file.reset();

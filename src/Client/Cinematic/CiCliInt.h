@@ -158,6 +158,7 @@ private:
     bool MoveTarget();
     void Find(CiTargetKey& key) const;
     float Part(float from, float to, uint32_t flags) const;
+    void LogNoDistance(bool isMoving) const;
 
     void Do(const CiAction& action);
     void Repeat(const CiAction& action);

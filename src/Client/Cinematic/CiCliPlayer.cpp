@@ -270,11 +270,24 @@ CiCliCamera CiPlayer::Advance(float seconds)
     if (m_camera.angle > 0)     // else no scene has begun
         camera.angle = WithinSight(m_camera.angle, WIDEST);
     const auto& [distance, yaw, pitch] = m_camera.orbit;
+    if (distance == 0 && !m_orbits.keys.empty())
+        LogNoDistance(isMoving);
     const float radius = std::max(distance, 1.0f);     // at 0 there would be no direction to look
     camera.eye = camera.target + Vec3{radius * std::cos(pitch) * std::cos(yaw),
                                       radius * std::cos(pitch) * std::sin(yaw), -radius * std::sin(pitch) - m_rise};
     camera.hasEnded = m_mayEnd && m_actions.empty();
     return camera;
+}
+
+void CiPlayer::LogNoDistance(bool isMoving) const
+{
+    const Vec3 &now = m_camera.target, &start = m_base.target;
+    const uint32_t flags = uint32_t{isMoving} << 1 | uint32_t{m_fadedSounds} << 2 | uint32_t{m_mayEnd} << 4;
+    LogPrintOnce(
+        LOG_FAILURE, __FILE__, __LINE__,
+        "Cinematic Camera: mission=%d, t=%g, lookAt=(%g,%g,%g) cam=(%g,%g,%d) lookAtStart=(%g,%g,%g), flags=%x",
+        IdNumber(MapGetId()), m_time, now.x, now.y, now.z, m_camera.orbit.distance, m_camera.orbit.yaw,
+        m_orbits.keys.front().flags, start.x, start.y, start.z, flags);
 }
 
 float CiPlayer::Part(float from, float to, uint32_t flags) const
@@ -463,11 +476,19 @@ void CiPlayer::Do(const CiAction& action)
         return AvCharFadeTo(Actor(a), c.number, std::min(Percent(b), 1.0f));
     case WEAPONS:
         return AvCharSyncWeapons(Actor(a), b.number != 0);
-    case PLAY:
     case PLAY_VARIANT:
+        if (!c.number)
+            LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__,
+                         "CharacterAnimateOffset will choose a random animation if offset is 0!");
+        [[fallthrough]];
+    case PLAY:
         return AvCharPlayScriptSequence(Actor(a), b.number, false, c.number);
-    case LOOP:
     case LOOP_VARIANT:
+        if (!c.number)
+            LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__,
+                         "CharacterAnimateLoopBeginOffset will choose a random animation if offset is 0!");
+        [[fallthrough]];
+    case LOOP:
         return AvCharPlayScriptSequence(Actor(a), b.number, true, c.number);
     case STOP:
         return AvCharStopScriptSequence(Actor(a));

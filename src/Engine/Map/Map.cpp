@@ -173,7 +173,8 @@ TrnLight LightOf(const Map& map)
 
 bool IsSoundBlocked(const Vec3& from, const Vec3& to, float* fraction)
 {
-    const MapSight sight = MapQueryLineOfSight(from, to, 0);
+    constexpr uint32_t ANYTHING = uint32_t{ST_BLOCKS_A} | ST_BLOCKS_B | MAP_SIGHT_TERRAIN;
+    const MapSight sight = MapQueryLineOfSight(from, to, ANYTHING);
     if (fraction)
         *fraction = sight.fraction;
     return sight.isBlocked;

@@ -352,13 +352,15 @@ void ReduceLevels(const TrnChunk& chunk, TerrainTextures& look)
 constexpr uint32_t PLAIN_LAYER = GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
 
 // The textures alone, with something laid over them: a map, or nothing.
-Owned<HGrMaterial> MakeOverlaid(std::span<const HGrTexture> textures, bool isHigh, HGrTexture over, uint32_t flags)
+Owned<HGrMaterial> MakeOverlaid(std::span<const HGrTexture> textures, uint32_t detail, bool isHigh, HGrTexture over,
+                                uint32_t flags)
 {
-    constexpr uint32_t ORDER = 2;
+    constexpr uint32_t ORDER = 2, FIRST_ANISOTROPIC_DETAIL = 3;
+    const uint32_t ground = PLAIN_LAYER | (detail >= FIRST_ANISOTROPIC_DETAIL ? uint32_t{GR_LAYER_ANISOTROPIC} : 0);
     std::vector<GrMatLayer> layers;
     for (const HGrTexture texture : textures)
-        layers.push_back({texture, layers.empty() ? GR_OP_REPLACE : GR_OP_BLEND, PLAIN_LAYER,
-                          static_cast<int32_t>(layers.size()), 0});
+        layers.push_back(
+            {texture, layers.empty() ? GR_OP_REPLACE : GR_OP_BLEND, ground, static_cast<int32_t>(layers.size()), 0});
     layers.push_back({over, GR_OP_BLEND, flags, isHigh ? int32_t{TRN_LAYERS} : 0, 0});
     return Owned<HGrMaterial>(GrMaterialCreate(layers, 0, ORDER));
 }
@@ -392,14 +394,14 @@ Owned<HGrMaterial> MakeMaterial(const Terrain& terrain, const TrnChunk& chunk, T
     const HGrTexture atlas = look.atlas.texture.get();
     std::vector<HGrTexture> textures = isHigh ? std::vector{atlas, atlas, atlas} : std::vector{color};
     if (look.mode == TrnLook::WHOLE && look.whole)
-        return MakeOverlaid(textures, isHigh, look.whole.get(), PLAIN_LAYER | GR_LAYER_TRANSFORM);
+        return MakeOverlaid(textures, look.detail, isHigh, look.whole.get(), PLAIN_LAYER | GR_LAYER_TRANSFORM);
 
     const bool isWet = terrain.shine.strength != 0 && -BoundsOf(terrain, chunk).bottom <= terrain.shine.height;
     if (look.mode == TrnLook::UNLIT || (look.mode == TrnLook::SHINE && isWet))
     {
         if (!look.clear)
             look.clear.reset(GrBuildColorTexture(0));
-        return MakeOverlaid(textures, isHigh, look.clear.get(), PLAIN_LAYER);
+        return MakeOverlaid(textures, look.detail, isHigh, look.clear.get(), PLAIN_LAYER);
     }
     textures.push_back(chunk.lightTexture.get());
     Cover cover = DRY;

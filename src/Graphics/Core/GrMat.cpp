@@ -40,15 +40,15 @@ uint32_t MapFirst(std::span<const FlagPair> pairs, uint32_t creationFlags)
 uint32_t MaterialFlags(uint32_t creationFlags, uint32_t sortOrder)
 {
     constexpr FlagPair EACH[] = {
-        {0x1, 0x2},
+        {0x1, GR_MAT_ALPHA_TEST},
         {GR_MATERIAL_NO_COLOR, GR_MAT_NO_COLOR},
         {GR_MATERIAL_ALPHA_ONLY, GR_MAT_ALPHA_ONLY},
         {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
         {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
         {GR_MATERIAL_LIT, GR_MAT_LIT},
         {GR_MATERIAL_TINTED, GR_MAT_INPUT_A},
-        {0x400, 0x800 | GR_MAT_VERTEX_PROGRAMS},
-        {0x8000, 0x8000 | GR_MAT_VERTEX_PROGRAMS},
+        {0x400, GR_MAT_DUAL_LIGHT | GR_MAT_VERTEX_PROGRAMS},
+        {0x8000, GR_MAT_FARTHEST | GR_MAT_VERTEX_PROGRAMS},
     };
     constexpr FlagPair CULLING[] = {{GR_MATERIAL_TWO_SIDED, GR_MAT_CULL_NONE},
                                     {GR_MATERIAL_STENCIL_SUBTRACT, GR_MAT_CULL_FRONT}};
@@ -66,7 +66,7 @@ constexpr uint32_t NOT_FOR_DATA = 0x718418;
 uint32_t DataMaterialFlags(uint32_t creationFlags)
 {
     constexpr FlagPair EACH[] = {
-        {GR_MATERIAL_TWO_SIDED, GR_MAT_CULL_NONE},           {0x1, 0x2},
+        {GR_MATERIAL_TWO_SIDED, GR_MAT_CULL_NONE},           {0x1, GR_MAT_ALPHA_TEST},
         {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE}, {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
         {GR_MATERIAL_HALF_LIGHT, GR_MAT_HALF_LIGHT},
     };

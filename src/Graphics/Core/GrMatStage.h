@@ -45,6 +45,9 @@ enum GrStageFlags : int32_t
 // What a material needs of the device, for all its passes.
 enum GrMaterialFlags : uint32_t
 {
+    GR_MAT_ALPHA_TEST = 0x2,       // this one and the next two only with Direct3D 8
+    GR_MAT_DUAL_LIGHT = 0x800,     // the second colour is the light without directional lights
+    GR_MAT_FARTHEST = 0x8000,      // drawn at the far end of the depth
     GR_MAT_CULL_BACK = 0x4,
     GR_MAT_CULL_FRONT = 0x8,
     GR_MAT_CULL_NONE = 0x10,

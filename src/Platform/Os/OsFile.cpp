@@ -26,6 +26,12 @@ HANDLE OsFileCreatePrivate(const char16_t* path)
     return CreateFileW(path, GENERIC_WRITE, 0, &security, CREATE_NEW, 0, nullptr);
 }
 
+void OsFilePreparePrivate(const char16_t* path)
+{
+    if (const HANDLE file = OsFileCreatePrivate(path); file != INVALID_HANDLE_VALUE)
+        CloseHandle(file);
+}
+
 void OsFileGrantEveryone(const char16_t* path)
 {
     SetAccessList(path, nullptr);

@@ -31,6 +31,7 @@ constexpr auto KeyPairs()
         {VK_SHIFT, KEY_SHIFT},
         {VK_OEM_7, KEY_APOSTROPHE},
         {VK_OEM_5, KEY_BACKSLASH},
+        {VK_OEM_102, KEY_BESIDE_SHIFT},
         {VK_CAPITAL, KEY_CAPS_LOCK},
         {VK_OEM_COMMA, KEY_COMMA},
         {VK_OEM_MINUS, KEY_MINUS},
@@ -102,7 +103,7 @@ constexpr auto SortedBy(uint32_t KeyPair::*field)
 }
 constexpr auto BY_VIRTUAL_KEY = SortedBy(&KeyPair::virtualKey);
 constexpr auto BY_KEY_CODE = SortedBy(&KeyPair::keyCode);
-static_assert(BY_VIRTUAL_KEY.size() == 111);
+static_assert(BY_VIRTUAL_KEY.size() == 112);
 
 // By its place on the keyboard, so that the layout makes no difference.
 uint32_t KeyCodeOf(WPARAM virtualKey, LPARAM keyData)

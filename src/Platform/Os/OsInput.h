@@ -41,7 +41,8 @@ enum KeyCode : uint32_t
     KEY_LEFT = 29,
     KEY_RIGHT = 30,
     KEY_UP = 31,
-    KEY_F1 = 32,     // to KEY_F1 + 11
+    KEY_F1 = 32,               // to KEY_F1 + 11
+    KEY_BESIDE_SHIFT = 44,     // the left one, where the US keyboard has no key
     KEY_0 = '0',
     KEY_A = 'A',
     KEY_PAD_ADD = 91,

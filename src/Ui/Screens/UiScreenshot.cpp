@@ -9,6 +9,7 @@
 #include "Model/ModelApi.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/Frame.h"
@@ -52,9 +53,10 @@ bool FindPath(const char16_t* folder, char16_t (&path)[PATH_SIZE])
     return true;
 }
 
-// What has no room on the disk leaves no part of it.
+// What has no room on the disk leaves no part of it. What was whispered is nothing for others on the machine.
 bool SaveFile(const char16_t* path, const ImgView& image)
 {
+    OsFilePreparePrivate(path);
     const bool isSaved = GrImageSaveFile(path, image);
     if (!isSaved)
         PathDeleteFile(path);

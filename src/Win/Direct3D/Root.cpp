@@ -40,10 +40,6 @@ public:
           m_screen(MeasureScreen()), m_refreshRate(static_cast<UINT>(WinRefreshRate()))
     {
         m_context->Rest();
-        std::ranges::copy_if(MODES, std::back_inserter(m_modes),
-                             [&](const SIZE& mode)
-                             { return mode.cx <= m_screen.cx && mode.cy <= m_screen.cy && !Same(mode, m_screen); });
-        m_modes.push_back(m_screen);
     }
 
     HRESULT QueryInterface(const GUID&, void** object) override { return NoInterface(object); }
@@ -68,16 +64,17 @@ public:
 
     UINT GetAdapterModeCount(UINT adapter, D3DFORMAT format) override
     {
-        return adapter == 0 && ScreenFormat(format) ? static_cast<UINT>(m_modes.size()) : 0;
+        return adapter == 0 && ScreenFormat(format) ? static_cast<UINT>(Modes().size()) : 0;
     }
 
     HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) override
     {
         if (const HRESULT fault = Fault(GfxCall::ENUM_ADAPTER_MODES))
             return fault;
-        if (!out || mode >= GetAdapterModeCount(adapter, format))
+        const std::vector<SIZE> modes = Modes();
+        if (!out || adapter != 0 || !ScreenFormat(format) || mode >= modes.size())
             return D3DERR_INVALIDCALL;
-        *out = {static_cast<UINT>(m_modes[mode].cx), static_cast<UINT>(m_modes[mode].cy), m_refreshRate, format};
+        *out = {static_cast<UINT>(modes[mode].cx), static_cast<UINT>(modes[mode].cy), m_refreshRate, format};
         return D3D_OK;
     }
 
@@ -87,7 +84,7 @@ public:
             return fault;
         if (adapter != 0 || !mode)
             return D3DERR_INVALIDCALL;
-        const SIZE screen = WinHasDisplay() ? ScreenOfWindow() : m_screen;
+        const SIZE screen = ScreenOfWindow();
         *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), m_refreshRate, D3DFMT_X8R8G8B8};
         return D3D_OK;
     }
@@ -220,13 +217,21 @@ private:
     // That which a full screen would fill.
     SIZE ScreenOfWindow() const
     {
-        RECT place = {};
-        if (!GetWindowRect(m_window, &place))
-            return Screen();
-        MONITORINFO screen = {};
-        screen.cbSize = sizeof screen;
-        GetMonitorInfoW(MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), &screen);
-        return {screen.rcMonitor.right - screen.rcMonitor.left, screen.rcMonitor.bottom - screen.rcMonitor.top};
+        if (!WinHasDisplay())
+            return m_screen;
+        const RECT screen = WinScreenOf(m_window);
+        return {screen.right - screen.left, screen.bottom - screen.top};
+    }
+    // Those of the screen where the window stands now, its own the last one.
+    std::vector<SIZE> Modes() const
+    {
+        const SIZE screen = ScreenOfWindow();
+        std::vector<SIZE> modes;
+        std::ranges::copy_if(MODES, std::back_inserter(modes),
+                             [&](const SIZE& mode)
+                             { return mode.cx <= screen.cx && mode.cy <= screen.cy && !Same(mode, screen); });
+        modes.push_back(screen);
+        return modes;
     }
     static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
     static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
@@ -239,7 +244,6 @@ private:
     HWND m_window = 0;                        // of the last device
     const SIZE m_screen;                      // when it was last seen without a window
     const UINT m_refreshRate;                 // the same for all modes
-    std::vector<SIZE> m_modes;
 };
 
 IDirect3D9* CreateRoot(bool isVersion8)

@@ -2,6 +2,7 @@
 #include "Base/Error/EdError.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Support/OnDisplay.h"
+#include "Support/TestRoot.h"
 #include "Win/File.h"
 
 #include <gtest/gtest.h>
@@ -22,8 +23,7 @@ TEST(CrashDialog, OutlivesTheProcessThatFailed)
 TEST(DISABLED_CrashDialog, OpensAndCloses)
 {
     const auto run = [](const char* command) { return std::system(command) == 0; };
-    const auto folder = std::filesystem::temp_directory_path() / ("dialog" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
+    const auto folder = MakeTestFolder();
     const pid_t child = fork();
     if (child == 0)
     {

@@ -7,6 +7,7 @@
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeApi.h"
+#include "Support/TestRoot.h"
 #include "Win/Crash.h"
 #include "Win/File.h"
 
@@ -50,9 +51,7 @@ std::string ReadFile(const std::filesystem::path& path)
 template <typename Body>
 Outcome Crash(Body&& body)
 {
-    const auto folder = std::filesystem::temp_directory_path() / ("crash" + std::to_string(getpid()));
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder);
+    const auto folder = MakeTestFolder();
     std::ofstream(folder / "Dramhold.log");     // everybody may read it
     const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();
@@ -257,11 +256,10 @@ TEST(Crash, TheDeadlockReportShowsWhereThreadsStandAndLetsThemGoOn)
 {
     // One of them holds the heap most of the time; a report that took memory while it is stopped would never end.
     static std::atomic<bool> s_stop = false;
-    const auto folder = std::filesystem::temp_directory_path() / ("deadlock" + std::to_string(getpid()));
+    const auto folder = MakeTestFolder();
     const pid_t child = fork();
     if (child == 0)
     {
-        std::filesystem::create_directories(folder);
         ExeSetUserDir(WinPathFromHost(folder.string()).c_str());
         ExeThreadList threads;
         ExeThreadRecord records[2] = {};

@@ -14,6 +14,9 @@
 #include "Platform/Os/OsPath.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
+#include "Win/File.h"
+
+#include <filesystem>
 
 namespace
 {
@@ -328,6 +331,7 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
             EXPECT_NE(text.find(u"one\r\ntwo"), text.npos);
             EXPECT_EQ(text.find(u"hidden"), text.npos);
             EXPECT_TRUE(text.ends_with(u'\0'));
+            EXPECT_EQ(std::filesystem::status(WinPathToHost(path)).permissions(), std::filesystem::perms(0600));
         });
 }
 

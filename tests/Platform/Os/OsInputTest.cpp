@@ -86,7 +86,7 @@ TEST_F(OsInput, KeyCodesNamePlacesOnTheKeyboard)
         {0x137, KEY_PRINT_SCREEN},
         {0x145, KEY_NUM_LOCK},
         {0x29, KEY_GRAVE},
-        {0x56, KEY_UNKNOWN},
+        {0x56, KEY_BESIDE_SHIFT},
         {0x15B, KEY_UNKNOWN},
     };
     for (const auto& c : cases)
@@ -258,5 +258,5 @@ TEST(OsInputKeys, HaveTheCharactersThatStandOnThem)
     for (uint32_t code = 0; code < KEY_PAD_ADD; ++code)
         if (const char16_t character = OsInputKeyCodeToChar(code))
             characters += character;
-    EXPECT_EQ(characters, u"'\\,-=[.];/` 0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ");
+    EXPECT_EQ(characters, u"'\\,-=[.];/` \\0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }

@@ -5,6 +5,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xrandr.h>
 
 #include <chrono>
 #include <thread>
@@ -39,8 +40,30 @@ DWORD OnScreen(int x, int y, DWORD expected)
     return color;
 }
 
+// As the user does it with the desktop's settings.
+void SetScreenSize(unsigned width, unsigned height)
+{
+    Display* const display = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(display);
+    XRRScreenResources* const screens = XRRGetScreenResources(display, root);
+    char name[] = "other";
+    XRRModeInfo mode = {};
+    mode.width = mode.hTotal = width;
+    mode.height = mode.vTotal = height;
+    mode.dotClock = 60ul * width * height;
+    mode.name = name;
+    mode.nameLength = std::size(name) - 1;
+    const RRMode id = XRRCreateMode(display, root, &mode);
+    XRRAddOutputMode(display, screens->outputs[0], id);
+    EXPECT_EQ(
+        XRRSetCrtcConfig(display, screens, screens->crtcs[0], CurrentTime, 0, 0, id, RR_Rotate_0, screens->outputs, 1),
+        Success);
+    XRRFreeScreenResources(screens);
+    XCloseDisplay(display);
+}
+
 // Red in the upper left quarter, green elsewhere.
-void Picture(IDirect3DDevice9* device, UINT width, UINT height)
+void DrawPicture(IDirect3DDevice9* device, UINT width, UINT height)
 {
     device->BeginScene();
     device->Clear(0, nullptr, D3DCLEAR_TARGET, GREEN, 1, 0);
@@ -79,7 +102,7 @@ TEST_ON_DISPLAY(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
         EXPECT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
         EXPECT_EQ(OnScreen(x, y, color), color) << x << ", " << y;
     };
-    Picture(device, WIDTH, HEIGHT);
+    DrawPicture(device, WIDTH, HEIGHT);
     shows(corner.x + 5, corner.y + 5, RED);
     shows(corner.x + WIDTH - 5, corner.y + 5, GREEN);
     shows(corner.x + 5, corner.y + HEIGHT - 5, GREEN);
@@ -90,7 +113,7 @@ TEST_ON_DISPLAY(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
     parameters.BackBufferHeight = 480;
     parameters.Windowed = FALSE;
     ASSERT_EQ(device->Reset(&parameters), D3D_OK);
-    Picture(device, 640, 480);
+    DrawPicture(device, 640, 480);
     shows(500, 370, RED);
     shows(520, 370, GREEN);
     D3DGAMMARAMP ramp;
@@ -103,6 +126,32 @@ TEST_ON_DISPLAY(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
 
     // A window that has gone shows nothing, and harms nothing.
     DestroyWindow(window);
-    Picture(device, 640, 480);
+    DrawPicture(device, 640, 480);
     EXPECT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
+}
+
+TEST_ON_DISPLAY(Direct3DScreen, OffersWhatTheScreenHoldsNow)
+{
+    Held<IDirect3D9> root;
+    *root.Out() = Direct3DCreate9(D3D_SDK_VERSION);
+    ASSERT_TRUE(root);
+    const HWND window = OpenWindow();
+    D3DPRESENT_PARAMETERS parameters = {.BackBufferFormat = D3DFMT_X8R8G8B8,
+                                        .SwapEffect = D3DSWAPEFFECT_DISCARD,
+                                        .hDeviceWindow = window,
+                                        .Windowed = TRUE};
+    Held<IDirect3DDevice9> device;
+    ASSERT_EQ(
+        root->CreateDevice(0, D3DDEVTYPE_HAL, window, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, device.Out()),
+        D3D_OK);
+    const auto largest = [&]
+    {
+        D3DDISPLAYMODE mode = {};
+        root->EnumAdapterModes(0, D3DFMT_X8R8G8B8, root->GetAdapterModeCount(0, D3DFMT_X8R8G8B8) - 1, &mode);
+        return std::pair(mode.Width, mode.Height);
+    };
+    EXPECT_EQ(largest(), std::pair(1024u, 768u));
+    SetScreenSize(900, 700);
+    EXPECT_EQ(largest(), std::pair(900u, 700u));
+    DestroyWindow(window);
 }

@@ -407,6 +407,7 @@ DdiResult Dx9DeviceCapture(Dx9Device& device, const DdiCapture& packet)
     if (device.life.lost)
         return DdiResult::BUSY;
     Dx9DeviceEndScene(device);
+    Dx9PerfHudDraw(device);     // else only the next frame would have it
     const DdiSize size = TargetSize(device);
     if (!size.width || !size.height)
         return DdiResult::OK;

@@ -46,8 +46,7 @@ IDirect3DVertexDeclaration9* Declare(Dx9Device& device, uint32_t format)
     Elements elements;
     elements.Add(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION);
     if ((format & D3DFVF_POSITION_MASK) == D3DFVF_XYZB1)
-        elements.Add(device.adapter.caps & DDI_CAP_BYTE_VERTICES ? D3DDECLTYPE_UBYTE4 : D3DDECLTYPE_D3DCOLOR,
-                     D3DDECLUSAGE_BLENDINDICES);
+        elements.Add(D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BLENDINDICES);     // as in formats without a declaration
     if (format & D3DFVF_NORMAL)
         elements.Add(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_NORMAL);
     if (format & D3DFVF_DIFFUSE)

@@ -269,10 +269,19 @@ private:
         const Register matrix = Constant(m_skinned ? DX9_CONST_VIEW_PROJ : DX9_CONST_WORLD_VIEW_PROJ, 4);
         const Register out = ShdRegister(SHD_REG_RASTER, SHD_RASTER_POSITION);
         if (std::find(m_outputs.begin(), m_outputs.end(), uint32_t(DX9_OUT_DEPTH)) == m_outputs.end())
-            return Emit(SHD_M4X4, out | SHD_MASK_XYZW, Plain(from), Plain(matrix));
+            return Project(out, from, matrix);
         m_clipPosition = TempAlloc();
-        Emit(SHD_M4X4, m_clipPosition | SHD_MASK_XYZW, Plain(from), Plain(matrix));
+        Project(m_clipPosition, from, matrix);
         Emit(SHD_MOV, out | SHD_MASK_XYZW, Plain(m_clipPosition));
+    }
+
+    void Project(Register out, Register from, Register matrix)
+    {
+        if (!(m_key & DX9_KEY_FARTHEST))
+            return Emit(SHD_M4X4, out | SHD_MASK_XYZW, Plain(from), Plain(matrix));
+        Emit(SHD_DP4, out | SHD_MASK_X, Plain(from), Plain(matrix));
+        Emit(SHD_DP4, out | SHD_MASK_Y, Plain(from), Plain(matrix + 1));
+        Emit(SHD_DP4, out | SHD_MASK_ZW, Plain(from), Plain(matrix + 2));
     }
 
     // --- Values that several steps may need ---
@@ -433,20 +442,22 @@ private:
 
     void BothColors(DWORD source)
     {
-        if (m_key & DX9_KEY_PRIMARY)
+        if (m_key & (DX9_KEY_PRIMARY | DX9_KEY_DUAL))
             Emit(SHD_MOV, Color(0) | SHD_MASK_XYZW, source);
-        if (m_key & DX9_KEY_SECONDARY)
+        if (m_key & (DX9_KEY_SECONDARY | DX9_KEY_DUAL))
             Emit(SHD_MOV, Color(1) | SHD_MASK_XYZW, source);
     }
 
     void Light()
     {
-        if (!(m_key & (DX9_KEY_PRIMARY | DX9_KEY_SECONDARY)))
+        if (!(m_key & (DX9_KEY_PRIMARY | DX9_KEY_SECONDARY | DX9_KEY_DUAL)))
             return;
         if (m_format & D3DFVF_DIFFUSE)
             return BothColors(Plain(Input(INPUT_COLOR)));
         if (!HasNormal())
             return BothColors(Literal(1));
+        if (m_key & DX9_KEY_DUAL)
+            return DualLight();
 
         const bool primary = m_key & DX9_KEY_PRIMARY, secondary = m_key & DX9_KEY_SECONDARY;
         Register sums[2] = {NONE, NONE};
@@ -476,6 +487,19 @@ private:
         for (const Register sum : sums)
             if (sum != NONE)
                 TempFree(sum);
+    }
+
+    void DualLight()
+    {
+        const Temp all(*this), points(*this);
+        Emit(SHD_MOV, points | SHD_MASK_XYZW, Plain(Constant(DX9_CONST_LIGHT_AMBIENT, 1)));
+        for (uint32_t i = 0; i < (m_key >> DX9_KEY_POINT_SHIFT & DX9_KEY_LIGHT_MASK); ++i)
+            AddPoint(i, points);
+        Emit(SHD_MOV, all | SHD_MASK_XYZW, Plain(points));
+        for (uint32_t i = 0; i < (m_key & DX9_KEY_LIGHT_MASK); ++i)
+            AddDirectional(i, all);
+        WriteOpaque(Color(0), all);
+        WriteOpaque(Color(1), points);
     }
 
     void AddDirectional(uint32_t light, Register sum)

@@ -70,6 +70,8 @@ enum Dx9Key : uint32_t
     DX9_KEY_FACING = 0x400,        // light fades where the surface turns away from the eye
     DX9_KEY_WRAPPED = 0x800,       // light reaches around the surface
     DX9_KEY_HALF = 0x1000,         // colours are halved
+    DX9_KEY_DUAL = 0x2000,         // all light goes to the first colour, and all but directional lights to the second
+    DX9_KEY_FARTHEST = 0x4000,     // the position is at the far end of the depth
 };
 
 // One output of a vertex shader: a source in the lowest four bits, its space in the next four, and flags.

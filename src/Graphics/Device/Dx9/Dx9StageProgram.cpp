@@ -210,6 +210,7 @@ public:
             ++pass.blocks.stageCount;
         }
         pass.flags |= PassFlags();
+        pass.keyFlags |= KeyFlags() >> DX9_KEY_FLAGS_SHIFT;
         return true;
     }
 
@@ -309,11 +310,11 @@ private:
             SetRender(block, D3DRS_SRCBLEND, mode.source);
             SetRender(block, D3DRS_DESTBLEND, mode.destination);
         }
-        if (mode.test != AlphaTest::NONE)
+        if (const AlphaTest test = TestOf(mode); test != AlphaTest::NONE)
         {
-            const bool half = mode.test == AlphaTest::HALF || mode.test == AlphaTest::HALF_INV;
-            const bool inverse = mode.test == AlphaTest::CLEAR_INV || mode.test == AlphaTest::HALF_INV;
-            const DWORD least = mode.test == AlphaTest::OPEN ? 0 : m_cutOut ? 192 : half ? 128 : 1;
+            const bool half = test == AlphaTest::HALF || test == AlphaTest::HALF_INV;
+            const bool inverse = test == AlphaTest::CLEAR_INV || test == AlphaTest::HALF_INV;
+            const DWORD least = test == AlphaTest::OPEN ? 0 : m_cutOut ? 192 : half ? 128 : 1;
             SetRender(block, D3DRS_ALPHATESTENABLE, 1);
             SetRender(block, D3DRS_ALPHAFUNC, inverse ? D3DCMP_LESSEQUAL : D3DCMP_GREATEREQUAL);
             SetRender(block, D3DRS_ALPHAREF, inverse ? 255 - least : least);
@@ -332,10 +333,29 @@ private:
         if (m_last.flags & GR_LAYER_NEW_GROUP)
         {
             SetRender(block, D3DRS_FILLMODE, D3DFILL_WIREFRAME);
-            if (m_device.version->number == 8)
+            if (Is8())
                 SetRender(block, D3DRS_ZBIAS, 1);     // the lines lie over what they belong to
         }
         return block;
+    }
+
+    bool Is8() const { return m_device.version->number == 8; }
+
+    AlphaTest TestOf(const BlendMode& mode) const
+    {
+        if (mode.test != AlphaTest::NONE || !Is8() || !(m_materialFlags & GR_MAT_ALPHA_TEST))
+            return mode.test;
+        return mode.source == D3DBLEND_INVSRCALPHA ? AlphaTest::CLEAR_INV : AlphaTest::CLEAR;
+    }
+
+    // What the vertex shader does besides.
+    uint32_t KeyFlags() const
+    {
+        if (!Is8())
+            return 0;
+        return (m_last.program >= 0 ? uint32_t{DX9_KEY_PRIMARY} : 0) |     // programs may read the vertex's colour
+               (m_materialFlags & GR_MAT_DUAL_LIGHT ? uint32_t{DX9_KEY_DUAL} : 0) |
+               (m_materialFlags & GR_MAT_FARTHEST ? uint32_t{DX9_KEY_FARTHEST} : 0);
     }
 
     uint32_t PassFlags() const

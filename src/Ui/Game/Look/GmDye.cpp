@@ -294,7 +294,7 @@ void Dye::ShowTarget(uint32_t mix)
 
 void Dye::Apply()
 {
-    constexpr FileId DYED{91625};
+    constexpr FileId DYED{91632};
     std::vector<ItemId> dyes;
     for (const ItemId dye : m_dyes)
         if (dye != ItemId{})

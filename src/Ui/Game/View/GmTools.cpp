@@ -15,6 +15,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/WindowEvents.h"
+#include "Graphics/Core/GrCloth.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
@@ -41,6 +42,7 @@ public:
         ReleaseConcise();
         if (m_hidesImpostors)
             ModelSuspendImpostors(false);
+        GrClothEnable(true);
     }
     FrFlow KeyDown(const FrKeyDownMsg& in);
     FrFlow KeyUp(const FrKeyUpMsg& in)
@@ -70,12 +72,12 @@ public:
     // --- How the world is shown ---
     void ToggleVisibility() { MapToggleVisibilityDebug(); }
     void ToggleGround() { MapToggleTerrainDebug(); }
-    void ToggleNewGround() { MapSetTerrainOption(m_buildsGround = !m_buildsGround); }
     void TogglePaths() { MapTogglePathOverlay(); }
     void TogglePathLines() { MapTogglePathDebug(); }
     void ToggleProps() { MapCyclePropDisplay(); }
     void ToggleModels() { ModelToggleDebugDraw(); }
     void ToggleImpostors() { ModelSuspendImpostors(m_hidesImpostors = !m_hidesImpostors); }
+    void ToggleCloth() { GrClothEnable(m_hasCloth = !m_hasCloth); }
     void ToggleDrawMode()
     {
         MapSetPref(MapPref::DRAW_MODE, !MapGetPref(MapPref::DRAW_MODE));
@@ -163,7 +165,7 @@ private:
 
     Vec2 m_mouse;
     uint32_t m_point = 0, m_effect = GM_SCREEN_PRESETS;
-    bool m_hidesImpostors = false, m_buildsGround = true;
+    bool m_hidesImpostors = false, m_hasCloth = true;
     bool m_holdsConcise = false, m_tellsSkills = false;
     bool m_examines = false;     // whoever is chosen
 };
@@ -184,7 +186,7 @@ constexpr ToolKey KEYS[] = {
     {37, &GmTools::ShowWindow<GmChild::DEV_TEXT, DlgDevTextProc>},
     {38, &GmTools::ShowNextEffect},
     {39, &GmTools::TogglePaths},
-    {40, &GmTools::ToggleNewGround},
+    {40, &GmTools::ToggleCloth},
     {41, &GmTools::AskToWrite},
     {42, &GmTools::NameProp},
     {65, &GmTools::SaveLog},
