@@ -24,7 +24,8 @@ constexpr uint32_t PR_ACTION_END = PR_FIRST_ACTION_ABOVE + PR_FIRST_ACTION - PR_
 
 constexpr uint8_t PrActionToByte(uint32_t action)
 {
-    return static_cast<uint8_t>(action < PR_FIRST_ACTION_ABOVE ? action : PR_KEY_COUNT + action - PR_FIRST_ACTION_ABOVE);
+    return static_cast<uint8_t>(action < PR_FIRST_ACTION_ABOVE ? action
+                                                               : PR_KEY_COUNT + action - PR_FIRST_ACTION_ABOVE);
 }
 constexpr uint32_t PrActionFromByte(uint8_t value)
 {

@@ -30,12 +30,12 @@
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/GameControls/UiCtlDlg.h"
-#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/UiFrameQueue.h"
 
 #include <algorithm>
