@@ -14,7 +14,7 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from place import HEAD, HEADGEAR, count_round
-from shared import read_table
+from shared import by_id, read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
@@ -314,8 +314,8 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
-        self.maps = {entry['id']: Map(**entry) for entry in values['map']}
+        self.heroes = by_id(Hero(**entry) for entry in values.get('hero', []))
+        self.maps = by_id(Map(**entry) for entry in values['map'])
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]

@@ -270,7 +270,7 @@ void TplWindow::Refresh()
 void TplWindow::ShowBuild()
 {
     const std::optional<TplBuild> build = GetBuild();
-    FrSendMessage(Child(BUILD), TplBuildMsg{build ? &*build : nullptr});
+    FrSendMessage(Child(BUILD), TplBuildMsg{build ? &*build : nullptr, m_agent});
     const bool hasName = Has(SAVES | MANAGES | SHOWS_CODE) && !CtlEditGetText(Child(NAME)).empty();
     FrEnable(Child(LOAD), build && TplBuildCanLoad(*build, m_agent));
     FrEnable(Child(SAVE), build && hasName);

@@ -155,6 +155,17 @@ TextId GmSkGetProfessionName(ProfessionId profession)
     return profession < PROFESSION_UNKNOWN ? ConstCharGetProfessionName(profession) : TextId(TEXT_UNNAMED);
 }
 
+CodedText GmSkSpeakOf(AgentId agent, CodedText text)
+{
+    const HeroActive* active = CharCliHeroFindByAgent(agent);
+    const HeroData* hero = active ? CharCliHeroFind(active->hero) : nullptr;
+    if (!hero)
+        return text;
+    const bool isWoman = hero->appearance ? CharCliAppearanceGetField(APPEARANCE_SEX, hero->appearance)
+                                          : hero->e;     // as the realm says
+    return TextEncodeAppend(text, isWoman ? TEXT_FEMALE_SUBJECT : TEXT_MALE_SUBJECT);
+}
+
 float GmSkActivationTime(SkillId skill)
 {
     return ConstSkillGet(skill).activation;
