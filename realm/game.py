@@ -119,6 +119,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
             self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
+            if self.life and not self.agent.is_dead:
+                self.ticket.stood = self.ticket.place, self.agent.spot
             self.keep_party()
             self.tell_of_leaving(TEXT_HAS_LOST_CONNECTION)
         for ticket in self.realm.world.tickets.values():
@@ -177,7 +179,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         facing, load = 0, 0
         self.leave_place()
         match = self.place.match
-        self.make_agent(*match.find_side(self) if match else (place.start,))
+        self.make_agent(*match.find_side(self) if match else (self.ticket.find_start(),))
         if match:
             self.agent.motion.face(place.start)         # between the teams
         self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)

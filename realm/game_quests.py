@@ -10,7 +10,7 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import GREETING, Person
 from place import PLANE
-from shared import read_table
+from shared import by_id, read_table
 from texts import (TEXT_ARENA_ISLAND, TEXT_BATTLES, TEXT_HAS_FIRST_TASK, TEXT_HAS_TASK, TEXT_HAS_WANTED_THING,
                    TEXT_HEROES_COME_ALONG, TEXT_NEEDED_ELSEWHERE, TEXT_NEEDED_IN_SAME_CHAPTER, TEXT_PARTY_ENTER,
                    TEXT_QUESTS_ARE_DONE, TEXT_RECEIVE_ALL, TEXT_RECEIVE_GOLD_TOO, TEXT_STAR_SHOWS_WAY, TEXT_WELCOME,
@@ -60,7 +60,7 @@ class Favour:
 
 
 PEOPLE = tomllib.loads(Path(__file__).with_name('people.toml').read_text())
-QUESTS = {values['id']: Quest(**values) for values in PEOPLE['quest']}
+QUESTS = by_id(Quest(**values) for values in PEOPLE['quest'])
 FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 

@@ -33,6 +33,15 @@ def read_texts(language):
     return {int(entry): words for entry, _, words in read_lines(language)}
 
 
+def by_id(things):
+    """Of two with the same id, one would be missing without a word."""
+    found = {}
+    for thing in things:
+        if found.setdefault(thing.id, thing) is not thing:
+            raise SystemExit(f'There are two of {type(thing).__name__} {thing.id}: give one of them a free id')
+    return found
+
+
 TEXTS = read_texts('en')
 NAMED_TEXTS = {name: int(entry) for entry, name, _ in read_lines('en') if name}
 WORDS = read_words(DATA / 'messages/words.txt')

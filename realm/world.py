@@ -14,7 +14,7 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from place import HEAD, HEADGEAR, count_round
-from shared import read_table
+from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
@@ -287,6 +287,7 @@ class Ticket:
     is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
+    stood: tuple = (None, None)      # on which map, and where, as the connection was lost
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -299,6 +300,11 @@ class Ticket:
     def can_come_back(self):
         return time.monotonic() < self.lost_at + COMES_BACK
 
+    def find_start(self):
+        """Where one wakes on the map: once after a lost connection where one stood."""
+        (map, spot), self.stood = self.stood, (None, None)
+        return spot if map == self.place and self.can_come_back else self.map.start
+
 
 class World:
     def __init__(self, path):
@@ -307,8 +313,8 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
-        self.maps = {entry['id']: Map(**entry) for entry in values['map']}
+        self.heroes = by_id(Hero(**entry) for entry in values.get('hero', []))
+        self.maps = by_id(Map(**entry) for entry in values['map'])
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]

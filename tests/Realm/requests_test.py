@@ -57,7 +57,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
 
     def test_an_account_has_so_many_characters(self):
-        client = GameConnection(Realm(), None, None)
+        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
         for name in "Anna Lee", "Berta Lee":
             asyncio.run(client.create_character(name, bytes(8)))

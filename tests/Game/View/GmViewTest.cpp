@@ -498,6 +498,12 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
     EXPECT_TRUE(FriendListFind(u"Mira")) << "by her name alone";
     EXPECT_FALSE(FriendListFind(u"Odo"));
+
+    // Who was there before the map was loaded.
+    FriendListRemove(FriendListFind(u"Mira")->slot);
+    FrDestroy(GmViewGetFrame());
+    OpenView();
+    EXPECT_TRUE(FriendListFind(u"Mira"));
 }
 
 // Others may join while one writes down whom else to invite.
@@ -1406,6 +1412,20 @@ TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
         EXPECT_TRUE(hasCredits());
         FrDestroy(GmViewGetFrame());
     }
+}
+
+TEST_F(GmViewTest, CreditsWaitUntilTheMiddleIsFree)
+{
+    OpenView();
+    const FrameId window = GmWindowOpen(GmWindow::ANNOUNCEMENT);
+    const FrArea view = FrGetSize(GmViewGetFrame());
+    FrSetPlacement(window, {view.width * 0.3f, view.height * 0.3f, view.width * 0.7f, view.height * 0.7f});
+    GamePost(CreditsWanted{1});
+    m_user.Wait(30);
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
+    GmWindowClose(GmWindow::ANNOUNCEMENT);
+    m_user.Wait(1);
+    EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
 }
 
 // Whoever travels by the map as they begin has seen none of them.
