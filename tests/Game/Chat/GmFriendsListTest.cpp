@@ -74,7 +74,8 @@ TEST_F(GmFriendsListTest, ATypedNameStaysWhileFriendsComeAndGo)
     SetFriend(FRIEND, u"Tall Mira");     // who needs no server then
     m_user.Key(KEY_ENTER);
     m_user.Type(u"odo");
-    m_user.Key(KEY_TAB);
     EXPECT_EQ(CtlEditGetText(box), u"Odo") << "who is the next one";
     EXPECT_EQ(FrGetKeyFocus(), box);
+    m_user.Key(KEY_TAB);
+    EXPECT_NE(FrGetKeyFocus(), FrameId{}) << "what is typed next would be played";
 }

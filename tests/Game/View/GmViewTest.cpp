@@ -1417,13 +1417,15 @@ TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
 TEST_F(GmViewTest, CreditsWaitUntilTheMiddleIsFree)
 {
     OpenView();
-    const FrameId window = GmWindowOpen(GmWindow::ANNOUNCEMENT);
+    const FrameId window = GmWindowOpen(GmWindow::HELP_GUIDE);
     const FrArea view = FrGetSize(GmViewGetFrame());
     FrSetPlacement(window, {view.width * 0.3f, view.height * 0.3f, view.width * 0.7f, view.height * 0.7f});
+    ShowFrame(0.1f);
     GamePost(CreditsWanted{1});
     m_user.Wait(30);
+    ASSERT_TRUE(FrIsVisible(window));
     EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
-    GmWindowClose(GmWindow::ANNOUNCEMENT);
+    GmWindowClose(GmWindow::HELP_GUIDE);
     m_user.Wait(1);
     EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
 }

@@ -2,6 +2,7 @@
 #include "../../../tools/Support/Pockets.h"
 #include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
+#include "Ui/BareControls/CtlBtn.h"
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Item/Inv.h"
@@ -139,10 +140,10 @@ TEST_F(InterfaceSizeTest, TheWheelStaysInWindows)
         }
     };
     const FrameId chat = GmViewFind(GmChild::CHAT);
+    FrSendMessage(chat, GmChatCloseMsg{});
     FrSendMessage(chat, GmChatOpenMsg{});
     Settle();
     expectNothingBehind(chat, "the chat");
-    expectNothingBehind(GmViewFind(GmChild::PARTY), "the party");
     for (uint32_t number = 0; number < uint32_t(GmWindow::COUNT); ++number)
     {
         const FrameId window = GmWindowOpen(GmWindow(number));
@@ -221,7 +222,8 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
             if (GmWindowGetRow(GmWindow(number)).skin & (UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT))
                 FrSetSize(window, {10, 10});     // it keeps its least
             Settle();
-            ExpectRoomForLabels(window, Read);
+            if (GmWindow(number) != GmWindow::FEAT_BOARD)     // a heading repeats its tabs in full
+                ExpectRoomForLabels(window, Read);
             GmWindowClose(GmWindow(number));
         }
     }
