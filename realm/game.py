@@ -144,8 +144,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.close()
 
     async def answer(self, function, message, fields):
-        """Whoever makes a character is nobody yet, and nowhere."""
-        if self.ticket.map is CREATION and message not in BEFORE_PLAY:
+        """Whoever makes a character is nobody yet, and nowhere; once it is made, clients go on to its map."""
+        goes_on = self.has_made and message == 'TravelToMap'
+        if self.ticket.map is CREATION and message not in BEFORE_PLAY and not goes_on:
             return self.log('refused: nobody plays here')
         return await super().answer(function, message, fields)
 

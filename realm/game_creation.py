@@ -23,6 +23,7 @@ WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('twin knives',), 9: ('ja
 
 class Creation(Person):
     chapter = profession = 0
+    has_made = False                        # the character
     pieces = {}                             # what the character wears, by slots
 
     def open_creation(self):
@@ -87,6 +88,6 @@ class Creation(Person):
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
             skills=[1, 3, *own[:3]])
         account.characters.append(character)
-        self.ticket = Ticket(account, character, self.ticket.map)
+        self.ticket, self.has_made = Ticket(account, character, self.ticket.map), True
         self.send('CharacterCreated', character.block, name, character.map, character.summary)
         self.log(f'{name} is created with the appearance 0x{character.appearance:08X}')

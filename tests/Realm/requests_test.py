@@ -56,6 +56,23 @@ class Requests(unittest.TestCase):
             asyncio.run(client.create_character("New Hero's Friend", bytes(8)))
         self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
 
+    def test_new_characters_go_to_their_map_and_nobody_before_them(self):
+        client = GameConnection(Realm(), None, None)
+        client.ticket, client.profession, client.chapter = Ticket(Account(), Character(""), CREATION), 1, 1
+        client.send, client.send_away = unittest.mock.Mock(), unittest.mock.Mock()
+        client.log = print
+        home = client.realm.world.find_home(client.chapter)
+
+        def travel():
+            asyncio.run(client.answer(type(client).travel_to, "TravelToMap", (home.id, 0, 0, 0, 0)))
+
+        travel()
+        client.send_away.assert_not_called()
+        asyncio.run(client.create_character("Anna Lee", bytes(8)))
+        travel()
+        ticket, = client.send_away.call_args.args
+        self.assertEqual((ticket.character.name, ticket.map), ("Anna Lee", home))
+
     def test_an_account_has_so_many_characters(self):
         client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
