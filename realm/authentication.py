@@ -21,7 +21,7 @@ NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
 NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds
-MOST_SETTINGS = 1 << 16             # bytes: clients store a thousand
+MOST_SETTINGS = 1024                # bytes, as many as a client hears when it logs in
 MAY_WAIT = {FriendStatus.AWAY: 45686, FriendStatus.BUSY: 45687}         # what whoever whispers to them is told
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 NO_BLOCK = bytes(16)
@@ -410,6 +410,8 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthStorePurchase')
     async def buy(self, request, *fields):
+        if self not in self.realm.world.clients:        # it takes long to open them
+            return self.deny(request)
         credentials = fields[5]
         keys = self.realm.keys
         if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:

@@ -96,7 +96,8 @@ def is_this_machine(address):
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
-    opened = Counter()      # how many are, by the server's name and the client's address
+    opened = Counter()      # how many are, by the server's name and the client's address,
+    queues = {}             # and the lock with which those of each take turns
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
@@ -123,6 +124,7 @@ class Connection:
     async def serve(self):
         line = self.NAME, self.address
         self.opened[line] += 1
+        self.queue = self.queues.setdefault(line, asyncio.Lock())
         try:
             self.log('connected')
             if self.opened[line] > MOST_LINES:
@@ -139,12 +141,17 @@ class Connection:
         finally:
             self.opened[line] -= 1
             if not self.opened[line]:
-                del self.opened[line]
+                del self.opened[line], self.queues[line]
             self.end()
             self.close()
 
     def close(self):
         self.writer.close()
+
+    async def take_turn(self):
+        """One for all lines from an address, after everybody else's: whoever opens many of them, and asks for much, has no more."""
+        async with self.queue:
+            await asyncio.sleep(0)
 
     async def talk(self):
         for sign in LIFE_SIGNS:
@@ -205,7 +212,9 @@ class MessageConnection(Connection):
         while True:
             silent_since = time.monotonic()
             message, fields = await self.messages.read(self.take)
-            left, began = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK), time.thread_time()
+            left = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK)
+            await self.take_turn()
+            began = time.thread_time()
             answer = self.functions.get(message)
             step = self.step(message)
             self.log(f'got {step}')
@@ -224,7 +233,6 @@ class MessageConnection(Connection):
                 raise Ended('it asks for too much at once')
             self.flush()
             await self.writer.drain()
-            await asyncio.sleep(0)          # others take their turn, however much this client has asked for already
 
     async def answer(self, function, message, fields):
         """A fault of the realm costs this request, and not the connection."""

@@ -78,6 +78,11 @@ def read_file(path):
 
 
 @cache
+def check_once(content):
+    return zlib.crc32(content)
+
+
+@cache
 def sign_once(program, version, modulus, secret):
     return ciphers.sign_program(program, PROGRAM, version, modulus, secret)
 
@@ -196,7 +201,7 @@ class FileConnection(Connection):
             else:
                 raise Ended(f'an unknown message, {kind}')
             await self.writer.drain()
-            await asyncio.sleep(0)          # others take their turn
+            await self.take_turn()
 
     async def read(self):
         self.sequence, kind, size = struct.unpack('<BBH', await self.reader.readexactly(4))
@@ -229,7 +234,7 @@ class FileConnection(Connection):
         content, body = self.realm.library.read(version, older)
         self.log(f'sends {version}, {len(body)} bytes')
         fault = await self.meet_fault('header')
-        check = zlib.crc32(content + struct.pack('<I', version)) ^ (1 if fault else 0)
+        check = zlib.crc32(struct.pack('<I', version), check_once(content)) ^ (1 if fault else 0)
         self.send(HEADER, struct.pack('<4I', version, len(content), len(body), check))
         at = 0
         while at < len(body):
@@ -249,6 +254,7 @@ class FileConnection(Connection):
             self.unacknowledged += len(piece)
             at += len(piece)
             await self.writer.drain()
+            await self.take_turn()
 
     async def find_room(self):
         """How much may follow what is under way; waits until that is something."""

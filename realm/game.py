@@ -36,13 +36,16 @@ SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries, at least
 AWAY = 1                    # seconds without an answer, from which on the client's clocks may be wrong
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45919         # texts
+FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, IS_TAKEN, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45996, 45919        # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 TURN = 2 * math.pi / 3      # how far one turns in a second at most
 SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
+
+BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',       # what clients say while they make a character
+               *(function.message for function in vars(Creation).values() if hasattr(function, 'message'))}
 
 
 def pack_rising(ids):
@@ -80,10 +83,14 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         account = (ticket or login).account
         for player in world.find_players_of(account):       # one may have crashed, and show its report
             player.give_way()
-        self.ticket = ticket or world.take_former(self.shown, account, preamble[40:56])
+        if account in world.guests:         # it may not be in the game yet
+            world.guests[account].has_left = True
+        world.guests[account], self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
         return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):
+        if self.has_left:
+            self.refuse(ServerResult.LOGGED_IN_ELSEWHERE)
         if self.ticket.map is CREATION:
             return self.open_creation()
         if self.follow_party():
@@ -112,6 +119,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
             self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
+            if self.life and not self.agent.is_dead:
+                self.ticket.stood = self.ticket.place, self.agent.spot
             self.keep_party()
             self.tell_of_leaving(IS_LOST)
         for ticket in self.realm.world.tickets.values():
@@ -134,7 +143,13 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.has_left = True
         self.close()
 
-    def refuse(self, code, message, fields):
+    async def answer(self, function, message, fields):
+        """Whoever makes a character is nobody yet, and nowhere."""
+        if self.ticket.map is CREATION and message not in BEFORE_PLAY:
+            return self.log('refused: nobody plays here')
+        return await super().answer(function, message, fields)
+
+    def refuse(self, code, message='', fields=()):
         self.send('ServerError', code)
         raise Ended(f'error {code}')
 
@@ -164,7 +179,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         facing, load = 0, 0
         self.leave_place()
         match = self.place.match
-        self.make_agent(*match.find_side(self) if match else (place.start,))
+        self.make_agent(*match.find_side(self) if match else (self.ticket.find_start(),))
         if match:
             self.agent.motion.face(place.start)         # between the teams
         self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)
@@ -416,8 +431,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.inventory.earn_gold(reward)
             self.notify(FOUND_GOLD, reward)
             self.do_deed(TREASURE_SEEKER)
-        elif chest.opener is not self.agent or not self.place.stands_open(chest):       # else it was a double click
+        elif chest.opener is not self.agent:
             self.tell_why_not(IS_EMPTY)
+        elif not self.place.stands_open(chest):         # else it was a double click
+            self.tell_why_not(IS_TAKEN)
 
     def fall(self, seconds):
         super().fall(seconds)

@@ -29,8 +29,9 @@ class Missions(Person):
         ticket = self.ticket
         if not ticket.on_mission:
             return
-        others = (player.ticket.mission_ends for player in self.party.players if player.is_on_mission)
-        ticket.mission_ends = ticket.mission_ends or next(others, time.monotonic() + SECONDS)       # all have as long
+        others = [player.ticket.mission_ends for player in self.party.players if player.is_on_mission]
+        won = [] if others else [player.ticket.mission_ends for player in self.party.players if player.has_won(player.ticket.mission_ends)]
+        ticket.mission_ends = ticket.mission_ends or next(iter(others + won), time.monotonic() + SECONDS)       # all have as long
         left = ticket.mission_ends - time.monotonic()
         if left <= 0 or self.has_won(ticket.mission_ends):
             ticket.on_mission = False
@@ -50,6 +51,10 @@ class Missions(Person):
         self.show_felled()
         self.show_morale()
         self.timers.append(asyncio.create_task(carry_out(self, self.run_out(left))))
+        if ticket.mission_ends in won:      # while this one still loaded the map
+            self.beaten = FOES
+            self.show_beaten()
+            self.win_mission()
 
     def has_won(self, ends):
         """The mission that ends then."""
@@ -130,8 +135,10 @@ class Missions(Person):
             return
         self.beaten += 1
         self.show_beaten()
-        if self.beaten < FOES:
-            return
+        if self.beaten >= FOES:
+            self.win_mission()
+
+    def win_mission(self):
         self.announce_end(coded.text(BEATEN, self.beaten))
         self.send('ObjectiveComplete', self.objective)
         self.change_morale(TRIUMPH)

@@ -192,6 +192,7 @@ class Party:
         if changes:
             self.end_invitations()
             self.end_choice()
+            self.search = self.search if other.search is None else other.search         # who leads speaks for all
         other.end_choice()
         other.end_invitations()
         other.end_start()

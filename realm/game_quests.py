@@ -10,7 +10,7 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import GREETING, Person
 from place import PLANE
-from shared import read_table
+from shared import by_id, read_table
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
@@ -64,7 +64,7 @@ class Favour:
 
 
 PEOPLE = tomllib.loads(Path(__file__).with_name('people.toml').read_text())
-QUESTS = {values['id']: Quest(**values) for values in PEOPLE['quest']}
+QUESTS = by_id(Quest(**values) for values in PEOPLE['quest'])
 FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 

@@ -324,13 +324,16 @@ class Inventory:
         """Slots that so many of these need, once so many of others have gone: several may join the same stacks."""
         gone, needed, stacks = dict(leaving), 0, {}
         for item, quantity in coming:
+            if not item.kind.stacks:        # there may be thousands
+                needed += 1
+                continue
             first = next((first for first in stacks if item.stacks_with(first)), item)
             stacks[first] = stacks.get(first, 0) + quantity
         for item, quantity in stacks.items():
             held = (other.quantity - gone.get(other, 0) for other in self.items
                     if other.container.kind == ItCliContainerKind.BAG and item.stacks_with(other))
             room = sum(STACK - count for count in held if count)
-            needed += math.ceil(max(quantity - room, 0) / STACK) if item.kind.stacks else 1
+            needed += math.ceil(max(quantity - room, 0) / STACK)
         return needed
 
     def count_free(self, leaving):

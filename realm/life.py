@@ -17,6 +17,8 @@ NEARBY = 2500                   # so near are those who share what a creature le
 RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
+STALKS = 5000                   # so long it follows whoever has struck it, also from far away
+KEEPS_OFF, STEPS_BACK = 300, 450        # units, from whoever is spared
 LANDS = 100                     # milliseconds before the half of a blow, when it is told
 LUNGE = 160                     # units that somebody goes on meanwhile, and is hit all the same: who runs gets away
 LIES = 20000                    # until somebody dead goes
@@ -77,6 +79,7 @@ class Creature:
         self.victim, self.aimed, self.aims = None, (math.inf, math.inf), 0     # where it was when it was last pursued
         self.has_struck = self.is_fighting = False      # the last blow has landed; there will be another
         self.aim = None                     # for whom the blow is that is on its way
+        self.struck_until = 0               # so long it goes after whoever does that
         self.thinks = 0                     # when it uses another skill
         self.learners = []                  # players to whom it still has to offer its skills, once it is dead
 
@@ -91,6 +94,7 @@ class Creature:
                 return None
             agent.lies_until = 0
             place.tell(*place.show_state(agent))        # it can walk again
+        self.show_temper()
         rises = self.uses_skills and place.clock < agent.rises_until
         if self.uses_skills and place.clock >= self.thinks and not (agent.use or rises):
             self.choose_skill()
@@ -101,15 +105,38 @@ class Creature:
         if self.victim:
             return self.fight()
         place.rest(agent)
-        if place.clock < self.until or agent.is_walking:
+        if agent.is_walking or self.is_hostile and self.keep_off() or place.clock < self.until:
             return None
         self.until = place.clock + random.randint(*RESTS)
         return self.wander()
 
+    def show_temper(self):
+        agent, is_roused = self.agent, bool(self.victim)
+        if agent.tag == ANIMAL and agent.is_roused != is_roused:
+            agent.is_roused = is_roused
+            self.place.tell(('AgentTag', agent.id, agent.shown_tag))
+
     def is_prey(self, other):
-        """Players and those who are with them, who are spared for as long."""
+        """Players and those who are with them."""
+        return other.player and self.agent.harms(other) and not self.is_spared(other)
+
+    def is_spared(self, other):
+        """Those who are with a player are so for as long."""
         leader = other.master.agent if other.master else other
-        return other.player and self.agent.harms(other) and self.place.clock >= max(other.spared_until, leader.spared_until)
+        return self.place.clock < max(other.spared_until, leader.spared_until)
+
+    def keep_off(self):
+        """Whoever is spared sees it go, and not stand there and wait. False when nobody is near, or it has no way out."""
+        place, agent = self.place, self.agent
+        other = place.near(agent.at, KEEPS_OFF, lambda other: other.player and agent.harms(other) and self.is_spared(other))
+        if not other:
+            return False
+        away = math.atan2(*(a - b for a, b in zip(reversed(agent.at), reversed(other.at))))
+        ways = ((STEPS_BACK * math.cos(away + turn), STEPS_BACK * math.sin(away + turn)) for turn in (0, 0.7, -0.7, 1.4, -1.4))
+        spot = next(filter(None, (place.step(agent.spot, way) for way in ways)), None)
+        if spot:
+            place.walk(agent, spot)
+        return bool(spot)
 
     def wander(self):
         if random.random() < 0.3:
@@ -119,7 +146,7 @@ class Creature:
         return self.place.walk(self.agent, goal, factor=0.5)
 
     def struck(self, attacker):
-        self.victim = self.victim or attacker
+        self.victim, self.struck_until = self.victim or attacker, self.place.clock + STALKS
 
     @property
     def is_striking(self):
@@ -246,7 +273,8 @@ class Creature:
         self.until = self.place.clock + self.agent.interval / 2
 
     def pursues_to(self, point):
-        return distance(point, self.home) <= 2 * self.range + SIGHT
+        """Not far from home, unless somebody strikes it from there."""
+        return distance(point, self.home) <= 2 * self.range + SIGHT or self.place.clock < self.struck_until
 
     def give_up(self):
         self.stop_fight()
@@ -283,10 +311,12 @@ class Creature:
             self.agent.winner = None
         if self.has_fallen:
             self.offer_skills()
+        if self.learners:                       # it is named as they choose
+            return
+        if place.clock >= self.goes and self.away:
+            place.remove(self.agent)
         if place.clock >= self.goes + self.away:
             self.return_anew()
-        elif place.clock >= self.goes:
-            place.remove(self.agent)
 
     def find_winners(self):
         """The players of the party by whom it fell: none of those who are far off, for whom the others would wait."""
@@ -309,14 +339,14 @@ class Creature:
         for player in list(self.learners):
             if not player.life:             # has left the map
                 self.learners.remove(player)
-            elif self.has_time(player) or self.place.clock >= self.goes:
+            elif not self.is_in_fight(player) and (self.place.clock >= self.goes or not (player.captured or player.is_talking)):
                 self.learners.remove(player)
                 player.offer_skills(self.agent)
 
-    def has_time(self, player):
-        """The window would cover a fight that the party goes on with, or a talk, or take the place of another offer."""
+    def is_in_fight(self, player):
+        """Which the window would cover, also when the party goes on with it. A talk or another offer can't keep it waiting for ever."""
         company = player.agent.company
-        return not (player.captured or player.life.victim or player.is_talking or any(life.victim in company for life in self.place.lives))
+        return player.life.victim or any(life.victim in company for life in self.place.lives)
 
     def return_anew(self):
         """Where no foe stands who would meet it out of nothing."""

@@ -56,6 +56,10 @@ class Person:
     def join_mission(self, ends):
         """That of others of the party, which ends then."""
 
+    def has_won(self, ends):
+        """That mission."""
+        return False
+
     def catch_up(self, ends):
         """With the others on that mission."""
 

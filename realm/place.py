@@ -111,6 +111,7 @@ class Agent:
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
+        self.is_roused = False          # a shy animal that fights
         self.spared_until = 0           # on the place's clock: nobody hurts it
         self.struck_at = self.rested_at = self.lived_until = place.clock
         self.changed_at = 0             # its health, by a wound or by healing
@@ -223,6 +224,11 @@ class Agent:
     @property
     def can_be_hired(self):
         return (self.kind, self.tag) == (AgentType.CHARACTER, OWN_SIDE) and not self.player
+
+    @property
+    def shown_tag(self):
+        """Players know a shy animal as an enemy as long as it fights."""
+        return FOE if self.is_roused else self.tag
 
     def helps(self, other):
         return other.most_health and not other.is_dead and other.tag == self.tag
@@ -502,7 +508,7 @@ class Place(Fights):
             messages += [self.introduce(agent), ('PlayerTitle', player.number, player.ticket.character.title)]
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
-                         agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
+                         agent.manner, agent.speed, agent.factor, agent.radius, agent.shown_tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
             messages.append(('AgentEvent', Event.LEVEL, agent.id, player.ticket.character.level))

@@ -29,5 +29,14 @@ def read_texts(language):
         r'^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$', (DATA / f'texts/{language}.txt').read_text('utf-8'), re.MULTILINE)}
 
 
+def by_id(things):
+    """Of two with the same id, one would be missing without a word."""
+    found = {}
+    for thing in things:
+        if found.setdefault(thing.id, thing) is not thing:
+            raise SystemExit(f'There are two of {type(thing).__name__} {thing.id}: give one of them a free id')
+    return found
+
+
 TEXTS = read_texts('en')
 WORDS = read_words(DATA / 'messages/words.txt')

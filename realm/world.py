@@ -14,7 +14,7 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from place import HEAD, HEADGEAR, count_round
-from shared import read_table
+from shared import by_id, read_table
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
@@ -232,16 +232,17 @@ CREATION = Map(0, 0)                 # where new characters are made
 @dataclass(frozen=True)
 class District:
     """Where players choose to meet: there, each town has people of its own. The first of each language is the only one."""
-    CURRENT, LANGUAGES = 0xFD, 11        # a client's word for the region where it is
+    REGIONS = {*range(7), 0xFE}          # the last one for players of most of the others
+    LANGUAGES = {2: {0, 2, 3, 4, 5, 9, 10}}         # of regions with more than English
 
     region: int
     language: int = 0                    # English
 
     def choose(self, region, language):
-        """What a client asks for, from here. It may leave some of it open."""
-        region = self.region if region & 0xFF == self.CURRENT else region & 0xFF
+        """What a client asks for, from here, if there is such a one: each takes memory. It may leave some of it open."""
+        region = region & 0xFF if region & 0xFF in self.REGIONS else self.region
         spoken = self.language if region == self.region else 0
-        return District(region, language if language < self.LANGUAGES else spoken)
+        return District(region, language if language in self.LANGUAGES.get(region, {0}) else spoken)
 
 
 @dataclass
@@ -287,6 +288,7 @@ class Ticket:
     is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
+    stood: tuple = (None, None)      # on which map, and where, as the connection was lost
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -299,6 +301,11 @@ class Ticket:
     def can_come_back(self):
         return time.monotonic() < self.lost_at + COMES_BACK
 
+    def find_start(self):
+        """Where one wakes on the map: once after a lost connection where one stood."""
+        (map, spot), self.stood = self.stood, (None, None)
+        return spot if map == self.place and self.can_come_back else self.map.start
+
 
 class World:
     def __init__(self, path):
@@ -307,8 +314,8 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
-        self.maps = {entry['id']: Map(**entry) for entry in values['map']}
+        self.heroes = by_id(Hero(**entry) for entry in values.get('hero', []))
+        self.maps = by_id(Map(**entry) for entry in values['map'])
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
@@ -322,6 +329,7 @@ class World:
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
         self.begin_anew()
         self.players = []            # those who are in the game
+        self.guests = {}             # connections to the game server that were let in last, by their accounts
         self.clients = []            # those to the authentication server whose account is known
         self.party_numbers = count_round(self.find_party_numbers)
 
@@ -415,7 +423,7 @@ class World:
     def take_former(self, shown, account, block):
         """The way back for whoever has just logged in, and shows what they had when they were cut off. Who was so on the way to
         another map goes on, and who played when the last realm ended comes to where the character is."""
-        character = next((character for character in account.characters if character.block == block), None)
+        character = next((character for character in account.characters if character.block == block and not character.status), None)
         former = next((key for key, ticket in self.tickets.items()
                        if ticket.character is character and shown in (key, ticket.former)), None)
         if former:
@@ -479,6 +487,9 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
+        guest = self.guests.get(account)
+        if guest and guest.ticket and guest.ticket.character is character:
+            guest.has_left = True           # before it was in the game
         self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         heir = account.chosen
         for client in self.clients:

@@ -221,11 +221,11 @@ void IAgentView::SetLies(bool lies)
     PlaceModel();
 }
 
-void IAgentView::Fade()
+void IAgentView::Fade(float most)
 {
     constexpr float CLEAR_RANGE = AV_RANGE - FADE_RANGE;
     const bool isFullInScenes = AvIsCinematic() && !HasFlag(AV_TRANSLUCENT);
-    uint8_t target = isFullInScenes ? uint8_t{255} : opacityLevel;
+    uint8_t target = isFullInScenes ? uint8_t{255} : static_cast<uint8_t>(std::lround(opacityLevel * most));
     const float squared = Vec3LengthSquared(position - AvManagerGetCamera().eye);
     if (squared > CLEAR_RANGE * CLEAR_RANGE)
     {

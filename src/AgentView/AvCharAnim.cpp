@@ -454,9 +454,22 @@ void CharView::ApplyNewSequence(bool wasDrawn)
     restartsSequence = hasNewSequence = false;
 }
 
+// One looks past companions, as past trees. Foes are what one wants to see.
+bool CharView::HidesPlayer() const
+{
+    constexpr Vec3 CHEST = {0, 0, 24};     // below what the eye looks at
+    if (isViewAgent || allegiance == Allegiance::ENEMY || allegiance == Allegiance::ANIMAL)
+        return false;
+    const AvCamera& camera = AvManagerGetCamera();
+    const Vec3 way = camera.target + CHEST - camera.eye;
+    float distance = std::sqrt(Vec3LengthSquared(way));
+    return distance > 0 && HitTest(camera.eye, way / distance, distance);
+}
+
 void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)
 {
-    Fade();
+    m_cover.Update(HidesPlayer(), seconds);
+    Fade(m_cover.opacity);
     const float step = seconds * animScale;
     if (!model || !ED_CHECK(step >= 0 && step < LONGEST_FRAME))
         return;

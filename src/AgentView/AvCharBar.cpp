@@ -36,7 +36,7 @@ constexpr uint16_t QUAD[] = {0, 2, 1, 1, 2, 3};
 constexpr float LIFT = 16, MARKER_LIFT = 29, MARKER_SWAY = 2.5f;     // over the head
 constexpr float CHOSEN_SCALE = 2.25f, MARKER_SCALE = 1.5f;
 constexpr float NEAREST_BAR = 100, FARTHEST_BAR = 3000;
-constexpr float LARGEST_AT = 400;     // from there on, bars and markers no longer grow on the screen
+constexpr float LARGEST_AT = 150;     // from there on, bars and markers no longer grow on the screen
 constexpr float SWAY_SPEED = 8;       // radians a second
 
 struct State

@@ -7,6 +7,7 @@
 #include "AgentView/AvShadow.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Map/MapFade.h"
 #include "Messages/ItemType.h"
 
 #include <cmath>
@@ -337,6 +338,7 @@ private:
     bool IsMusicBeside() const;                    // of somebody else who dances
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
+    bool HidesPlayer() const;
     void DrawBar(std::vector<HGrModel>& models);
     bool UpdateShadow(bool isCulled, float seconds);     // whether that has moved the model on
     void FadeShadow(float seconds);
@@ -351,6 +353,7 @@ private:
     uint32_t m_gesture = SEQUENCE_NONE;     // of a player, with its music
     uint32_t m_eventGlow = 0;               // its colour, which lasts from model to model
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
+    MapFade m_cover;                 // while it hides the player
     bool m_hasBeenDrawn = false;     // with this model
     bool m_wasDrawn = false;         // in the last frame
 };

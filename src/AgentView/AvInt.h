@@ -85,7 +85,7 @@ public:
     void DetachModel();              // which may be in this frame's list
     void SetScale(float scale, bool changesModel);
     void SetLies(bool lies);
-    void Fade();     // with the distance, while models are collected
+    void Fade(float most = 1);     // with the distance, while models are collected
     Vec3 GetAttachPoint(ModelLocationId location) const;
     Vec3 GetVelocity();
     Vec3 Centre() const { return {position.x, position.y, position.z - Height() / 2}; }

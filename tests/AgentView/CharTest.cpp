@@ -439,6 +439,27 @@ TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
     }
 }
 
+// After a while, as trees do.
+TEST_F(CharTest, CompanionsFadeWhileTheyHideThePlayer)
+{
+    const AgentId companion{2}, foe{3}, beside{4};
+    const Vec3 player = Add().position, eye = player + Vec3{0, -300, -60};
+    const CharView* others[] = {&Add(companion, {0, -40}), &Add(foe, {0, -60}), &Add(beside, {80, -40})};
+    AvCharSetAllegiance(foe, Allegiance::ENEMY);
+    AvSetViewAgent(AGENT);
+    const auto opacities = [&](const Vec3& from)
+    {
+        AvSetCamera(from, player - Vec3{0, 0, 40});
+        Play(3);
+        std::vector<int> found;
+        for (const CharView* other : others)
+            found.push_back(other->Opacity());
+        return found;
+    };
+    EXPECT_EQ(opacities(eye), (std::vector<int>{51, 255, 255}));
+    EXPECT_EQ(opacities(player + Vec3{0, 300, -60}), (std::vector<int>{255, 255, 255}));
+}
+
 TEST_F(CharTest, NamesTellWhoItIs)
 {
     constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, GREY = 0xFFA0A0A0;

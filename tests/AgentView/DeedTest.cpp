@@ -419,9 +419,9 @@ TEST_F(DeedTest, HealthBarsNeverFillTheScreen)
         GrModelLoadTransform(models.back(), 0);
         return GrMatrixGetMaxScale(GrTransGetMatrix(GR_TRANS_MODEL)) / distance;
     };
-    EXPECT_FLOAT_EQ(seenSize(500), 2 * seenSize(1000));
-    EXPECT_GT(seenSize(200), seenSize(500));
-    EXPECT_FLOAT_EQ(seenSize(100), seenSize(200));
+    EXPECT_FLOAT_EQ(seenSize(200), 2 * seenSize(400)) << "they grow as the body does";
+    EXPECT_GT(seenSize(100), seenSize(200));
+    EXPECT_NEAR(seenSize(50), seenSize(100), 1e-4f);
 }
 
 TEST_F(DeedTest, TheMusicKnowsAFight)

@@ -217,7 +217,24 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
         Frame(*set, beside, {-227, -12, -20}, 2);
     EXPECT_EQ(prop.fade.opacity, 1);
 
+    struct Look
+    {
+        const char* what;
+        Vec3 eye, target;
+    };
+    for (const Look& look : {Look{"only a shoulder is hidden", {-332, -375, -40}, {35, -7, -40}},
+                             Look{"the near plane cuts into the roof", {0, -20, -82}, {0, 300, -82}}})
+    {
+        clear(1);
+        clear(1);
+        for (int i = 0; i < 2; ++i)
+            Frame(*set, look.eye, look.target, 2);
+        EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f) << look.what;
+    }
+
     PropsSetFadeEnabled(*set, false);
+    clear(1);
+    clear(1);
     hide(5);
     hide(5);
     EXPECT_EQ(prop.fade.opacity, 1);

@@ -126,6 +126,14 @@ TEST(MdlSkeleton, RefusesWhatMakesNoSense)
         MdlResult result;
     } cases[] = {
         {"version", [](SkeletonFile& f) { f.header.version = 37; }, MDL_WRONG_VERSION},
+        {"no bone",
+         [](SkeletonFile& f)
+         {
+             f.header.boneCount = 0;
+             f.sections[MDL_SECTION_BONES].clear();
+             f.boneKeys.clear();
+         },
+         MDL_BAD_BONES},
         {"no sequence",
          [](SkeletonFile& f)
          {

@@ -896,6 +896,19 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertEqual(offers, [("Friend", self.foe), ("Hero", self.foe)])
 
+    def test_a_long_fight_is_not_covered_either(self):
+        """The fallen lie there for as long: the offer names them."""
+        self.foe.skills, offers = [LANCE], []
+        self.hero.offer_skills = self.friend.offer_skills = offers.append
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        wolf = next(life for life in self.place.lives if life.agent is self.other)
+        wolf.victim = self.hero.agent
+        self.live(70)
+        self.assertEqual((offers, self.foe.id in self.place.agents), ([], True))
+        wolf.victim = None
+        self.live(1)
+        self.assertEqual((offers, self.foe.id in self.place.agents), ([self.foe, self.foe], False))
+
     def test_bad_tempers_go_for_the_nearest(self):
         """Also for a hero who was sent ahead, but for nobody whose player has just arrived."""
         wolf = next(life for life in self.place.lives if life.agent is self.foe)
@@ -906,6 +919,40 @@ class Fights(PlaceTest):
         self.assertIsNone(wolf.victim)
         self.live(2)
         self.assertIs(wolf.victim, ahead)
+
+    def test_who_is_spared_sees_bad_tempers_go(self):
+        """And not stand there until they strike."""
+        wolf = next(life for life in self.place.lives if life.agent is self.foe)
+        wolf.is_hostile, wolf.until = True, math.inf
+        for player in self.hero, self.friend:
+            player.agent.spared_until = self.place.clock + 10000
+        self.live(5)
+        self.assertGreater(min(distance(self.foe.at, one.agent.at) for one in (self.hero, self.friend)), 250)
+        self.live(6)
+        self.assertIsNotNone(wolf.victim)
+
+    def test_shy_animals_are_enemies_while_they_fight(self):
+        """Also to whoever comes there meanwhile."""
+        bear = self.bring((100.0, 0.0), tag=ANIMAL)
+        life = next(life for life in self.place.lives if life.agent is bear)
+        self.place.hurt(self.hero.agent, bear, 1)
+        self.live(1)
+        self.assertEqual(self.hero.take("AgentTag"), [(bear.id, FOE)])
+        self.assertIn(FOE, next(message for message in self.place.appearance(bear) if message[0] == "AgentSpawn"))
+        life.give_up()
+        self.live(1)
+        self.assertEqual(self.hero.take("AgentTag"), [(bear.id, ANIMAL)])
+
+    def test_creatures_go_for_who_shoots_them_from_afar(self):
+        """For a while; else they stay near home."""
+        wolf, far = self.place.add(self.bring((0.0, 2000.0))), (0.0, 3000.0)
+        life = next(life for life in self.place.lives if life.agent is wolf)
+        life.range = 100
+        self.assertFalse(life.pursues_to(far))
+        self.place.hurt(self.hero.agent, wolf, 1)
+        self.assertTrue(life.pursues_to(far))
+        self.live(10)
+        self.assertFalse(life.pursues_to(far))
 
     def test_strong_foes_beat_newcomers(self):
         del self.foe, self.other

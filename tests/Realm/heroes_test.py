@@ -41,7 +41,7 @@ class Heroes(PlayersTest):
         await self.hero.ask_to_join(ines.party.id)
         await ines.ask_to_join(self.hero.party.id)
         self.assertEqual((self.hero.party.players, self.hero.leads), ([self.hero, ines], True))
-        self.assertEqual(self.friend.take("SearchEntry")[-1][8], "Hero")
+        self.assertEqual(self.friend.take("SearchEntry")[-1][7:9], ("", "Hero"), "her words are not the hero's")
         arena = next(map for map in self.realm.world.maps.values() if map.arena)
         self.hero.begin_mission(arena.id, [arena])
         self.assertEqual(read("".join(text for text, in self.hero.take("ChatPiece"))), "Ines does not come along into battles.")

@@ -443,7 +443,7 @@ class Items(PlayersTest):
         hero, chest = self.hero, Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (0.0, 0.0), "Chest")
         chest.gold = 30
         self.place.add(chest)
-        for gold, said in (30, []), (30, []), (30, ["The chest is empty. Come back later."]):
+        for gold, said in (30, []), (30, []), (30, ["You have already taken the gold. Come back later."]):
             await GameConnection.go_and_open(hero, chest)
             self.assertEqual((hero.inventory.gold, [read(text) for text, in hero.take("ChatPiece")]), (gold, said))
             if hero.take("TextPiece") == []:

@@ -26,6 +26,7 @@ class Caller:
     """A client that was written from the protocol alone. What it says in clear can be read on its line."""
     def __init__(self, server, reader, writer):
         self.messages, self.reader, self.writer = wire.Messages(server.NAME), reader, writer
+        self.heard = []
 
     async def open(self, preamble):
         """None, or why the server refuses it."""
@@ -51,10 +52,12 @@ class Caller:
     async def hear(self, wanted):
         """The next message of that name."""
         name = None
-        while name != wanted:
-            number, fields = self.messages.from_server[int.from_bytes(await self.take(2), "little")]
-            name = next(name for name, (other, _) in self.messages.from_server.items() if other == number and isinstance(name, str))
-            values = await wire.read(fields, self.take)
+        async with asyncio.timeout(60):
+            while name != wanted:
+                number, fields = self.messages.from_server[int.from_bytes(await self.take(2), "little")]
+                name = next(name for name, (other, _) in self.messages.from_server.items() if other == number and isinstance(name, str))
+                values = await wire.read(fields, self.take)
+                self.heard.append(name)
         return values
 
     async def is_gone(self):
@@ -87,20 +90,20 @@ class Lines(unittest.IsolatedAsyncioTestCase):
     def serve(self, line):
         self.serving.add(asyncio.create_task(line.serve()))
 
-    async def call(self, server):
-        caller = Caller(server, *await asyncio.open_connection("127.0.0.1", self.ports[server])) if server is not FileConnection else \
-            await asyncio.open_connection("127.0.0.1", self.ports[server])
+    async def call(self, server, address="127.0.0.1"):
+        caller = await asyncio.open_connection("127.0.0.1", self.ports[server], local_addr=(address, 0))
+        caller = Caller(server, *caller) if server is not FileConnection else caller
         self.addCleanup((caller[1] if server is FileConnection else caller.writer).close)
         return caller
 
-    async def log_in(self):
+    async def log_in(self, account=ACCOUNT, hero=HERO):
         """What the client shows from then on: that it has done so, and who plays."""
         caller = await self.call(AuthenticationConnection)
         await caller.open(bytes(16))
         caller.say("AuthBuild", 1, bytes(16))
         challenge, *_ = await caller.hear("AuthHello")
-        digest = ciphers.challenge_digest(7, challenge, ciphers.credential_digest(ACCOUNT, PASSWORD))
-        caller.say("AuthLogin", 1, 7, digest, ACCOUNT, HERO, "")
+        digest = ciphers.challenge_digest(7, challenge, ciphers.credential_digest(account, PASSWORD))
+        caller.say("AuthLogin", 1, 7, digest, account, hero, "")
         login = await caller.hear("AuthLogin")
         return caller, login[5] + login[6]
 
@@ -117,6 +120,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
     async def play(self, shown):
         caller = await self.call(GameConnection)
         return caller, await caller.open(shown)
+
+    async def knock(self, shown):
+        """It is let in, and has not said yet how it will speak."""
+        caller = await self.call(GameConnection)
+        caller.writer.write(shown)
+        while shown[12:24] in self.realm.world.tickets:
+            await asyncio.sleep(0.01)
+        return caller
 
     async def test_whoever_has_read_the_line_does_not_come_in(self):
         caller, blocks = await self.log_in()
@@ -146,6 +157,40 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await self.travel(*await self.log_in())
         self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
         await player.is_gone()
+
+    async def test_nobody_is_there_twice_or_after_their_end(self):
+        caller, blocks = await self.log_in()
+        world = self.realm.world
+        first, second = [await self.knock(await self.travel(caller, blocks)) for _ in range(2)]
+        await first.open(b"")
+        self.assertEqual(await first.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,))
+        await second.open(b"")
+        await second.hear("InstanceInfo")
+        second.writer.close()
+        while any(player.name == HERO for player in world.players):
+            await asyncio.sleep(0.01)
+
+        late = await self.knock(await self.travel(caller, blocks))
+        caller.say("AuthCharacterFlag", 3, HERO)
+        while world.find_account(ACCOUNT).find(HERO):
+            await asyncio.sleep(0.01)
+        await late.open(b"")
+        await late.hear("ServerError")
+        self.assertFalse(any(player.name == HERO for player in world.players))
+
+    async def test_whoever_needs_another_name_does_not_come_back_either(self):
+        _, blocks = await self.log_in("rude@example.test", "Rude Name")
+        self.assertEqual((await self.play(self.show(bytes(12), blocks)))[1], ServerResult.CHARACTER_IS_GONE)
+
+    async def test_whoever_makes_a_character_does_nothing_else(self):
+        caller, blocks = await self.log_in()
+        caller.say("AuthTransfer", 2, TransferKind.CREATION, 0, 0, 0, 0)
+        _, token, map, _, value = await caller.hear("AuthTransfer")
+        player, _ = await self.play(self.show(struct.pack("<III", token, map, value), blocks))
+        player.say("TravelToMap", 1, 0, 0, 0, 0)
+        player.say("ReadyAlternate")
+        await player.hear("CreationOpen")
+        self.assertNotIn("TransferOrder", player.heard)
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
         done = 0
@@ -177,6 +222,54 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             self.assertLess(done, 100, "so many need not be looked at")
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
+
+    async def test_whoever_opens_many_lines_has_no_more_turns(self):
+        done = 0
+
+        async def work(client, *fields):
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.002
+            while time.thread_time() < end:
+                pass
+
+        lines, other = [await self.call(AuthenticationConnection) for _ in range(40)], await self.call(AuthenticationConnection, "127.0.0.2")
+        for caller in *lines, other:
+            await caller.open(bytes(16))
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
+            for caller in lines:
+                for number in range(100):
+                    caller.say("AuthCharacterSelect", number)
+            while not done:
+                await asyncio.sleep(0)
+            for number in range(5):
+                other.say("AuthKeepAlive", number)
+                await other.hear("AuthKeepAlive")
+            self.assertLess(done, 80)
+
+    async def test_whoever_fetches_many_files_has_no_more_turns(self):
+        """And listens as fast as they come."""
+        content, sent = bytes(1 << 25), 0
+        self.realm.library.read = lambda *_: (content, content)
+        hello = struct.pack("<5B", 1, 0, 0, 0, 0) + struct.pack("<BBH", 0xF1, 0, 16) + bytes(12)
+        wanted = struct.pack("<BBHII", 0xF1, 16, 12, 0, 1 << 30) + struct.pack("<BBHII", 0xF1, 3, 12, 1, 0)
+        send = FileConnection.send
+
+        def count(line, kind, body=b""):
+            nonlocal sent
+            sent += len(body)
+            send(line, kind, body)
+
+        other = await self.call(AuthenticationConnection, "127.0.0.2")
+        await other.open(bytes(16))
+        with unittest.mock.patch.object(FileConnection, "send", count):
+            for _ in range(20):
+                _, writer = await self.call(FileConnection)
+                writer.write(hello + wanted)
+            while sent < 1 << 16:
+                await asyncio.sleep(0)
+            other.say("AuthKeepAlive", 1)
+            await other.hear("AuthKeepAlive")
+            self.assertLess(sent, 1 << 21)
 
     async def test_strangers_do_not_fill_the_realm(self):
         caller, accounts = await self.call(AuthenticationConnection), self.realm.world.accounts

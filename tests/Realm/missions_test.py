@@ -49,7 +49,7 @@ class Missions(PlayersTest):
         self.assertEqual([len(hero.take(name)) for name in ("ObjectiveComplete", "Announcement", "CountdownRemove")], [1, 1, 1])
         self.assertEqual(friend.take("ObjectiveReplace"), [])
         self.assertEqual((friend.take("AgentPair"), hero.take("EffectCounters")[-1]), ([(hero.agent.id, 1)], (FOES, 0)))
-        for kind, said in (7, "The morale of Hero is down."), (4, "All enemies are beaten: 5."), (6, "Enemies beaten by Hero: 1."):
+        for kind, said in (7, "The morale of Hero is down."), (4, "Enough enemies are beaten: 5."), (6, "Enemies beaten by Hero: 1."):
             await hero.call_target(kind, hero.agent.id)
             self.assertEqual(read("".join(text for text, in friend.take("ChatPiece"))), said)
         for player in hero, friend:
@@ -170,6 +170,20 @@ class Missions(PlayersTest):
             self.assertEqual([elapsed // 1000 for _, _, elapsed, _ in hero.take("CountdownCreate")], expected)
         await asyncio.sleep(0)
         hero.timers[0].cancel()
+
+    async def test_who_still_loads_as_the_party_wins_has_won(self):
+        hero, late = self.hero, self.friend
+        hero.party.absorb(late.party)
+        hero.ticket.on_mission = late.ticket.on_mission = True
+        hero.show_mission()
+        while hero.is_on_mission:
+            hero.count_foe()
+        for rewards in 1, 0:                # and once only
+            late.show_mission()
+            self.assertEqual((late.is_on_mission, len(late.take("RewardOffer151"))), (False, rewards))
+        await asyncio.sleep(0)
+        for player in hero, late:
+            player.timers[0].cancel()
 
     async def test_who_has_left_a_mission_may_still_beat_somebody(self):
         """By an arrow that lands later."""

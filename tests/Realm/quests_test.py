@@ -61,7 +61,7 @@ class Quests(PlayersTest):
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt.quantity, hero.inventory.gold), ({1: True, 2: True}, 1, 120))
         how, where = [read(text) for text, _ in hero.take("ObjectiveTextAdd")][-2:]
-        self.assertIn("Heroes come along", how)
+        self.assertIn("heroes come along", how)
         self.assertIn("travel to Lamplight Quay", where)
         self.assertIn("in its upper corner", where)
 

@@ -27,6 +27,7 @@ class Requests(unittest.TestCase):
 
     def test_a_fault_of_the_realm_costs_one_request(self):
         client = GameConnection(None, None, None)
+        client.ticket = Ticket(Account(), Character("Ada"), CREATION)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
         with unittest.mock.patch("traceback.print_exc") as told:
             asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))
@@ -56,7 +57,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
 
     def test_an_account_has_so_many_characters(self):
-        client = GameConnection(Realm(), None, None)
+        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
         for name in "Anna Lee", "Berta Lee":
             asyncio.run(client.create_character(name, bytes(8)))

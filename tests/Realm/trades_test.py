@@ -1,4 +1,5 @@
 """Trades between players, and with merchants, crafters and collectors."""
+import itertools
 import random
 import unittest.mock
 
@@ -205,6 +206,18 @@ class Trades(PlayersTest):
             mine.receive(Item(KINDS["blade"]))
         await carry_out(self.hero, self.hero.deal(1, 40, [], 0, [blade]))
         self.assertEqual(self.hero.take("VendorRefused"), [(DealRefusal.TOLD,)], "the bags are full, which is told once")
+
+    async def test_a_large_order_does_not_hold_up_the_others(self):
+        """Of thousands of things, for which nobody has room."""
+        keeper = self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Merchant"))
+        keeper.goods = [Item(KINDS["blade"]) for _ in range(16)]
+        self.hero.speak_from_afar("merchant")
+        compared = itertools.count()
+        with unittest.mock.patch.object(Item, "stacks_with", lambda *_: next(compared) < 0):
+            await carry_out(self.hero, self.hero.deal_in_parts(
+                DealKind.BUY, 40 * 250 * 16, [], b"", 0, [item.id for item in keeper.goods], bytes([250] * 16)))
+        self.assertEqual(self.hero.take("VendorRefused"), [(DealRefusal.TOLD,)])
+        self.assertLess(next(compared), 10_000)
 
     async def test_everybody_makes_the_deals_of_their_trade_only(self):
         """And with those who stand before them. An altered client may ask for others."""

@@ -40,14 +40,14 @@ class Travels(PlayersTest):
         self.assertEqual([player.name for player in cora.party.players], ["Cora", "Ben", "Anna"])
 
     async def test_whoever_leads_takes_the_party_to_another_district(self):
-        world, town, international = self.realm.world, self.realm.world.maps[2], 254
+        world, town, international, current = self.realm.world, self.realm.world.maps[2], 254, 253
         self.realm.game_address = "127.0.0.4", 6112
         self.hero.party.absorb(self.friend.party)
         for person in self.hero, self.friend:
             person.ticket.map, person.shown = town, b""
         here = self.hero.ticket.district
         with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
-            for region, language in (District.CURRENT, 255), (here.region, 0):
+            for region, language in (current, 255), (here.region, 0):
                 with self.assertRaises(Refused):
                     await GameConnection.travel_to(self.hero, town.id, region, 0, language, 0)
                 self.assertTrue(self.hero.take("PartyResult"), "the client waits for an answer")
@@ -55,6 +55,12 @@ class Travels(PlayersTest):
                 await carry_out(self.hero, GameConnection.travel_to(self.hero, town.id, international, 0, 0, 0))
         self.assertEqual([(ticket.map, ticket.district.region) for ticket in world.tickets.values()], [(town, international)] * 2)
         self.assertEqual([order[2] for order in self.friend.take("TransferOrder")], [international])
+
+    async def test_there_are_only_so_many_districts(self):
+        """An altered client asks for others."""
+        districts = {District(0).choose(region, language) for region in range(256) for language in range(256)}
+        self.assertEqual(len(districts), 14)
+        self.assertIn(District(2, 3), districts)
 
     async def test_whoever_leaves_the_party_by_the_map_is_not_taken_along(self):
         """Though the leader goes before they are gone."""
@@ -104,6 +110,14 @@ class Travels(PlayersTest):
                 await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
+
+    def test_whoever_comes_back_stands_where_the_line_was_cut(self):
+        maps, spot, now = self.realm.world.maps, (700.0, 800.0, 0), time.monotonic()
+        for map, lost_at, expected in (1, now - 60, spot), (2, now - 60, maps[2].start), (1, now - 3600, maps[1].start):
+            ticket = Ticket(Account(), self.hero.ticket.character, maps[1], lost_at=lost_at)
+            ticket.stood, ticket.map = (ticket.place, spot), maps[map]
+            self.assertEqual(ticket.find_start(), expected)
+            self.assertEqual(ticket.find_start(), maps[map].start, "only once")
 
     async def test_whoever_comes_back_is_led_to_where_the_party_has_gone(self):
         """Also when the client still shows what it had there."""

@@ -1,6 +1,8 @@
 #include "Client/Friend/Friend.h"
 
+#include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/ClientModule.h"
 #include "Client/SlotTable.h"
 #include "Events/FriendEvents.h"
@@ -161,6 +163,13 @@ void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind k
         GcRequestFriendByNames(character, name, FriendKindToWire(kind));
     else if (!FriendListFind(name))
         Add(kind, FriendStatus::ONLINE, name, character);
+}
+
+void FriendListAddPlayer(PlayerId player, FriendKind kind)
+{
+    const char16_t* shown = CharCliPlayerGetPlainName(player);
+    if (const std::u16string name = shown ? CtParseToken(shown) : u""; !name.empty())
+        FriendListAdd(name.c_str(), name.c_str(), kind);
 }
 
 void FriendListRemove(uint32_t slot)

@@ -2,7 +2,7 @@
 // plain. Game thread only.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 #include "Messages/FriendKind.h"
 #include "Messages/FriendStatus.h"
 
@@ -22,6 +22,7 @@ void FriendShutdown();
 void FriendListReset();
 
 void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind kind);
+void FriendListAddPlayer(PlayerId player, FriendKind kind);     // somebody of the game, if the name is known
 void FriendListRemove(uint32_t slot);
 void FriendListMove(uint32_t slot, FriendKind kind);
 const FriendEntry* FriendListEnum(uint32_t& cursor);     // null at the end; the cursor starts at 0

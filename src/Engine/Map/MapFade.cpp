@@ -24,14 +24,26 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
         return distance > 0 && std::ranges::any_of(models, [&, unit = line / distance](HGrModel model)
                                                    { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
     };
-    constexpr Vec3 CHEST = {0, 0, 24};     // below the head: an awning may leave only that
+    const Vec3 aside = {-direction.y, direction.x, 0};
+    // A body, and not a line: an awning may leave only the head, and a crown has gaps, through which any one line may pass.
     // Whatever the eye stands in meets only who looks back at it.
-    if (meets(eye, way) || meets(eye, way + CHEST) || meets(eye + way, -way))
-        return true;
-    // Along a wall, the near plane cuts so much of it away that one sees into the house.
-    constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30;
-    const Vec3 ahead = direction * NEAR_PLANE, aside = Vec3{-direction.y, direction.x, 0} * HALF_WIDTH;
-    return enters <= 0 && (meets(eye, ahead + aside) || meets(eye, ahead - aside));
+    constexpr Vec3 CHEST = {0, 0, 24};     // below the head
+    constexpr float SHOULDER = 9;
+    for (const Vec3& part : {Vec3(), CHEST, CHEST + aside * SHOULDER, CHEST - aside * SHOULDER})
+        if (const Vec3 line = way + part; meets(eye, line) || meets(eye + line, -line))
+            return true;
+    if (enters > 0)
+        return false;
+    // Along a wall or below its eaves, the near plane cuts so much of it away that one sees into the house.
+    constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30, HALF_HEIGHT = 20;
+    const Vec3 ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
+    for (const Vec3& corner : {right + up, right - up, -right + up, -right - up})
+        if (meets(eye, ahead + corner))
+            return true;
+    // Crowns are open below, where one would see out of them, and nothing but leaves besides.
+    const float across = 2 * around.radius;
+    return std::ranges::all_of(std::initializer_list<Vec3>{aside, -aside, {-direction.x, -direction.y, 0}},
+                               [&](const Vec3& side) { return meets(eye + side * across, side * -across); });
 }
 
 void MapFade::Update(bool hides, float seconds)

@@ -12,8 +12,8 @@ struct MapSightLine
     MapSightLine() = default;
     MapSightLine(const Vec3& from, const Vec3& to);
 
-    // Whether the line, or one to a little below its target, meets one of the models, or the eye is in one or so near that
-    // one sees into it. They stand in a circle, which is quickly compared.
+    // Whether one of the models hides some of who stands at the end of the line, or the eye is in one or so near that one sees
+    // into it. They stand in a circle, which is quickly compared.
     bool IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const;
 
     Vec3 eye;

@@ -26,7 +26,6 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/GameControls/UiCtlBtn.h"
@@ -500,8 +499,7 @@ void Root::OpenLink()
         std::u16string address(StrSizeA(m_link.c_str()), u'\0');
         OsStrToWide(address.data(), m_link.c_str(), address.size());
         UiTell(Frame(), LINK_FAILED,
-               TextJoin(TEXT_PAGE_NOT_OPENED, TEXT_LINE_BREAK,
-                        {TEXT_STRING, Lit1(CtlMarkupQuote(address.c_str()).c_str())}));
+               TextJoin(TEXT_PAGE_NOT_OPENED, TEXT_LINE_BREAK, {TEXT_STRING, Lit1(address.c_str())}));
         return;
     }
     if (GrDeviceExists() && GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN)

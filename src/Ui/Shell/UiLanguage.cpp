@@ -101,7 +101,7 @@ void UiLanguageSet(uint32_t language, UiLanguageSlot slot)
     PrSetNumber(PR_NUMBER_LANGUAGE, language);
     GcAuthSetLanguage(language);
     OsUrlSetLanguage(language);
-    MsCliSetTextLanguage(language);
+    MsCliSetTextLanguage(language == LANGUAGE_EXTRA ? uint32_t{LANGUAGE_ENGLISH} : language);     // which servers know
     ShowTexts(language, 0);
 }
 

@@ -14,10 +14,10 @@
 
 namespace
 {
-constexpr ItemId BLADE{6};        // behind the backpack and four pieces of armour
 constexpr float LONGEST = 30;     // seconds until the player gives up
 
 uint32_t s_paid = 0;
+ItemId s_blade{};
 
 void Note(const std::string& what, uint32_t number)
 {
@@ -70,7 +70,10 @@ void OnPost(const FrType& type, void* event)
         AskToTrade();
     }
     if (&type == &FR_TYPE<TradeStarted>)
-        TrdCliOfferItem(BLADE, 1);
+    {
+        s_blade = ItCliGetWeaponSet(ItCliGetActiveWeaponSet()).main;
+        TrdCliOfferItem(s_blade, 1);
+    }
     if (&type == &FR_TYPE<TradeDone> && static_cast<TradeDone*>(event)->request == Out::TradeOfferItem::ID)
         TrdCliSubmitOffer(100);
     if (&type == &FR_TYPE<TradePartnerSubmitted>)
@@ -84,7 +87,7 @@ void OnPost(const FrType& type, void* event)
             [](uintptr_t, float)
             {
                 Note("gold besides", ItCliGetGold() - s_paid);
-                ClientProcess::Note(ItCliItemIsPlaced(BLADE) ? "has the blade" : "without the blade");
+                ClientProcess::Note(ItCliItemIsPlaced(s_blade) ? "has the blade" : "without the blade");
                 GcGameLeave();
             },
             0, 0.5f);

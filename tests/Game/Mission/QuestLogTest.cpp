@@ -2,6 +2,7 @@
 
 #include "GameControls/GameFixture.h"
 #include "Text/TextNames.h"
+#include "Ui/GameControls/UiControls.h"
 
 namespace
 {
@@ -59,4 +60,20 @@ TEST_F(QuestLogTest, AQuestThatIsTakenAgainHasItsDetails)
     Add(1);
     Turn();
     EXPECT_EQ(m_server.CountSent<Out::QuestAskDetails>(), 2u);
+}
+
+TEST_F(QuestLogTest, WhoeverHasNoQuestReadsWhereThereIsOne)
+{
+    const auto shown = [&]
+    { return std::u16string(FrSendMessage(CtlViewGetContent(At(u"Texts")), CtlTextMlGetTextMsg{}).text); };
+    const std::u16string way(static_cast<const char16_t*>(CodedText(TEXT_CANCEL)));
+    Open(QuestLogProc, 0, {}, {440, 420});
+    Turn();
+    const std::u16string usual = shown();
+    m_server.Say(In::ObjectiveTextAdd{.text = way.c_str()});
+    Turn();
+    EXPECT_EQ(shown(), u"Cancel");
+    m_server.Say(In::ObjectiveTextsClear{});
+    Turn();
+    EXPECT_EQ(shown(), usual);
 }

@@ -485,7 +485,7 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     constexpr PartyId OWN_PARTY{5}, OTHERS{6};
     constexpr PlayerId MIRA{2}, ODO{3}, TAM{4};
     OpenView();
-    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira"});
+    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira [MOON]"});
     m_server.Say(In::PlayerDefine{.player = ODO, .name = u"Odo"});
     for (const auto& [party, player] : {std::pair{OWN_PARTY, PLAYER}, {OTHERS, TAM}})
     {
@@ -496,8 +496,14 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     m_server.Say(In::PartyOwn{.party = OWN_PARTY});
     m_server.Say(In::PartyPlayerAdd{.party = OWN_PARTY, .player = MIRA, .bits = 1});
     m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
-    EXPECT_TRUE(FriendListFind(u"Mira"));
+    EXPECT_TRUE(FriendListFind(u"Mira")) << "by her name alone";
     EXPECT_FALSE(FriendListFind(u"Odo"));
+
+    // Who was there before the map was loaded.
+    FriendListRemove(FriendListFind(u"Mira")->slot);
+    FrDestroy(GmViewGetFrame());
+    OpenView();
+    EXPECT_TRUE(FriendListFind(u"Mira"));
 }
 
 // Others may join while one writes down whom else to invite.
@@ -1406,6 +1412,22 @@ TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
         EXPECT_TRUE(hasCredits());
         FrDestroy(GmViewGetFrame());
     }
+}
+
+TEST_F(GmViewTest, CreditsWaitUntilTheMiddleIsFree)
+{
+    OpenView();
+    const FrameId window = GmWindowOpen(GmWindow::HELP_GUIDE);
+    const FrArea view = FrGetSize(GmViewGetFrame());
+    FrSetPlacement(window, {view.width * 0.3f, view.height * 0.3f, view.width * 0.7f, view.height * 0.7f});
+    ShowFrame(0.1f);
+    GamePost(CreditsWanted{1});
+    m_user.Wait(30);
+    ASSERT_TRUE(FrIsVisible(window));
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
+    GmWindowClose(GmWindow::HELP_GUIDE);
+    m_user.Wait(1);
+    EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
 }
 
 // Whoever travels by the map as they begin has seen none of them.

@@ -33,7 +33,7 @@ constexpr FrChild CHILDREN[] = {
 };
 constexpr float FADE_SECONDS = 0.3f;
 
-FR_MESSAGE(64, WorldStateMsg, bool isEnding;);
+FR_MESSAGE(64, WorldStateMsg, bool isEnding; bool covers;);
 FR_MESSAGE(65, WorldEndMsg);
 
 class World : public GmPlain
@@ -44,7 +44,11 @@ public:
 
     // --- Between fading in and out ---
     void Cover();
-    void GetState(WorldStateMsg& in) const { in.isEnding = m_isEnding; }
+    void GetState(WorldStateMsg& in) const
+    {
+        in.isEnding = m_isEnding;
+        in.covers = m_covers && FrGetAlpha(Frame()) == 1;
+    }
     void End();
     void Uncover()
     {
@@ -197,4 +201,10 @@ bool MpWorldIsOpen()
 {
     const FrameId world = GmViewFind(GmChild::WORLD_MAP);
     return FrIsValid(world) && !FrSendMessage(world, WorldStateMsg{}).isEnding;
+}
+
+bool MpWorldCovers()
+{
+    const FrameId world = GmViewFind(GmChild::WORLD_MAP);
+    return FrIsVisible(world) && FrSendMessage(world, WorldStateMsg{}).covers;
 }

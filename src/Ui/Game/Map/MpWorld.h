@@ -9,3 +9,4 @@ FR_MESSAGE(6, MpWorldGivenUp);        // the player wants it closed
 // In the view. It fades in and out; once it covers the view, the other windows are hidden.
 void MpWorldToggle();
 bool MpWorldIsOpen();     // from its first moment on, until it begins to fade out: the game's keys do nothing
+bool MpWorldCovers();     // nothing is seen of what lies behind it

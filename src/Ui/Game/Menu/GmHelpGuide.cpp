@@ -217,7 +217,7 @@ void Group::AddOwnSkills()
 void Group::AddGeneral()
 {
     constexpr std::pair<uint32_t, TextId> PAGES[] = {
-        {4, TEXT_HELP_FIRST_STEPS}, {5, TEXT_HELP_SKILLS}, {19, TEXT_HELP_ITEMS}, {3, TEXT_HELP_CONTROLS}};
+        {4, TEXT_HELP_HOME_PAGE}, {5, TEXT_HELP_MANUALS}, {19, TEXT_HELP_UPDATE_NOTES}, {3, TEXT_HELP_FAN_SITES}};
     for (const auto& [page, title] : PAGES)
         Add(title, UiCtlWebLinkPageMsg{page});
 }

@@ -47,6 +47,13 @@ CodedText DescribeObjectives()
     return all;
 }
 
+// Without a quest, the last thing that was said leads to the next one, perhaps on another map. Its notice has gone by then.
+CodedText DescribeWayOn()
+{
+    const std::span<const CharCliObjectiveText> said = CharCliObjectiveTextEnum();
+    return said.empty() || said.back().text.empty() ? CodedText(TEXT_NO_QUESTS) : CodedText(said.back().text.c_str());
+}
+
 class QuestLog : public GmPlain
 {
 public:
@@ -125,7 +132,7 @@ void QuestLog::Refresh()
 // Details come when they are asked for, once.
 void QuestLog::ShowTexts()
 {
-    CodedText all = m_chosen == QuestId{} ? CodedText(TEXT_NO_QUESTS) : CodedText(CharCliQuestGetText(m_chosen).text);
+    CodedText all = m_chosen == QuestId{} ? DescribeWayOn() : CodedText(CharCliQuestGetText(m_chosen).text);
     const auto add = [&](CodedText text)
     {
         if (HasText(text))
@@ -160,6 +167,8 @@ constexpr FrRow<QuestLog> ROWS[] = {
     FrHear<QuestActivated, &QuestLog::Later>,
     FrHear<ActiveQuestCleared, &QuestLog::Later>,
     FrHear<ActiveQuestMoved, &QuestLog::Later>,
+    FrHear<ObjectiveTextAdded, &QuestLog::Later>,
+    FrHear<ObjectiveTextsCleared, &QuestLog::Later>,
     FrHear<ObjectiveAdded, &QuestLog::Later>,
     FrHear<ObjectiveCompleted, &QuestLog::Later>,
     FrHear<ObjectiveReplaced, &QuestLog::Later>,

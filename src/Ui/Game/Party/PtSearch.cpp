@@ -128,7 +128,8 @@ private:
 
 void PtSearch::Create()
 {
-    constexpr float ENTRIES[] = {0.3f, 0.32f, 0.17f}, OTHERS[] = {0.7f};
+    constexpr float GAP = 0.02f;     // texts fill their columns
+    constexpr float ENTRIES[] = {0.29f, GAP, 0.3f, GAP, 0.16f}, OTHERS[] = {0.7f};
     FrCreateChildren(Frame(), CHILDREN);
     for (uint32_t page = 0; page < PAGE_COUNT; ++page)
         CtlPageAdd(Child(PAGES), PAGE_NAMES[page],
@@ -149,7 +150,7 @@ void PtSearch::Refresh()
         uint32_t cursor = 0;
         while (const PyCliSearchEntry* entry = PyCliSearchNext(cursor))
             players.Add(entry->entry,
-                        {Literal(entry->name), Literal(entry->text),
+                        {Literal(entry->name), TEXT_EMPTY, Literal(entry->text), TEXT_EMPTY,
                          CodedText(TEXT_PROGRESS, Num1(entry->value4), Num2(entry->value5)),     // members and places
                          GetRelation(entry->entry).state});
         for (const HeroData& hero : CharCliHeroPoolEnum())

@@ -395,8 +395,7 @@ void GmItems::StartTrade(const TradeStarted& in)
     constexpr FileId ASKED{134899};
     if (CharCliPlayerGetAgentId(in.partner) == AgentId{})
         return;
-    if (const char16_t* name = CharCliPlayerGetPlainName(in.partner))
-        FriendListAdd(name, name, FriendKind::TRADED);
+    FriendListAddPlayer(in.partner, FriendKind::TRADED);
     if (in.isAsked)
         UiPlaySound(ASKED);
     else

@@ -50,8 +50,7 @@ public:
     void Create()
     {
         CtNameListEnable();
-        if (!MsCliIsObserving())
-            SyncHeroes();
+        SetParty();     // as it was told while the map was loaded
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
             CountInvitations();
         AdviseAll();
@@ -308,8 +307,8 @@ private:
     // Players find those whom they met in their list later.
     static void Meet(PlayerId player)
     {
-        if (const char16_t* name = CharCliPlayerGetPlainName(player); name && player != MsCliGetPlayerNumber())
-            FriendListAdd(name, name, FriendKind::MET);
+        if (player != MsCliGetPlayerNumber())
+            FriendListAddPlayer(player, FriendKind::MET);
     }
 };
 

@@ -17,6 +17,7 @@
 #include "Model/ModelApi.h"
 #include "Model/ModelArriving.h"
 #include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Map/MpWorld.h"
 #include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
@@ -187,7 +188,7 @@ public:
     {
         // Behind the loading screen some pictures are enough to have all on the device that is seen afterwards.
         constexpr uint32_t DRAWN_WHILE_UNSEEN = 3;     // one of so many
-        if (ModelIsUnseen() && m_frames % DRAWN_WHILE_UNSEEN != 0)
+        if (MpWorldCovers() || (ModelIsUnseen() && m_frames % DRAWN_WHILE_UNSEEN != 0))
             GrDeviceClear(nullptr, DDI_CLEAR_TARGET, 0);
         else
             PostProcRender(m_models, &m_overlay, m_background.clears, m_background.argb);

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -25,7 +26,6 @@ enum : uint32_t
     HEARD,
     FILTER_LABEL,
     FILTER,
-    FIRST_CHECK,
     RATING = 10,
     SIZE_LABEL = 21,
     SIZE,
@@ -68,6 +68,19 @@ constexpr Check CHECKS[] = {
     {20, u"CheckFloaterSkillShowText", TEXT_SHOW_NAMES_OF_SKILLS, PR_FLAG_FLOATER_SKILL_TEXT},
     {RATING, u"CheckShowKoreanRatings", TEXT_SHOW_RATING, PR_FLAG_KOREAN_RATINGS},
 };
+
+// A new one takes any number that no other child has.
+constexpr bool HasUniqueNumbers()
+{
+    std::vector<uint32_t> numbers = {REFUSAL};
+    for (const FrChild& child : CHILDREN)
+        numbers.push_back(child.id);
+    for (const Check& check : CHECKS)
+        numbers.push_back(check.child);
+    std::ranges::sort(numbers);
+    return std::ranges::adjacent_find(numbers) == numbers.end();
+}
+static_assert(HasUniqueNumbers(), "Two children of the page have the same number.");
 
 constexpr uint32_t SAME_AS_TEXTS = 0xFFFF;     // among the voices
 constexpr uint32_t LANGUAGES = LANGUAGE_RUSSIAN + 1;

@@ -70,7 +70,7 @@ CodedText GetFoesTip(const AgentId&)
         return TEXT_NOTHING_TO_EARN;
     const ConstMission& map = ConstMissionGet(id);
     if (CountsFoes(map))
-        return CharCliGetFoesLeft() == 0 ? CodedText{TEXT_FOES_ARE_BEATEN, Num1(CharCliGetFoesBeaten())}
+        return CharCliGetFoesLeft() == 0 ? CodedText{TEXT_ENOUGH_FOES_ARE_BEATEN, Num1(CharCliGetFoesBeaten())}
                                          : CodedText{TEXT_MORE_FOES_ARE_LEFT, Num1(CharCliGetFoesBeaten())};
     if (!HasTasks(map))
         return TEXT_NOTHING_TO_EARN;
