@@ -65,8 +65,8 @@ void DropMapFile(FileId file)
             FileArchiveDelete(nullptr, id);
 }
 
-// Whether there can be such a map, and such a place. A second one within a step is not for a player who plays: its server can't
-// know yet what became of the first, and with many of them no picture would be drawn for minutes.
+// Whether there can be such a map, and such a place. There is one in each step of the game: no server has heard yet what became
+// of it, and with many of them there would be no picture for minutes.
 template <typename Message>
 bool LoadMap(const Message& in, bool acknowledge)
 {
