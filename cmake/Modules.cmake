@@ -168,7 +168,7 @@ function(ky_tests)
     endforeach()
 endfunction()
 
-# Likewise <name>Bench from bench/<name>, with the libraries of the rivals.
+# <name>Bench of the sources in bench/<name>, with the libraries of the rivals.
 function(ky_benchmark name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}/*.cpp)
     if(NOT sources)

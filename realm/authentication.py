@@ -13,6 +13,7 @@ import coded
 import wire
 from connection import MessageConnection, answers, expect
 from shared import read_table
+from texts import TEXT_IS_AWAY, TEXT_IS_BUSY
 from world import CREATION, Account, Character, District, Ticket
 from words import AccountFeature, ChatChannel, FriendKind, FriendStatus, ServerResult as Result, TransferKind
 
@@ -22,7 +23,7 @@ CARD_SIDE = 9
 PIECE = 4096                        # of a file
 NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds
 MOST_SETTINGS = 1024                # bytes, as many as a client hears when it logs in
-MAY_WAIT = {FriendStatus.AWAY: 45686, FriendStatus.BUSY: 45687}         # what whoever whispers to them is told
+MAY_WAIT = {FriendStatus.AWAY: TEXT_IS_AWAY, FriendStatus.BUSY: TEXT_IS_BUSY}         # what whoever whispers to them is told
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 NO_BLOCK = bytes(16)
 

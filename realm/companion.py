@@ -15,6 +15,7 @@ from life import Player
 from match import TEAMS, Fighter
 from motion import distance
 from place import OWN_SIDE
+from texts import TEXT_YOU_SAID
 from words import ItCliContainerKind
 from world import Account, Character, Ticket
 
@@ -23,7 +24,6 @@ FOLLOWS = 250.0
 READS = 1.5                 # seconds that one looks at an offer; the other may think again meanwhile
 ARRIVES = 60.0, -100.0      # from where players do: where no hero or pet of theirs goes
 WAITS = 60_000              # milliseconds, for those with whom it came to another map
-ECHO = 45301                # of data/texts
 
 
 class Companion(Items, Talk, Searches, Trades, Guilds):
@@ -139,7 +139,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
     async def answer(self, sender, words):
         if client := self.realm.world.find_client(sender):
-            client.hear(self.name, coded.translate(client.language, ECHO, words))
+            client.hear(self.name, coded.translate(client.language, TEXT_YOU_SAID, words))
 
 
 class Follower(Player):

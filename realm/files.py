@@ -24,7 +24,6 @@ FIRST_WINDOW = 16384
 MOST_WANTED = 1024                  # files at once: clients want a few dozen
 PIECES = 1456, 32768                # the client reads small messages in place and gathers large ones
 
-TABLE = 4097                        # id of the table of all files
 PROGRAM = 4102
 PROGRAM_NUMBER = Path(__file__).parents[1] / 'src/Download/Dn/DnVersion.cpp'
 PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])     # with any other, a client replaces itself

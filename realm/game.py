@@ -22,24 +22,24 @@ from game_looks import TREASURE_SEEKER, Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
-from game_party import IS_LOST
 from game_quests import Quests
 from game_trade import Merchants, Trades
-from inventory import PURSE_IS_FULL
 from motion import distance
 from place import FAR, FORWARD, LOOKS_ON
 from shared import read_table
+from texts import (TEXT_CHEST_IS_EMPTY, TEXT_GOLD_IS_TAKEN, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_PURSE_IS_FULL,
+                   TEXT_REST_BRINGS_HEALTH, TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType, ChatChannel, ItemType, PartyResult, ServerResult
+from words import AgentEventKind as Event, AgentType, ChatChannel, FacingMode, ItemType, PartyResult, ReportFlags, ServerResult
 
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
 PROBES = 3                  # seconds between two frame-rate queries, at least
 AWAY = 1                    # seconds without an answer, from which on the client's clocks may be wrong
-FALLEN, HAS_RISEN, FOUND_GOLD, IS_EMPTY, IS_TAKEN, HENCHMEN_STAY = 45297, 45400, 45298, 45299, 45996, 45919        # texts
 FALLEN_HINT, ADVICE, ADVICE_SECONDS = 2, 3, 30
 ARM = 40.0                  # how far one reaches into a chest
-FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
+FACTORS = {FacingMode.BACK: 0.66, FacingMode.BACK_LEFT: 0.66, FacingMode.BACK_RIGHT: 0.66, FacingMode.LEFT: 0.75,
+           FacingMode.RIGHT: 0.75}          # of the speed
 TURN = 2 * math.pi / 3      # how far one turns in a second at most
 SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
@@ -119,8 +119,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.ticket and not self.has_left:
             self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
             self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
+            if self.life and not self.agent.is_dead:
+                self.ticket.stood = self.ticket.place, self.agent.spot
             self.keep_party()
-            self.tell_of_leaving(IS_LOST)
+            self.tell_of_leaving(TEXT_HAS_LOST_CONNECTION)
         for ticket in self.realm.world.tickets.values():
             if self.has_left and ticket.former == self.shown and not ticket.left_at:        # it may never come there
                 ticket.left_at = time.monotonic()
@@ -178,7 +180,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         facing, load = 0, 0
         self.leave_place()
         match = self.place.match
-        self.make_agent(*match.find_side(self) if match else (place.start,))
+        self.make_agent(*match.find_side(self) if match else (self.ticket.find_start(),))
         if match:
             self.agent.motion.face(place.start)         # between the teams
         self.send('MapJoin', *self.describe_instance(), place.file, self.agent.spot, facing, load, character.name)
@@ -217,8 +219,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_holders()
         self.show_searches()
         self.show_map()
-        controlled_here, first_report = 1, 2
-        self.send('AgentReport', self.agent.id, controlled_here | first_report)
+        self.send('AgentReport', self.agent.id, ReportFlags.IS_OWN | ReportFlags.IS_FIRST)
         self.show_mission()         # objectives from before would be those of the last map
         self.party.unite_missions()
         self.show_tournaments()     # now there is a place for the notice
@@ -330,7 +331,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         leads = company.leader is self if company and not observes else bool(party) and self.ticket.leads
         self.ticket.character.henchmen, waiting = self.find_henchmen(company if leads else None, target, observes)
         if leads and company and company.henchmen and not (target.kind or observes):
-            self.tell(ChatChannel.GAME, coded.text(HENCHMEN_STAY))
+            self.tell(ChatChannel.GAME, coded.text(TEXT_HENCHMEN_STAY))
         on_mission, ends = (self.ticket.on_mission, self.ticket.mission_ends) if observes else (bool(company) and company.on_mission, 0)
         self.send_away(Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes,
@@ -418,7 +419,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         needs_key = key and self.place.clock < chest.filled_at
         reward = chest.gold * (1 if needs_key else week.factor(week.TREASURES))     # keys would bring twice what they cost
         if (key or self.place.clock >= chest.filled_at) and not self.inventory.has_room_for_gold(reward):
-            self.tell_why_not(PURSE_IS_FULL)        # it stays shut, and full
+            self.tell_why_not(TEXT_PURSE_IS_FULL)        # it stays shut, and full
             raise Refused('purse and storage are full')
         if key:
             key = self.inventory.find(key.id)       # it may have gone on the way
@@ -428,18 +429,18 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.place.open(chest):
             chest.opener = self.agent
             self.inventory.earn_gold(reward)
-            self.notify(FOUND_GOLD, reward)
+            self.notify(TEXT_YOU_FIND_GOLD, reward)
             self.do_deed(TREASURE_SEEKER)
         elif chest.opener is not self.agent:
-            self.tell_why_not(IS_EMPTY)
+            self.tell_why_not(TEXT_CHEST_IS_EMPTY)
         elif not self.place.stands_open(chest):         # else it was a double click
-            self.tell_why_not(IS_TAKEN)
+            self.tell_why_not(TEXT_GOLD_IS_TAKEN)
 
     def fall(self, seconds):
         super().fall(seconds)
         self.end_greeting()
         self.send('HintRemove', ADVICE)         # of the last time, for which this one would wait
-        self.send('Hint', FALLEN_HINT, coded.text(FALLEN), seconds, 0, 0)
+        self.send('Hint', FALLEN_HINT, coded.text(TEXT_YOU_HAVE_FALLEN), seconds, 0, 0)
 
     def rise(self):
         self.send('HintRemove', FALLEN_HINT)
@@ -447,7 +448,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         character = self.ticket.character
         if not character.is_advised and len(self.agent.company) == 1:
             character.is_advised = True
-            self.send('Hint', ADVICE, coded.text(HAS_RISEN), ADVICE_SECONDS, 0, 0)
+            self.send('Hint', ADVICE, coded.text(TEXT_REST_BRINGS_HEALTH), ADVICE_SECONDS, 0, 0)
 
     # ---------------------------------------------------------------------------------------------- commands
 

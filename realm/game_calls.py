@@ -5,18 +5,19 @@ import functools
 import coded
 from connection import answers, expect
 from fights import Ground
-from game_mission import BEATEN, FOES, LEFT
+from game_mission import FOES
 from game_skills import SKILLS
 from game_talk import Talk
 from person import USUAL_MORALE
+from texts import (TEXT_CALL_FALLEN, TEXT_CALL_GO_THERE, TEXT_CALL_HAVE, TEXT_CALL_OTHER_HAS, TEXT_CALL_OTHER_USES,
+                   TEXT_CALL_TARGET, TEXT_CALL_USE, TEXT_CALL_USE_ON, TEXT_ENOUGH_FOES_ARE_BEATEN, TEXT_FOES_BEATEN_BY, TEXT_LEVEL,
+                   TEXT_MORALE_IS_DOWN, TEXT_MORALE_IS_UP, TEXT_MORE_FOES_ARE_LEFT, TEXT_PROGRESS, TEXT_STAT_ENERGY,
+                   TEXT_STAT_HEALTH, TEXT_TWO_THINGS)
 from words import AgentType, CallKind
 
 # Texts that they say.
-SAYS = {CallKind.IS_DEAD: 45313, CallKind.GOES_THERE: 45314, CallKind.TARGET: 45315}
-USES, USES_ON, HAS, OTHER_HAS, OTHER_USES, TWO_THINGS = range(45316, 45322)
-MORALE_IS_UP, MORALE_IS_DOWN, HAS_BEATEN = 50500, 50502, 50498
+SAYS = {CallKind.IS_DEAD: TEXT_CALL_FALLEN, CallKind.GOES_THERE: TEXT_CALL_GO_THERE, CallKind.TARGET: TEXT_CALL_TARGET}
 BLESSING_SKILL = 2854
-HEALTH_NAME, ENERGY_NAME, SO_MUCH, AT_LEVEL = 2383, 2386, 31262, 458      # also of texts; the last two with numbers
 
 
 def name_skill(skill):
@@ -24,7 +25,7 @@ def name_skill(skill):
 
 
 def list_things(names):
-    return functools.reduce(lambda one, other: coded.text(TWO_THINGS, one, other), expect(names, 'there is nothing to tell of'))
+    return functools.reduce(lambda one, other: coded.text(TEXT_TWO_THINGS, one, other), expect(names, 'there is nothing to tell of'))
 
 
 def name_agent(agent):
@@ -34,10 +35,10 @@ def name_agent(agent):
 def list_values(kind, agent):
     """How somebody is."""
     if kind == CallKind.LEVEL:
-        return [coded.text(AT_LEVEL, agent.level)]
-    name, part, most = ((HEALTH_NAME, agent.health, agent.most_health) if kind == CallKind.HEALTH else
-                        (ENERGY_NAME, agent.rested_energy, agent.most_energy))
-    return [coded.text(name), coded.text(SO_MUCH, round(max(part, 0) * most), most)]
+        return [coded.text(TEXT_LEVEL, agent.level)]
+    name, part, most = ((TEXT_STAT_HEALTH, agent.health, agent.most_health) if kind == CallKind.HEALTH else
+                        (TEXT_STAT_ENERGY, agent.rested_energy, agent.most_energy))
+    return [coded.text(name), coded.text(TEXT_PROGRESS, round(max(part, 0) * most), most)]
 
 
 class Calls(Talk):
@@ -57,16 +58,16 @@ class Calls(Talk):
 
     def call_use(self, skill, target):
         if other := target != self.agent.id and self.find(target):
-            self.call(USES_ON, name_skill(skill), name_agent(other))
+            self.call(TEXT_CALL_USE_ON, name_skill(skill), name_agent(other))
         else:
-            self.call(USES, name_skill(skill))
+            self.call(TEXT_CALL_USE, name_skill(skill))
 
     def call_things(self, agent, names):
         if agent == self.agent.id:
-            self.call(HAS, list_things(names))
+            self.call(TEXT_CALL_HAVE, list_things(names))
         else:
             other = expect(self.find(agent), f'there is no agent {agent}')
-            self.call(OTHER_HAS, name_agent(other), list_things(names))
+            self.call(TEXT_CALL_OTHER_HAS, name_agent(other), list_things(names))
 
     @answers('TargetCall')
     async def call_target(self, kind, agent):
@@ -76,12 +77,12 @@ class Calls(Talk):
         elif kind == CallKind.MORALE:
             other = expect(self.find(agent), f'there is no agent {agent}')
             is_up = other.player and other.player.morale > USUAL_MORALE
-            self.call(MORALE_IS_UP if is_up else MORALE_IS_DOWN, name_agent(other))
+            self.call(TEXT_MORALE_IS_UP if is_up else TEXT_MORALE_IS_DOWN, name_agent(other))
         elif kind == CallKind.FOES:
-            self.call(BEATEN if self.beaten == FOES else LEFT, self.beaten)
+            self.call(TEXT_ENOUGH_FOES_ARE_BEATEN if self.beaten == FOES else TEXT_MORE_FOES_ARE_LEFT, self.beaten)
         elif kind == CallKind.VALUE:
             other = expect(self.find(agent), f'there is no agent {agent}')
-            self.call(HAS_BEATEN, name_agent(other), other.player.felled if other.player else 0)
+            self.call(TEXT_FOES_BEATEN_BY, name_agent(other), other.player.felled if other.player else 0)
         elif kind in (CallKind.HEALTH, CallKind.ENERGY, CallKind.LEVEL):
             other = self.find(agent)
             expect(other and other.kind == AgentType.CHARACTER, f'agent {agent} is nobody')
@@ -105,7 +106,7 @@ class Calls(Talk):
     @answers('SkillMonitorAnnounce')
     async def call_foreign_use(self, agent, skill):
         other = expect(self.find(agent), f'there is no agent {agent}')
-        self.call(OTHER_USES, name_agent(other), name_skill(skill))
+        self.call(TEXT_CALL_OTHER_USES, name_agent(other), name_skill(skill))
 
     @answers('WeaponSetAnnounce')
     async def call_weapons(self, agent, *items):

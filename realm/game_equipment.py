@@ -9,12 +9,11 @@ from game_items import Items
 from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
 from inventory import KINDS, NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
+from texts import TEXT_IMPROVEMENT_IS_UNKNOWN, TEXT_NOTHING_MORE_TO_LEARN
 from wire import pack_bits
 from words import ItemModifierKind as Modifier, ItemType
 
 MOST = 7                    # pieces in a summary
-TELLS_NOTHING = 45832       # a text
-LACKS_IMPROVEMENT = 45992   # likewise, with its name
 IS_WEAPON = 1 << 5          # among the groups of types
 # What modifiers do, by their rows in data/tables/ItemStat.txt, and from which bit on they say how much.
 GAINS = {527: ('armor', 8), 541: ('damage', 8), 558: ('health', 0), 561: ('energy', 8), 563: ('rate', 8)}
@@ -89,7 +88,7 @@ class Equipment(Items):
         known = self.ticket.account.improvements
         row = next((row for row in FOUND_OUT if row not in known), None)
         if not row or item.kind.body_slot == NOWHERE:
-            self.tell_why_not(TELLS_NOTHING)
+            self.tell_why_not(TEXT_NOTHING_MORE_TO_LEARN)
             raise Refused(f'{item.kind.name} tells nothing new')
         known.add(row)
         self.send('PvpItemUnlocked', row, 0, [])
@@ -130,4 +129,4 @@ class Equipment(Items):
         if former and isinstance(former.kind, MatchKind):
             self.inventory.destroy(former)
         for unlock in missing:          # as in a template of somebody who has it
-            self.tell_why_not(LACKS_IMPROVEMENT, coded.text(UNLOCKS[unlock].name))
+            self.tell_why_not(TEXT_IMPROVEMENT_IS_UNKNOWN, coded.text(UNLOCKS[unlock].name))

@@ -2,19 +2,20 @@
 
 import coded
 from connection import Refused, answers, command, expect
-from game_party import DECLINES, IS_INVITED
-from game_talk import IGNORES_YOU, NOBODY_HERE
 from person import Person
 from place import CAPE
+from texts import (TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER, TEXT_GUILD_IS_NEWCOMER,
+                   TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
+                   TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
+                   TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
+                   TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
 from world import NAME, Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS, MOST_NEWS = 63, 100   # characters of a piece of news, and how many a guild keeps
-HAS_LEFT, NAME_IS_TAKEN = 45337, 45410        # entries of data/texts, as these:
-IS_EXPELLED, HAS_GUILD, LEADS_GUILD = 45467, 45468, 45642
-NO_SUCH_GUILD, HAS_ALLIES, LEADER_IS_AWAY, LEADS_NO_ALLIES = range(45941, 45945)
-RANKS = dict(zip(range(LOWEST, LEADER + 1), (45991, 45340, 45990, 45339, 45338)))       # who has which one now
+RANKS = dict(zip(range(LOWEST, LEADER + 1), (       # who has which one now
+    TEXT_GUILD_IS_NEWCOMER, TEXT_GUILD_IS_MEMBER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_IS_OFFICER, TEXT_GUILD_LEADS)))
 
 
 def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
@@ -136,7 +137,7 @@ class Guilds(Person):
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
         self.wear_cape()
-        self.tell_news(guild, Guild.HAS_JOINED, self.name)
+        self.tell_news(guild, TEXT_GUILD_HAS_JOINED, self.name)
 
     def cape(self, event=Event.GUILD):
         """The messages that show it: who sees it may not have heard of the guild."""
@@ -160,7 +161,7 @@ class Guilds(Person):
         if member:
             member.wear_cape()
             member.send('OwnGuildLeft')
-        self.tell_news(guild, HAS_LEFT, name)
+        self.tell_news(guild, TEXT_GUILD_HAS_LEFT, name)
         if not guild.members:
             self.hide_asking(guild)
             self.realm.world.remove_guild(guild)
@@ -182,7 +183,7 @@ class Guilds(Person):
         self.set_rank(guild, name, LEADER)
         self.set_rank(guild, self.name, OFFICER)
         if leader := self.realm.world.find_player(name):
-            leader.notify(LEADS_GUILD)
+            leader.notify(TEXT_YOU_LEAD_GUILD)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildPromote')
@@ -209,7 +210,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.RANK_TOO_LOW, f'{name} has as high a rank')
         self.dismiss_member(guild, name)
         if member := self.realm.world.find_player(name):
-            member.notify(IS_EXPELLED)
+            member.notify(TEXT_NOT_IN_GUILD_ANY_MORE)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildLeave')
@@ -235,8 +236,9 @@ class Guilds(Person):
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
-        hindrance = (NOBODY_HERE if not guest else HAS_GUILD if guest.guild else IS_INVITED if guest.name in guild.invited
-                     else IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
+        hindrance = (TEXT_NO_SUCH_PLAYER if not guest else TEXT_IS_IN_GUILD_ALREADY if guest.guild
+                     else TEXT_PARTY_IS_INVITED if guest.name in guild.invited
+                     else TEXT_IGNORES_YOU if self.realm.world.ignores(guest.name, self.name) else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
             self.fail(transaction, GuildResult.TOLD, f'{name} can not be invited')
@@ -280,7 +282,7 @@ class Guilds(Person):
         hosts = {guild.guid: guild.invited.get(self.name) for guild in self.realm.world.guilds}
         self.end_guild_invitation(transaction, guid)
         if host := self.realm.world.find_player(hosts[guid]):
-            host.notify(DECLINES, self.name)
+            host.notify(TEXT_DECLINES, self.name)
         return self.send('GuildResult', transaction, 0)
 
     # ---------------------------------------------------------------------------------------------- allies
@@ -300,9 +302,9 @@ class Guilds(Person):
         guild = self.check_rank(LEADER, transaction)
         guest = self.realm.world.find_guild_called(name)
         leader = guest and self.find_leader(guest)
-        hindrance = (NO_SUCH_GUILD if not guest else LEADS_NO_ALLIES if guild.allies[0] is not guild
-                     else HAS_ALLIES if len(guest.allies) > 1 else IS_INVITED if guest in guild.asked
-                     else LEADER_IS_AWAY if not leader else None)
+        hindrance = (TEXT_NO_SUCH_GUILD if not guest else TEXT_ONLY_LEADING_GUILD_INVITES if guild.allies[0] is not guild
+                     else TEXT_IS_IN_ALLIANCE_ALREADY if len(guest.allies) > 1 else TEXT_PARTY_IS_INVITED if guest in guild.asked
+                     else TEXT_GUILD_LEADER_IS_OFFLINE if not leader else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
             self.fail(transaction, GuildResult.TOLD, f'{name} can not be an ally')
@@ -360,7 +362,7 @@ class Guilds(Person):
         is_taken = any(name.lower() == guild.name.lower() for guild in guilds)
         if not NAME.fullmatch(name) or not NAME.fullmatch(tag) or self.guild or is_taken:
             if is_taken:
-                self.tell_why_not(NAME_IS_TAKEN)
+                self.tell_why_not(TEXT_GUILD_NAME_IS_TAKEN)
             self.send('VendorRefused', 0)
             raise Refused(f'{self.name} can not found a guild {name}')
         guilds.append(Guild(name, tag))

@@ -5,9 +5,9 @@ from game_heroes import Heroes
 from game_skills import LONGEST_WAY, PROFESSIONS, SLOTS, Skills, leave_fitting, make_ranks
 from inventory import HANDS, NOWHERE
 from mastery import list_ranks
+from texts import TEXT_HEROES_KEEP_ARMOR
 from words import ItCliContainerKind
 
-OWN_ARMOUR = 45915          # of data/texts
 FIRST_CONTAINER = 1000      # behind those of the player; each hero has one
 
 
@@ -57,7 +57,7 @@ class HeroGear(Heroes, Skills):
 
     def check_hero_wears(self, kind):
         if HANDS <= kind.body_slot < NOWHERE:
-            self.tell_why_not(OWN_ARMOUR)
+            self.tell_why_not(TEXT_HEROES_KEEP_ARMOR)
             raise Refused('heroes keep their own armour')
 
     def hand_over(self, item, wearer):

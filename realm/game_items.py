@@ -8,19 +8,20 @@ from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
 from place import CAPE
 from shared import read_table
+from texts import (TEXT_CHOOSE_WEAPON_SET_FIRST, TEXT_FOR_OTHER_PROFESSION, TEXT_HAS_IT_ALREADY, TEXT_NO_ROOM_FOR_BAG,
+                   TEXT_OF_NO_USE_WITH_FULL_HANDS, TEXT_PAGES_ARE_MISSING, TEXT_RECEIVE_GOLD, TEXT_RESERVED_FOR, TEXT_STORY_1,
+                   TEXT_STORY_7, TEXT_STORY_RIDDLE_1, TEXT_STORY_RIDDLE_7, TEXT_STORY_TITLE_1, TEXT_STORY_TITLE_7,
+                   TEXT_TAKE_IT_OFF_FIRST)
 from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
-PAGES_ARE_MISSING, HAS_IT, RECEIVES_GOLD = 45916, 45917, 45995      # texts
-RESERVED_FOR, NO_MORE_BAGS, TAKE_IT_OFF, IS_IN_SET = 2502, 45472, 45905, 45958      # texts, the first with a name, the last with a number
-OTHER_PROFESSIONS = 45976                       # likewise
-HANDS_ARE_FULL = 45936
 MOST_DROPPED = 100                              # things on a map that players of one account have left there
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
-                            for first, more in ((46600, 46630), (46610, 46642), (46620, 46654))]
+                            for first, more in ((TEXT_STORY_TITLE_1, TEXT_STORY_TITLE_7), (TEXT_STORY_1, TEXT_STORY_7),
+                                                (TEXT_STORY_RIDDLE_1, TEXT_STORY_RIDDLE_7))]
 
 
 def page_texts(page):
@@ -114,7 +115,7 @@ class Items(Person):
     async def wear_bag(self, bag, position_plus_one):
         position, free = position_plus_one - 1, self.inventory.free_positions
         if not free:
-            self.tell_why_not(NO_MORE_BAGS)
+            self.tell_why_not(TEXT_NO_ROOM_FOR_BAG)
         self.inventory.wear_bag(self.inventory.find(bag), position if position in free else None)
 
     @answers('BagUnequip')
@@ -139,7 +140,7 @@ class Items(Person):
 
     def check_is_made_for(self, kind):
         if kind.profession not in (0, self.ticket.character.profession):
-            self.tell_why_not(OTHER_PROFESSIONS, coded.text(read_table('Profession')[kind.profession].name))
+            self.tell_why_not(TEXT_FOR_OTHER_PROFESSION, coded.text(read_table('Profession')[kind.profession].name))
             raise Refused(f'{kind.name} is for profession {kind.profession}')
 
     @answers('ItemEquip')
@@ -148,7 +149,7 @@ class Items(Person):
         if item in self.inventory.items:
             self.inventory.equip(item)
             if item not in self.inventory.seen:
-                self.tell_why_not(HANDS_ARE_FULL)
+                self.tell_why_not(TEXT_OF_NO_USE_WITH_FULL_HANDS)
         else:
             self.hand_over(item, self.agent)
 
@@ -220,11 +221,11 @@ class Items(Person):
         """Clients ask first only whether to take improved things apart: others of those that one wears would be gone at once."""
         kit, item = self.inventory.find(kit), self.find_thing(item)
         if item not in self.inventory.items or item.container is self.inventory.equipment and not item.upgrades:
-            self.tell_why_not(TAKE_IT_OFF)
+            self.tell_why_not(TEXT_TAKE_IT_OFF_FIRST)
             raise Refused('somebody wears it')
         number = next((number for number, weapons in enumerate(self.inventory.sets, 1) if item in weapons), 0)
         if number and not item.upgrades:
-            self.tell_why_not(IS_IN_SET, number)
+            self.tell_why_not(TEXT_CHOOSE_WEAPON_SET_FIRST, number)
             raise Refused(f'it belongs to weapon set {number}')
         expect(kit.kind.kit in (KitKind.SALVAGES, KitKind.SALVAGES_MATERIALS, KitKind.SALVAGES_PARTS),
                f'{kit.kind.name} is no salvage kit')
@@ -298,7 +299,7 @@ class Items(Person):
         upgrade = self.inventory.find(upgrade)
         expect(self.upgraded and upgrade.kind.upgrades == self.upgraded.kind.type, 'that improves nothing')
         if upgrade.kind in self.upgraded.upgrades:
-            self.tell_why_not(HAS_IT)
+            self.tell_why_not(TEXT_HAS_IT_ALREADY)
             raise Refused(f'{self.upgraded.kind.name} has that already')
         self.upgrade = upgrade
         self.send('UpgradeShow', 0, 0)
@@ -336,13 +337,13 @@ class Items(Person):
         expect(book.kind.book in read_table('Book'), f'{book.kind.name} is no book')
         missing = len(read_table('Book')[book.kind.book].pages) - book.pages.bit_count()
         if missing > 0:
-            self.tell_why_not(PAGES_ARE_MISSING, missing)
+            self.tell_why_not(TEXT_PAGES_ARE_MISSING, missing)
             raise Refused('pages are missing')
         self.inventory.destroy(book)
         books = self.ticket.character.books
         self.inventory.earn_gold(BOOK_GOLD)
         if book.kind.book in books:
-            return self.notify(RECEIVES_GOLD, BOOK_GOLD)
+            return self.notify(TEXT_RECEIVE_GOLD, BOOK_GOLD)
         books.add(book.kind.book)
         self.send('QuestReward', BOOK_EXPERIENCE, 0, BOOK_GOLD)
         return self.gain(BOOK_EXPERIENCE)
@@ -405,7 +406,7 @@ class Items(Person):
     async def go_and_take(self, agent):
         expect(agent and agent.kind == AgentType.ITEM, 'nothing lies there')
         if agent.is_kept_from(self.agent):
-            self.tell_why_not(RESERVED_FOR, agent.owner.name)
+            self.tell_why_not(TEXT_RESERVED_FOR, agent.owner.name)
             raise Refused(f'{agent.name} is for {agent.owner.name}')
         if not await self.go_to(agent):
             return

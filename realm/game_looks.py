@@ -7,16 +7,19 @@ from connection import answers, command, expect
 from deeds import find_skill
 from person import Person
 from shared import read_table
+from texts import (TEXT_NEW_SKILL_POINT, TEXT_TITLE_CHESTS, TEXT_TITLE_FOES_OF_PARTY, TEXT_TITLE_FOES_OF_PLAYER,
+                   TEXT_TITLE_MATCHES, TEXT_TITLE_NAMED)
 from world import DYE, FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
+from wire import fill
 from words import AccountFeature, AgentEventKind as Event, ChatChannel, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
-NAMED = 30909               # a text
 # Each track with how often its ranks take what it is for: enemies beaten by oneself, and by the party; full chests; matches won.
 # All ranks have numbers, which are those of their tiers.
 SURE_HAND, OLD_SOLDIER, TREASURE_SEEKER, CHAMPION = 3, 4, 10, 14
 TITLES = {SURE_HAND: (5, 25, 100), OLD_SOLDIER: (10, 50, 200), TREASURE_SEEKER: (3, 10, 30), CHAMPION: (1, 5, 20)}
-TIPS = {SURE_HAND: 45925, OLD_SOLDIER: 45926, TREASURE_SEEKER: 45927, CHAMPION: 45928}      # texts, with the next rank
+TIPS = {SURE_HAND: TEXT_TITLE_FOES_OF_PLAYER, OLD_SOLDIER: TEXT_TITLE_FOES_OF_PARTY, TREASURE_SEEKER: TEXT_TITLE_CHESTS,
+        CHAMPION: TEXT_TITLE_MATCHES}
 IN_MISSIONS = 0             # a deed without a title: enemies that the party beats there
 FEATS = IN_MISSIONS, CHAMPION, SURE_HAND        # what each page of the board counts
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), initial=1)))
@@ -28,7 +31,6 @@ OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, '
            'recruiter': ServiceKind.MERCENARIES}
 
 HIGHEST_LEVEL = 20
-NEW_SKILL_POINT = 45993     # a text
 DAY = 24 * 3600             # in seconds
 
 
@@ -47,8 +49,9 @@ def look(character):
 class Looks(Person):
     def show_progress(self):
         character = self.ticket.character
-        self.send('PointCounters', character.experience, *[0] * 8, character.level, 0, 0, 0,
-                  character.skill_points, character.earned_points)
+        counters = {PointCounter.EXPERIENCE: character.experience, PointCounter.LEVEL: character.level,
+                    PointCounter.FREE_SKILL_POINTS: character.skill_points, PointCounter.SKILL_POINTS: character.earned_points}
+        self.send('PointCounters', *(counters.get(number, 0) for number in range(15)))
         for counter in 1, 3, 5, 11:
             self.send(f'PointCounter{counter}Most', MOST_FAVOR)
         self.show_titles()
@@ -70,7 +73,7 @@ class Looks(Person):
                 self.place.tell(('AgentEvent', Event.NEW_LEVEL, self.agent.id, character.level))
                 self.grow()
             else:               # which nothing else shows
-                self.tell(ChatChannel.GAME, coded.text(NEW_SKILL_POINT))
+                self.tell(ChatChannel.GAME, coded.text(TEXT_NEW_SKILL_POINT))
             self.earn_skill_points(1)
 
     # ---------------------------------------------------------------------------------------------- titles
@@ -93,7 +96,7 @@ class Looks(Person):
         ranks, first, reached = TITLES[title], FIRST_TIERS[title], self.count_reached(title)
         self.send('Title', title, TitleFlags.SHOWS_NEXT, self.ticket.character.deeds.get(title, 0), reached and first + reached - 1,
                   (0, *ranks)[reached], first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first,
-                  coded.text(NAMED), coded.text(TIPS[title]))
+                  coded.text(TEXT_TITLE_NAMED), coded.text(TIPS[title]))
 
     def count_deed(self, deed):
         deeds = self.ticket.character.deeds
@@ -186,10 +189,11 @@ class Looks(Person):
             if hero:
                 character = hero.character
                 pieces, colors = zip(*clothes(character))
-                self.send('MercenaryDataAdd', slot, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0,
-                          int(character is self.ticket.character), character.appearance, *pieces, *colors, hero.name)
+                self.send(*fill(
+                    'MercenaryDataAdd', hero=slot, level=hero.level, a=hero.profession, b=hero.secondary_profession, name=hero.name,
+                    disabled=int(character is self.ticket.character), appearance=character.appearance, components=pieces, colors=colors))
             else:
-                self.send('MercenaryDataAdd', slot, *[0] * 7, 0, *[0] * 10, '')
+                self.send(*fill('MercenaryDataAdd', hero=slot))
 
     @command('stylist')
     def open_stylist(self):

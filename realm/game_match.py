@@ -7,15 +7,14 @@ from connection import answers, expect
 from game_search import Searches
 from match import ARENA_MATCH, TEAMS
 from person import wait_by_clock
-from words import ChatChannel
+from texts import (TEXT_HAS_WON_TOURNAMENT, TEXT_JOINS_MATCH, TEXT_JOINS_OTHER_TEAM, TEXT_JOINS_YOUR_TEAM, TEXT_TOURNAMENT,
+                   TEXT_WATCHES_MATCH)
+from wire import fill
+from words import ChatChannel, ReportFlags
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
-WATCHES = 45812                     # a text, with a name
-CUP = 46519                         # a text
-JOINS_YOU, JOINS_THEM, JOINS = 45440, 45473, 45474     # likewise, with a name
 CUP_NUMBER, IS_OPEN, TAKES_PART = 1, 1, 1       # of the only tournament; how it stands, and a guild in it
-HAS_WON = 45910                     # a text, with the guild
 
 
 class Matches(Searches):
@@ -31,8 +30,8 @@ class Matches(Searches):
     @answers('MatchesAsk')
     async def list_matches(self):
         for match in self.find_matches():
-            teams = [(*[0] * 7, 0, 0, party.leader.name) for party in match.parties if party]
-            self.send('MatchEntry', match.number, ARENA_MATCH, 0, 0, 0, 0, teams)
+            teams = [{'name': party.leader.name} for party in match.parties if party]
+            self.send(*fill('MatchEntry', match=match.number, a=ARENA_MATCH, teams=teams))
         self.send('MatchesEnd')
 
     @answers('MatchObserve')
@@ -41,7 +40,7 @@ class Matches(Searches):
         map = expect(match, f'there is no match {number}').place.map
         expect(map is not self.ticket.map and not self.has_left, 'one is there already, or on the way')
         self.keep_party()
-        self.tell_of_leaving(WATCHES)
+        self.tell_of_leaving(TEXT_WATCHES_MATCH)
         self.transfer(map, self.ticket.party, observes=True)
 
     def name_parties(self, parties):
@@ -73,8 +72,9 @@ class Matches(Searches):
         for viewer in self.place.viewers:
             viewer.see_party(self.party, self.agent.tag)
             if arrives and viewer not in self.party.players:
-                viewer.notify(JOINS if viewer.ticket.observes else JOINS_YOU if viewer.agent.tag == self.agent.tag else JOINS_THEM,
-                              self.name)
+                joins = (TEXT_JOINS_MATCH if viewer.ticket.observes else
+                         TEXT_JOINS_YOUR_TEAM if viewer.agent.tag == self.agent.tag else TEXT_JOINS_OTHER_TEAM)
+                viewer.notify(joins, self.name)
 
     def watch(self):
         """On entering, instead of taking part."""
@@ -84,8 +84,8 @@ class Matches(Searches):
             self.see_party(party, side)
         self.send('PartyObserving')
         self.place.match.show(self)
-        followed, first_report = self.place.match.shown.id, 2
-        self.send('AgentReport', followed, first_report)        # the client shows the map from then on
+        followed = self.place.match.shown.id
+        self.send('AgentReport', followed, ReportFlags.IS_FIRST)        # the client shows the map from then on
         self.send('ObserverFollowAgent', followed, 0)
         self.show_guild()
         self.send('TransferKeep')
@@ -133,9 +133,9 @@ class Matches(Searches):
 
     def show_tournaments(self):
         """There is always one, for all who fight in an arena."""
-        kind, phase, left = 1, 2, TOURNAMENT - int(time.time()) % TOURNAMENT
+        left = TOURNAMENT - int(time.time()) % TOURNAMENT
         self.send('TournamentsBegin')
-        self.send('TournamentAdd', CUP_NUMBER, kind, CUP, 0, 0, 0, 0, left, 0, 0, 0, IS_OPEN, 0, *[0] * 5, 0, 0, 0, 0, phase)
+        self.send(*fill('TournamentAdd', tournament=CUP_NUMBER, kind=1, name=TEXT_TOURNAMENT, start=left, format=IS_OPEN, phase=2))
         self.send('TournamentsCommit')
         if self.guild and self.guild.victories.get(count_tournaments()):
             self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TAKES_PART, self.guild.name)
@@ -153,8 +153,8 @@ class Matches(Searches):
         """The next one: tells who has won the one that ended."""
         ranked = self.realm.world.rank_guilds(ended)
         for winner in [guild for guild, victories in ranked if victories and victories == ranked[0][1]]:
-            self.notify(HAS_WON, winner.name)
-            self.tell(ChatChannel.NOTICE, coded.text(HAS_WON, winner.name))       # for whoever looks later
+            self.notify(TEXT_HAS_WON_TOURNAMENT, winner.name)
+            self.tell(ChatChannel.NOTICE, coded.text(TEXT_HAS_WON_TOURNAMENT, winner.name))       # for whoever looks later
         self.show_victories()
 
     def show_victories(self):
@@ -169,5 +169,5 @@ class Matches(Searches):
 
     def show_standings(self, tournament=CUP_NUMBER, round=0):
         for guild, victories in self.realm.world.rank_guilds(count_tournaments())[:MOST_GUILDS]:
-            self.send('TournamentRoundEntry', victories, guild.name, guild.tag, *[0] * 17)
+            self.send(*fill('TournamentRoundEntry', points=victories, name=guild.name, tag=guild.tag))
         self.send('TournamentRound', tournament, round, HAS_ROUND)

@@ -9,10 +9,9 @@ from connection import carry_out
 from fights import Effect
 from person import USUAL_MORALE, Person
 from shared import read_table
+from texts import TEXT_ENOUGH_FOES_ARE_BEATEN, TEXT_MISSION_IS_OVER, TEXT_MORE_FOES_ARE_LEFT, TEXT_TIME_IS_OVER, TEXT_TIME_LEFT
 
 FOES, SECONDS = 5, 600
-LEFT, BEATEN, TIME_IS_OVER, TIME_LEFT = 64880, 64879, 45904, 45295      # texts; all but the last with a number
-IS_OVER = 45918             # likewise, and how one goes on
 METER, ARROWS = 0, 0
 COLORS = 0xFF4F9BE0, 0xFFFFFFFF     # of the meter and its frame
 FIRST_GOAL, EXPERIENCE, GOLD = 1, 500, 50
@@ -43,7 +42,7 @@ class Missions(Person):
         self.note_mission()
         self.show_countdown()
         self.objective += 1         # clients know the former ones on this map
-        self.send('ObjectiveAdd', self.objective, 0, coded.text(LEFT, self.beaten))
+        self.send('ObjectiveAdd', self.objective, 0, coded.text(TEXT_MORE_FOES_ARE_LEFT, self.beaten))
         self.send('ProgressCreate', METER, name, '', ARROWS, 0.0, self.beaten / FOES, *COLORS)
         self.counter = next(Effect.numbers)
         self.send('BuffTargetAdd', self.agent.id, self.agent.id, COUNT, 0, self.counter)
@@ -83,20 +82,20 @@ class Missions(Person):
         self.note_mission()
         self.send('EffectCounters', self.beaten, FOES - self.beaten)
         if self.beaten < FOES:
-            self.send('ObjectiveReplace', self.objective, coded.text(LEFT, self.beaten))
+            self.send('ObjectiveReplace', self.objective, coded.text(TEXT_MORE_FOES_ARE_LEFT, self.beaten))
             self.send('ProgressSet', METER, ARROWS, 0.0, self.beaten / FOES, *COLORS)
 
     def show_countdown(self):
         """Once more, too: another one takes its place, but clients take no correction that leaves less time."""
         if self.is_on_mission:
             elapsed = round((time.monotonic() + SECONDS - self.ticket.mission_ends) * 1000)
-            self.send('CountdownCreate', coded.text(TIME_LEFT), 0, elapsed, SECONDS * 1000)
+            self.send('CountdownCreate', coded.text(TEXT_TIME_LEFT), 0, elapsed, SECONDS * 1000)
 
     async def run_out(self, seconds):
         ends = self.ticket.mission_ends
         await asyncio.sleep(seconds)
         if self.is_on_mission and self.ticket.mission_ends == ends:     # and not on a later one
-            self.announce_end(coded.text(TIME_IS_OVER, self.beaten))
+            self.announce_end(coded.text(TEXT_TIME_IS_OVER, self.beaten))
             self.end_mission()
 
     def note_mission(self):
@@ -107,7 +106,7 @@ class Missions(Person):
 
     def announce_end(self, result):
         self.send('ObjectiveReplace', self.objective, result)
-        self.send('Announcement', coded.lines(result, coded.text(IS_OVER)))
+        self.send('Announcement', coded.lines(result, coded.text(TEXT_MISSION_IS_OVER)))
 
     def end_mission(self):
         """Whoever fell is as strong as ever again; who wins may be stronger, as long as they are there."""
@@ -139,7 +138,7 @@ class Missions(Person):
             self.win_mission()
 
     def win_mission(self):
-        self.announce_end(coded.text(BEATEN, self.beaten))
+        self.announce_end(coded.text(TEXT_ENOUGH_FOES_ARE_BEATEN, self.beaten))
         self.send('ObjectiveComplete', self.objective)
         self.change_morale(TRIUMPH)
         experience = EXPERIENCE * week.factor(week.MISSIONS)

@@ -7,17 +7,15 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from person import Person
-from words import ChatChannel, PartyResult
+from texts import (TEXT_DECLINES, TEXT_FIGHTS_FOR_OTHER_TEAM, TEXT_HAS_LEFT_PARTY, TEXT_IS_BACK, TEXT_IS_IN_PARTY_ALREADY,
+                   TEXT_IS_NOT_IN_PARTY_ANY_MORE, TEXT_LEADS_PARTY, TEXT_NOT_IN_PARTY, TEXT_NOT_IN_PARTY_ANY_MORE,
+                   TEXT_PARTY_IS_INVITED, TEXT_PARTY_IS_LEAVING, TEXT_STAYS_OUT_OF_BATTLES, TEXT_YOU_LEAD_PARTY)
+from wire import fill
+from words import ChatChannel, PartyPlayerFlags, PartyResult
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
-STARTING = 28139            # of data/texts
-DECLINES, IS_EXPELLED, IS_ALONE = 45324, 45325, 1920        # also of these; the first with a name
-IS_WITH_US, IS_INVITED, IS_OPPONENT = 45580, 46407, 45581      # likewise, with a name
-HAS_LEFT, IS_GONE, IS_LOST, IS_BACK = 45460, 45461, 45462, 45463        # likewise, with names
-LEADS, YOU_LEAD = 45464, 45465
-STAYS_OUT = 45931                   # also with a name
 TOO_MANY = 2606                     # with how many there may be
 
 
@@ -62,7 +60,8 @@ class Party:
     def describe(self, viewer):
         """The windows of those who watch hear only of members who come behind the end; the own party is told of besides."""
         begin, end = ('PartyBegin', self.id), ('PartyEnd', self.id)
-        members = [*(('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1) for player in self.players),
+        here, ready = PartyPlayerFlags.IS_REACHABLE, PartyPlayerFlags.IS_READY
+        members = [*(('PartyPlayerAdd', self.id, player.number, here | (ready if player in self.ready else 0)) for player in self.players),
                    *(('HenchmanJoin', self.id, *self.introduce(henchman)) for henchman in self.henchmen),
                    *(('HeroJoin', self.id, *self.introduce_hero(ally)) for ally in self.heroes)]
         for message in (begin, end, *members) if viewer.ticket.observes else (begin, *members, end):
@@ -125,12 +124,11 @@ class Party:
             person.send(*message)
 
     def describe_search(self):
-        """The fourth and the fifth value are members and places."""
-        return 'SearchEntry', self.id, 0, 0, self.size, MOST, 0, 0, self.search, self.leader.name, 0, 0, 0, 0
+        return fill('SearchEntry', entry=self.id, members=self.size, places=MOST, text=self.search, name=self.leader.name)
 
     def update_search(self):
         if self.search is not None:
-            self.tell_neighbours('SearchEntryValues45', self.id, self.size, MOST)
+            self.tell_neighbours('SearchEntryMembers', self.id, self.size, MOST)
 
     def show_asked(self, player):
         """Whom it asks, and who asks it: the player may lead it later."""
@@ -242,7 +240,7 @@ class Party:
                 player.catch_up(ends)
 
     def show_start(self, players):
-        text, left = coded.text(STARTING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
+        text, left = coded.text(TEXT_PARTY_IS_LEAVING), math.ceil(self.start.when() - asyncio.get_running_loop().time())
         for player in players:
             player.send('PartyMode', 1, True, text)
             player.send('PartyStatusLine', max(left, 0), True, text)
@@ -297,10 +295,10 @@ class Parties(Person):
         if hosts and hosts.size + self.party.size <= MOST:
             others = list(hosts.players) if self.ticket.lost_at else ()
             for player in others:
-                player.tell(ChatChannel.NOTICE, coded.text(IS_BACK, self.name))
+                player.tell(ChatChannel.NOTICE, coded.text(TEXT_IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
             for player in others if hosts.leader is self else ():
-                player.tell(ChatChannel.GAME, coded.text(LEADS, self.name))
+                player.tell(ChatChannel.GAME, coded.text(TEXT_LEADS_PARTY, self.name))
         else:
             self.party.gather()
             if hosts:
@@ -315,14 +313,15 @@ class Parties(Person):
             for player in self.party.players:
                 player.ticket.party, player.ticket.leads = number, player is self.party.leader and not stands_in
 
-    def tell_of_leaving(self, how=HAS_LEFT):
+    def tell_of_leaving(self, how=TEXT_HAS_LEFT_PARTY):
         """Before it: those who stay hear of it, and who leads them then."""
         others = [player for player in self.party.players if player is not self] if self.party else []
         others.sort(key=lambda player: player.only_follows)
         for player in others:
             player.tell(ChatChannel.NOTICE, coded.text(how, self.name))
             if self.party.leader is self and len(others) > 1:
-                player.tell(ChatChannel.GAME, coded.text(YOU_LEAD) if player is others[0] else coded.text(LEADS, others[0].name))
+                player.tell(ChatChannel.GAME, coded.text(TEXT_YOU_LEAD_PARTY) if player is others[0] else
+                            coded.text(TEXT_LEADS_PARTY, others[0].name))
 
     def leave_party(self):
         """For good, as from the map."""
@@ -356,8 +355,8 @@ class Parties(Person):
     def invite(self, other):
         self.check_leads()
         guests = other.party
-        hindrance = (IS_WITH_US if guests is self.party else IS_INVITED if guests in self.party.sent
-                     else IS_OPPONENT if self.place.match and other.agent.tag != self.agent.tag else None)
+        hindrance = (TEXT_IS_IN_PARTY_ALREADY if guests is self.party else TEXT_PARTY_IS_INVITED if guests in self.party.sent
+                     else TEXT_FIGHTS_FOR_OTHER_TEAM if self.place.match and other.agent.tag != self.agent.tag else None)
         if hindrance:
             self.tell_why_not(hindrance, other.name)
             raise Refused(f'{other.name} is in the party, invited, or an opponent')
@@ -399,7 +398,7 @@ class Parties(Person):
     async def decline_invitation(self, party):
         hosts = self.find_invitation(party)
         hosts.end_invitation(self.party)
-        hosts.leader.notify(DECLINES, self.name)
+        hosts.leader.notify(TEXT_DECLINES, self.name)
 
     @answers('PartyInvitationTakeBack')
     async def take_back_invitation(self, party):
@@ -407,11 +406,11 @@ class Parties(Person):
         self.party.end_invitation(invited)
 
     @answers('PartyLeave')
-    async def go_alone(self, how=HAS_LEFT):
+    async def go_alone(self, how=TEXT_HAS_LEFT_PARTY):
         """Who has led nobody but followers sends them away."""
         expect(not self.has_left, 'one is on the way already')
         if not self.party or self.party.size == 1:
-            self.tell_why_not(IS_ALONE)
+            self.tell_why_not(TEXT_NOT_IN_PARTY)
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
             self.send_followers_away()
@@ -426,8 +425,8 @@ class Parties(Person):
         self.check_leads()
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
-        await player.go_alone(IS_GONE)
-        player.notify(IS_EXPELLED)
+        await player.go_alone(TEXT_IS_NOT_IN_PARTY_ANY_MORE)
+        player.notify(TEXT_NOT_IN_PARTY_ANY_MORE)
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):
@@ -465,7 +464,7 @@ class Parties(Person):
         stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
         for player in self.party.players:
             for name in stay:
-                player.tell(ChatChannel.GAME, coded.text(STAYS_OUT, name))
+                player.tell(ChatChannel.GAME, coded.text(TEXT_STAYS_OUT_OF_BATTLES, name))
 
     def start_mission(self, party, map):
         if not party.players or party.leader.has_left:      # for another map, or to watch a match
@@ -482,7 +481,7 @@ class Parties(Person):
             self.party.end_start()
             for player in self.party.players:
                 if player is not self:
-                    player.notify(DECLINES, self.name)
+                    player.notify(TEXT_DECLINES, self.name)
         self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')

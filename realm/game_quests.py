@@ -10,20 +10,16 @@ from game_talk import PIECE
 from inventory import KINDS
 from person import GREETING, Person
 from place import PLANE
-from shared import read_table
+from shared import by_id, read_table
+from texts import (TEXT_ARENA_ISLAND, TEXT_BATTLES, TEXT_HAS_FIRST_TASK, TEXT_HAS_TASK, TEXT_HAS_WANTED_THING,
+                   TEXT_HEROES_COME_ALONG, TEXT_NEEDED_ELSEWHERE, TEXT_NEEDED_IN_SAME_CHAPTER, TEXT_PARTY_ENTER,
+                   TEXT_QUESTS_ARE_DONE, TEXT_RECEIVE_ALL, TEXT_RECEIVE_GOLD_TOO, TEXT_STAR_SHOWS_WAY, TEXT_WELCOME,
+                   TEXT_WELCOME_TO_BATTLES)
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
-HOW_TO_FOLLOW = 45296                       # of data/texts
-GIVES, GIVES_POINTS_TOO = 61802, 61803      # with experience and gold, and skill points
-GOES_ON, GOES_ON_NEAR = 45328, 45685        # with a place and its chapter; with a place of the same one
-CALLS_HEROES = 45360                        # how one takes them along
-ALL_IS_DONE, ENTER, ARENA_ISLAND = 45920, 46401, 45025      # with the others: how missions begin, and where battles do
-HAS_WANTED = 45342                          # with the name of whoever waits for it
-HAS_TASK, HAS_FIRST_TASK = 45500, 45937     # with the name of whoever does; the second one tells how to talk, too
 EXCLAMATION = 0
-GREETING_TEXT, GREETING_FOR_MATCHES, GREETING_SECONDS = 45205, 45938, 300       # or until there is other news
-BATTLES = 46402                             # the button that begins them
+GREETING_SECONDS = 300      # or until there is other news
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -64,7 +60,7 @@ class Favour:
 
 
 PEOPLE = tomllib.loads(Path(__file__).with_name('people.toml').read_text())
-QUESTS = {values['id']: Quest(**values) for values in PEOPLE['quest']}
+QUESTS = by_id(Quest(**values) for values in PEOPLE['quest'])
 FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 
@@ -113,9 +109,9 @@ class Quests(Person):
         character, map = self.ticket.character, self.place.map
         if character.chapter:
             is_new = map.greets and character.level == 1 and not self.quests
-            return coded.text(GREETING_TEXT, coded.say(map.greets)) if is_new else None
+            return coded.text(TEXT_WELCOME, coded.say(map.greets)) if is_new else None
         is_new = map.id == self.realm.world.find_home(0).id and not character.deeds
-        return coded.text(GREETING_FOR_MATCHES, coded.text(BATTLES)) if is_new else None
+        return coded.text(TEXT_WELCOME_TO_BATTLES, coded.text(TEXT_BATTLES)) if is_new else None
 
     def show_done(self):
         self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])
@@ -207,7 +203,7 @@ class Quests(Person):
                   coded.text(quest.summary), coded.text(1), 0)
         self.show_task(quest)
         if is_first:
-            self.send('ObjectiveTextAdd', coded.text(HOW_TO_FOLLOW), 0)
+            self.send('ObjectiveTextAdd', coded.text(TEXT_STAR_SHOWS_WAY), 0)
         self.show_signs()
 
     def show_task(self, quest):
@@ -220,7 +216,7 @@ class Quests(Person):
             quest = next((quest for quest in here if quest.id == self.ticket.character.followed), here[0])
             self.show_task(quest)
             if quest.id in self.provided:
-                self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
+                self.send('ObjectiveTextAdd', coded.text(TEXT_HAS_WANTED_THING, coded.say(quest.ends_with)), 0)
 
     def follow_another(self, ended):
         """One that is left, if the player has followed this one."""
@@ -247,7 +243,7 @@ class Quests(Person):
         former, self.provided = self.provided, self.find_provided()
         for quest in self.taken:
             if quest.id in self.provided - former:
-                self.send('ObjectiveTextAdd', coded.text(HAS_WANTED, coded.say(quest.ends_with)), 0)
+                self.send('ObjectiveTextAdd', coded.text(TEXT_HAS_WANTED_THING, coded.say(quest.ends_with)), 0)
             elif quest.id in former - self.provided:
                 self.send('ObjectiveTextsClear')
                 self.show_task(quest)
@@ -265,7 +261,7 @@ class Quests(Person):
             self.ticket.character.is_greeted = False        # whoever travels at once hears the way on again there
             self.send('CreditsShow', max(read_table('Mission')[quest.map].campaign for quest in QUESTS.values()))
         if any(hero.joins_after == quest.id for hero in self.realm.world.heroes.values()):
-            self.send('ObjectiveTextAdd', coded.text(CALLS_HEROES), 0)
+            self.send('ObjectiveTextAdd', coded.text(TEXT_HEROES_COME_ALONG), 0)
         self.show_way_on()
 
     def show_way_on(self):
@@ -277,11 +273,11 @@ class Quests(Person):
         of its own chapter, which one has to choose there, unless one is in it."""
         left = [quest for quest in QUESTS.values() if not self.quests.get(quest.id)]
         if self.has_done_all:
-            return coded.text(ALL_IS_DONE, coded.text(ENTER), coded.text(ARENA_ISLAND))
+            return coded.text(TEXT_QUESTS_ARE_DONE, coded.text(TEXT_PARTY_ENTER), coded.text(TEXT_ARENA_ISLAND))
         if not self.quests and (self.is_being_greeted or not self.ticket.character.chapter):
             return None             # a notice tells it, or one is for matches only
         if here := [quest for quest in left if quest in self.quests_here]:
-            has_task = HAS_TASK if self.quests else HAS_FIRST_TASK
+            has_task = TEXT_HAS_TASK if self.quests else TEXT_HAS_FIRST_TASK
             return None if any(quest in self.taken for quest in here) else coded.text(has_task, coded.say(here[0].giver))
         if not self.quests_here and self.place.map.kind:
             return None             # there is something else to do
@@ -289,8 +285,8 @@ class Quests(Person):
         places = read_table('Mission')
         place = places[following.map]
         if place.worldMap == places[self.place.map.id].worldMap:
-            return coded.text(GOES_ON_NEAR, coded.text(place.name))
-        return coded.text(GOES_ON, coded.text(place.name), coded.text(read_table('Chapter')[place.campaign].name))
+            return coded.text(TEXT_NEEDED_IN_SAME_CHAPTER, coded.text(place.name))
+        return coded.text(TEXT_NEEDED_ELSEWHERE, coded.text(place.name), coded.text(read_table('Chapter')[place.campaign].name))
 
     def complete(self, quest):
         self.quests[quest.id] = True
@@ -321,8 +317,8 @@ class Quests(Person):
     @answers('QuestAskDetails')
     async def tell_details(self, quest):
         found = self.find_taken(quest)
-        reward = (coded.text(GIVES_POINTS_TOO, found.experience, found.gold, found.skill_points) if found.skill_points else
-                  coded.text(GIVES, found.experience, found.gold))
+        reward = (coded.text(TEXT_RECEIVE_ALL, found.experience, found.gold, found.skill_points) if found.skill_points else
+                  coded.text(TEXT_RECEIVE_GOLD_TOO, found.experience, found.gold))
         words = found.offer
         if len(coded.say(words)) > PIECE:
             words = shorten(words, PIECE)

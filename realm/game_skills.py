@@ -11,6 +11,8 @@ from connection import answers, command, expect
 from mastery import DISTILLATION, POTIONS, list_ranks, strengthen
 from person import Person
 from shared import read_table
+from texts import (TEXT_RANKS_ARE_LOWER, TEXT_SKILLS_ARE_RIVALS, TEXT_SKILLS_ARE_UNKNOWN, TEXT_SKILL_LEARNED,
+                   TEXT_SKILL_NEEDS_PROFESSION)
 from words import PointCounter
 
 COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
@@ -20,8 +22,6 @@ NO_SKILL = 0, 0                         # in a slot of the bar: its number, and 
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
 LONGEST_WAY = 5000                      # of messages to the client and back, in milliseconds
-UNKNOWN_SKILLS, LACKS_POINTS, OTHER_PROFESSION = 45906, 45907, 45922        # of data/texts
-HAS_LEARNT, ARE_RIVALS = 871, 45930     # also of these, with one name and with two
 RIVALS = {5, 6}                         # titles whose skills can't stand together in a bar
 ELITE = 4                               # a flag of skills; a bar has room for one of them
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
@@ -131,7 +131,7 @@ class Skills(Person):
         wanted = {attribute: min(rank, len(COSTS)) for attribute, rank in zip(attributes, ranks)}
         expect(all(self.may_have({attribute: 0}) for attribute in wanted), 'there are no such attributes for this character')
         if cost(wanted) > self.most_points:
-            self.tell_why_not(LACKS_POINTS)
+            self.tell_why_not(TEXT_RANKS_ARE_LOWER)
         while cost(wanted) > self.most_points:
             wanted[max(wanted, key=wanted.get)] -= 1
         self.ticket.character.ranks = {attribute: rank for attribute, rank in wanted.items() if rank}
@@ -190,9 +190,9 @@ class Skills(Person):
         character.skills = (*character.skills, skill)
         self.send('KnownSkillAdd', skill, 1)
         if not self.suits(skill):
-            self.tell_why_not(OTHER_PROFESSION)
+            self.tell_why_not(TEXT_SKILL_NEEDS_PROFESSION)
         elif rival := self.find_rival(skill):
-            self.tell_why_not(ARE_RIVALS, *(coded.text(SKILLS[each].name) for each in (skill, rival)))
+            self.tell_why_not(TEXT_SKILLS_ARE_RIVALS, *(coded.text(SKILLS[each].name) for each in (skill, rival)))
         elif NO_SKILL in character.bar:
             self.place_skill(skill, character.bar.index(NO_SKILL))
 
@@ -246,7 +246,7 @@ class Skills(Person):
             self.end_greeting()
             self.send('SkillUnlocked', skill, 0)
         else:                           # clients announce only what is new to the account
-            self.notify(HAS_LEARNT, coded.text(SKILLS[skill].name))
+            self.notify(TEXT_SKILL_LEARNED, coded.text(SKILLS[skill].name))
         self.learn_and_place(skill)
 
     @answers('SkillCaptureCancel')
@@ -260,7 +260,7 @@ class Skills(Person):
         may have typed a build whose skills can't stand together."""
         found = [skill if skill in known else 0 for skill in skills]
         if found != [*skills]:
-            self.tell_why_not(UNKNOWN_SKILLS)
+            self.tell_why_not(TEXT_SKILLS_ARE_UNKNOWN)
         fitting = leave_fitting(found, *PROFESSIONS)
         return [*fitting, *[0] * SLOTS][:SLOTS], fitting == [*skills]
 
@@ -277,7 +277,7 @@ class Skills(Person):
                 or skills != leave_fitting(skills, *PROFESSIONS)):
             self.correct_bar()
         elif not all(map(self.suits, skills)):
-            self.tell_why_not(OTHER_PROFESSION)
+            self.tell_why_not(TEXT_SKILL_NEEDS_PROFESSION)
             self.correct_bar()
         else:
             self.ticket.character.bar = bar

@@ -4,6 +4,8 @@ import coded
 from connection import Refused, answers, expect
 from person import Person
 from place import GESTURES
+from texts import (TEXT_GUILD_HAS_NO_ALLIES, TEXT_IGNORES_YOU, TEXT_NO_GUILD, TEXT_NO_SUCH_GESTURE, TEXT_NO_SUCH_PLAYER,
+                   TEXT_REPORT_HAS_ARRIVED, TEXT_WRITE_NAME_BEHIND, TEXT_YOU_WHISPERED)
 from wire import split_text
 from words import ChatChannel
 
@@ -12,10 +14,6 @@ PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE, REPORT, INVITE, LEAVE = '"', '/', 'report', 'invite', 'leave'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
             '%': ChatChannel.ALLIANCE}
-WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
-NOBODY_HERE, IS_REPORTED, IGNORES_YOU = 45322, 45323, 1924         # the name
-NAMES_NOBODY = 45127        # the command
-NO_GUILD, NO_ALLIES = 46437, 45327
 
 
 class Talk(Person):
@@ -41,12 +39,12 @@ class Talk(Person):
             elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()
             elif gesture not in GESTURES:
-                self.tell_why_not(NO_GESTURE, words)
+                self.tell_why_not(TEXT_NO_SUCH_GESTURE, words)
             elif self.can_act():        # who only watches has no body
                 self.place.gesture(self.agent, gesture)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
-            self.tell(ChatChannel.WHISPER, coded.text(WHISPERED, *words.split(',', 1)))
+            self.tell(ChatChannel.WHISPER, coded.text(TEXT_YOU_WHISPERED, *words.split(',', 1)))
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
             self.log(f'{self.name} says "{words}"')
@@ -63,7 +61,7 @@ class Talk(Person):
         try:
             return self.find_neighbour(chosen)
         except Refused:
-            self.tell_why_not(NAMES_NOBODY, GESTURE + command)
+            self.tell_why_not(TEXT_WRITE_NAME_BEHIND, GESTURE + command)
             raise
 
     def find_named(self, name):
@@ -71,13 +69,13 @@ class Talk(Person):
         try:
             return self.find_neighbour(name)
         except Refused:
-            self.tell_why_not(NOBODY_HERE, name)
+            self.tell_why_not(TEXT_NO_SUCH_PLAYER, name)
             raise
 
     @answers('VoteStart')
     async def report(self, name, reason):
         self.log(f'{self.name} reports {name} for reason {reason}')
-        self.notify(IS_REPORTED, name)
+        self.notify(TEXT_REPORT_HAS_ARRIVED, name)
 
     def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
@@ -86,7 +84,7 @@ class Talk(Person):
     def check_is_welcome(self, other):
         """Nobody is asked for anything by those whom they ignore."""
         if self.realm.world.ignores(other.name, self.name):
-            self.tell_why_not(IGNORES_YOU, other.name)
+            self.tell_why_not(TEXT_IGNORES_YOU, other.name)
             raise Refused(f'{other.name} ignores {self.name}')
 
     def notify(self, text, *parameters):
@@ -115,9 +113,9 @@ class Talk(Person):
         number, world = CHANNELS[channel], self.realm.world
         allies = self.guild.allies if self.guild else []
         if channel in '@%' and not self.guild:
-            return self.tell_why_not(NO_GUILD)
+            return self.tell_why_not(TEXT_NO_GUILD)
         if channel == '%' and len(allies) < 2:
-            return self.tell_why_not(NO_ALLIES)
+            return self.tell_why_not(TEXT_GUILD_HAS_NO_ALLIES)
         hearers = {'#': self.find_party(), '@': world.find_members(self.guild),
                    '%': [member for guild in allies for member in world.find_members(guild)]}
         near = self.place.people

@@ -8,14 +8,16 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
-from game_quests import ARENA_ISLAND, BATTLES, Quests
-from inventory import BAGS_ARE_FULL, KINDS, MOST_GOLD, NO_MATERIAL, PURSE_IS_FULL, STACK, Item
+from game_quests import Quests
+from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
 from shared import read_table
+from texts import (TEXT_AGREES_TO_TRADE, TEXT_ARENA_ISLAND, TEXT_BAGS_ARE_FULL, TEXT_BATTLES, TEXT_I_AM_WITH_YOU,
+                   TEXT_I_COME_ALONG, TEXT_OTHER_PURSE_IS_FULL, TEXT_PURSE_IS_FULL, TEXT_SKILL_POINT_IS_MISSING,
+                   TEXT_TOURNAMENT_IS_ELSEWHERE, TEXT_TOURNAMENT_IS_HERE, TEXT_TRADES_WITH_OTHER)
 from words import ChatChannel, DealKind, DealRefusal, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
-AGREES, IS_TRADING, HAS_FULL_PURSE = 45326, 45466, 45641       # texts, with a name
 
 
 class Offer:
@@ -67,11 +69,11 @@ class Trade:
             expect(own.look() == own.looks, f'{own.player.name} has changed it since')
             expect(own.gold <= inventory.gold, f'{own.player.name} has not the gold any more')
             if other.gold > own.gold and inventory.gold - own.gold + other.gold > MOST_GOLD:
-                own.player.tell_why_not(PURSE_IS_FULL)
-                other.player.tell_why_not(HAS_FULL_PURSE, own.player.name)
+                own.player.tell_why_not(TEXT_PURSE_IS_FULL)
+                other.player.tell_why_not(TEXT_OTHER_PURSE_IS_FULL, own.player.name)
                 raise Refused(f'{own.player.name} would have too much gold')
             if inventory.count_free(own.items.items()) < inventory.count_needed(other.items.items(), own.items.items()):
-                own.player.tell_why_not(BAGS_ARE_FULL)
+                own.player.tell_why_not(TEXT_BAGS_ARE_FULL)
                 other.player.send('TradePartnerLacksRoom')
                 raise Refused(f'the bags of {own.player.name} are too full')
         last.answer_trade(True)
@@ -99,7 +101,7 @@ class Trades(Person):
             return              # a double click, or both want it
         is_busy = other.trade or other.asker or any(person.asker is other for person in self.place.people)
         if is_busy:
-            self.tell_why_not(IS_TRADING, other.name)
+            self.tell_why_not(TEXT_TRADES_WITH_OTHER, other.name)
         expect(other is not self and not self.trade and not is_busy, f'{other.name} can not trade now')
         self.check_is_welcome(other)
         other.asker = self
@@ -186,7 +188,7 @@ class Trades(Person):
             return self.answer_trade(False)
         own.is_accepted = True
         if not other.is_accepted:
-            other.player.tell(ChatChannel.GAME, coded.text(AGREES, self.name))
+            other.player.tell(ChatChannel.GAME, coded.text(TEXT_AGREES_TO_TRADE, self.name))
             return self.answer_trade(True)
         try:
             return self.trade.complete(self)
@@ -202,8 +204,6 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-NO_SKILL_POINTS, COMES_ALONG, IS_WITH_YOU = 45300, 45914, 45923     # texts
-HOW_TO_TAKE_PART, HOW_TO_TAKE_PART_HERE = 45909, 45924              # likewise: with the place and its chapter, and with the button
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 BOUGHT_WITH = {DealKind.SELL: DealKind.BUY, DealKind.TRADE_SELL: DealKind.TRADE_BUY}        # who sells also buys
@@ -251,7 +251,7 @@ class Merchants(Quests):
 
     def speak_to(self, other):
         if self.is_henchman(other) and not self.find_news(other):
-            return self.converse(other, coded.text(IS_WITH_YOU if other in self.party.henchmen else COMES_ALONG))
+            return self.converse(other, coded.text(TEXT_I_AM_WITH_YOU if other in self.party.henchmen else TEXT_I_COME_ALONG))
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
@@ -259,9 +259,9 @@ class Merchants(Quests):
         if other.trade in OFFICES:
             self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade == 'herald':
-            is_here = read_table('Mission')[self.place.map.id].name == ARENA_ISLAND
-            way = ((HOW_TO_TAKE_PART_HERE, coded.text(BATTLES)) if is_here else
-                   (HOW_TO_TAKE_PART, coded.text(ARENA_ISLAND), coded.text(read_table('Chapter')[0].name)))
+            is_here = read_table('Mission')[self.place.map.id].name == TEXT_ARENA_ISLAND
+            way = ((TEXT_TOURNAMENT_IS_HERE, coded.text(TEXT_BATTLES)) if is_here else
+                   (TEXT_TOURNAMENT_IS_ELSEWHERE, coded.text(TEXT_ARENA_ISLAND), coded.text(read_table('Chapter')[0].name)))
             self.send('NpcSpeech', other.id, coded.say(other.name), 1, coded.text(*way))
         if other.trade in SERVICES:         # whose window takes the place of the merchant's
             self.merchant = None
@@ -275,7 +275,7 @@ class Merchants(Quests):
             self.send('VendorAgent', other.id)
             self.show_goods()
             if TRADES[other.trade] == DealKind.TRAIN and not self.ticket.character.skill_points:
-                self.tell_why_not(NO_SKILL_POINTS)
+                self.tell_why_not(TEXT_SKILL_POINT_IS_MISSING)
 
     def show_goods(self):
         other, kind = self.merchant, TRADES[self.merchant.trade]

@@ -15,6 +15,8 @@ import coded
 import week
 from connection import Refused, expect
 from shared import read_table
+from texts import (TEXT_BAGS_ARE_FULL, TEXT_NO_ROOM_THERE, TEXT_PURSE_IS_FULL, TEXT_REST_OF_GOLD_IS_LOST,
+                   TEXT_REST_OF_GOLD_IS_STORED)
 from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
 
 HERE = Path(__file__).parent
@@ -26,8 +28,6 @@ STACK = 250
 PAGES = 18                  # of the thickest books
 MOST_GOLD, MOST_STORED_GOLD = 100_000, 1_000_000       # as clients reckon
 NO_MATERIAL = 41
-BAGS_ARE_FULL, IS_FULL = 45343, 45908       # of data/texts
-PURSE_IS_FULL, REST_IS_STORED, REST_IS_LOST = 45640, 45831, 45994      # likewise
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = ItemFlags.STACKS | ItemFlags.TWO_HANDED | ItemFlags.USABLE | ItemFlags.WEAPON
 UPGRADE_FLAGS = ItemUpgradeFlags.PREFIX | ItemUpgradeFlags.SUFFIX | ItemUpgradeFlags.INSCRIPTION
@@ -291,7 +291,7 @@ class Inventory:
         if slot == ANY_SLOT:
             like = [other.slot for other in target.items if item and item.stacks_with(other) and other.quantity < STACK]
             free = [number for number, there in enumerate(target.slots) if not there]
-            self.need_room(like or free, IS_FULL)
+            self.need_room(like or free, TEXT_NO_ROOM_THERE)
             slot = (like or free)[0]
         expect(slot < len(target.slots), f'container {container} has no slot {slot}')
         return target, slot
@@ -344,7 +344,7 @@ class Inventory:
     def check_room(self, *items, leaving=()):
         self.need_room(self.has_room(*items, leaving=leaving))
 
-    def need_room(self, is_there, text=BAGS_ARE_FULL):
+    def need_room(self, is_there, text=TEXT_BAGS_ARE_FULL):
         if not is_there:
             if self.player:
                 self.player.tell_why_not(text)
@@ -413,7 +413,7 @@ class Inventory:
         if other and other is not item and not stacks and (count < item.quantity or not self.fits(other, item.container, item.slot)):
             return self.move(item, *self.find_place(container.id, ANY_SLOT, item), count)
         if stacks:
-            self.need_room(other is item or other.quantity < STACK, IS_FULL)
+            self.need_room(other is item or other.quantity < STACK, TEXT_NO_ROOM_THERE)
             left = max(count - (STACK - other.quantity), 0)
             count = expect(count - left, 'no more of them fit there')
             self.change_quantity(other, other.quantity + count)
@@ -585,7 +585,7 @@ class Inventory:
         """A negative amount is paid."""
         if amount > 0 and self.gold + amount > MOST_GOLD:
             if self.player:
-                self.player.tell_why_not(PURSE_IS_FULL)
+                self.player.tell_why_not(TEXT_PURSE_IS_FULL)
             raise Refused(f'{self.gold} gold and {amount} more is too much', is_told=True)
         expect(self.gold + amount >= 0, f'there is less gold than {-amount}')
         self.gold += amount
@@ -601,7 +601,7 @@ class Inventory:
         fitting = max(min(amount, MOST_GOLD - self.gold), 0)
         stored = min(amount - fitting, MOST_STORED_GOLD - self.stored)
         if fitting < amount and self.player:
-            self.player.tell_why_not(REST_IS_STORED if fitting + stored == amount else REST_IS_LOST)
+            self.player.tell_why_not(TEXT_REST_OF_GOLD_IS_STORED if fitting + stored == amount else TEXT_REST_OF_GOLD_IS_LOST)
         self.add_gold(fitting)
         if stored:
             self.stored += stored

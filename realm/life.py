@@ -9,6 +9,7 @@ from fights import FALLS
 from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
+from texts import TEXT_THERE_YOU_ARE_AGAIN
 from use import REACH, Use, find_line
 from words import AgentType, ItemType, SkillTarget
 
@@ -28,7 +29,6 @@ COMES_BACK = 10000              # until there is another one of what the map has
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
-IS_BACK = 45335                 # of data/texts: what a healer says
 HASTE = ('speed', 'self'), ('speed', 'target')      # deeds that help nobody who stands at a foe
 WOUNDED = 0.6                   # the part of somebody's health from which on others heal them
 
@@ -433,7 +433,7 @@ class Walker(Creature):
         fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead and other.tag == self.agent.tag)
         if fallen:
             if fallen.connection:
-                fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(IS_BACK))
+                fallen.send('NpcSpeech', self.agent.id, coded.say(self.agent.name), 1, coded.text(TEXT_THERE_YOU_ARE_AGAIN))
             return self.place.raise_up(fallen, self.agent)
         if wounded := self.place.map.kind and self.place.near(self.agent.at, HEALS_WITHIN, self.is_wounded):
             return self.place.tell(*self.place.heal(self.agent, wounded, wounded.most_health))

@@ -6,6 +6,7 @@ import coded
 from fights import Ground, Shot, Spirit
 from life import Player
 from place import FOE, OWN_SIDE
+from wire import fill
 from words import MatchNews, ScoreFlags
 
 TEAMS = OWN_SIDE, FOE               # by the tags of their agents
@@ -92,11 +93,11 @@ class Match:
 
     def describe_scores(self):
         names = [coded.text(name) for name in NAMES]
-        return 'ScoreSet', 0, 0, 0, names[0], self.points[0], names[1], self.points[1], 0, 0
+        return fill('ScoreSet', text1=names[0], c=self.points[0], text2=names[1], d=self.points[1])
 
     def show_time(self, viewer):
         left = max(self.ends - self.place.clock, 1)
-        viewer.send('ScoreSet', 1, ScoreFlags.TIMER, left, coded.say('Time left'), 0, '', 0, 0, 0)
+        viewer.send(*fill('ScoreSet', index=1, a=ScoreFlags.TIMER, b=left, text1=coded.say('Time left')))
 
     def show(self, viewer):
         viewer.send(*self.describe_scores())

@@ -5,8 +5,8 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import OWN_SIDE, PLAYER, Agent
-from words import AgentEventKind as Event, AgentType
+from place import OWN_SIDE, Agent
+from words import AgentEventKind as Event, AgentType, SpawnKind
 
 SPEED = 288.0               # units a second
 USUAL_MORALE = 100
@@ -108,7 +108,7 @@ class Person:
         """Those of somebody whom one has beaten."""
 
     def make_agent(self, at, side=OWN_SIDE):
-        self.agent = Agent(self.place, AgentType.CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, side, SPEED)
+        self.agent = Agent(self.place, AgentType.CHARACTER, SpawnKind.PLAYER | self.number, self.place.find_room(at), self.name, side, SPEED)
         self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
         self.agent.most_health = self.agent.full_health
 

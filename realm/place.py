@@ -18,7 +18,8 @@ from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
 from sight import crosses
-from words import AgentEventKind as Event, AgentTag, AgentType, CharStateFlags, GadgetFlags, GestureFlags, ItemType, PlayerFlags, SkillType
+from words import (AgentEventKind as Event, AgentTag, AgentType, CharDefinitionFlags, CharStateFlags, FacingMode, GadgetFlags,
+                   GadgetKindFlags, GestureFlags, ItemType, PlayerFlags, SkillType, SpawnKind)
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
@@ -41,16 +42,18 @@ ENERGY = 30
 SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
 SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
 
-NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
 # Who walks looks where they did before, or where they go. Players whom their keys lead do the first, and by that their clients
 # know that they lead themselves: whoever has turned while the line paused isn't thrown back.
-LOOKS_ON, FORWARD = 9, 1
-# Of those whom keys lead, by the direction's code: how much of where they go, and of what is to the left of it, they face.
-FACINGS = {1: (1, 0), 2: (2, -1), 3: (2, 1), 4: (-1, 0), 5: (-1, -1), 6: (-1, 1), 7: (0, -1), 8: (0, 1)}
+LOOKS_ON, FORWARD = FacingMode.KEPT, FacingMode.FORWARD
+# Of those whom keys lead: how much of where they go, and of what is to the left of it, they face.
+FACINGS = {FacingMode.FORWARD: (1, 0), FacingMode.FORWARD_LEFT: (2, -1), FacingMode.FORWARD_RIGHT: (2, 1),
+           FacingMode.BACK: (-1, 0), FacingMode.BACK_LEFT: (-1, -1), FacingMode.BACK_RIGHT: (-1, 1),
+           FacingMode.LEFT: (0, -1), FacingMode.RIGHT: (0, 1)}
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
-HENCHMAN, HERO = 0x18, 0x28     # flags of definitions: who can be hired or comes along is chosen by a click, also when they have fallen
+# Who can be hired or comes along is chosen by a click, also when they have fallen.
+HENCHMAN, HERO = (CharDefinitionFlags.SELECTABLE_DEAD | kind for kind in (CharDefinitionFlags.HENCHMAN, CharDefinitionFlags.PARTY_MEMBER))
 HEAD = 4                        # its slot
 CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
 
@@ -473,17 +476,17 @@ class Place(Fights):
             self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
             for viewer in self.viewers:
                 viewer.send(*self.definitions[-1])
-        return NPC | self.kinds[look]
+        return SpawnKind.NPC | self.kinds[look]
 
     def describe_kind(self, agent):
         """Model, profession and level of a creature."""
-        _, _, model, *_, profession, level, _ = self.definitions[agent.spawn_value ^ NPC]
+        _, _, model, *_, profession, level, _ = self.definitions[agent.spawn_value ^ SpawnKind.NPC]
         return model, profession, level
 
     def define_chest(self, model, name):
         kind = len(self.chests)
-        can_open, takes_items, full_size = 2, 4, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open | takes_items, full_size, coded.say(name)))
+        flags, full_size = GadgetKindFlags.OPENS | GadgetKindFlags.TAKES_ITEMS, 100
+        self.chests.append(('GadgetDefine', kind, model, flags, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind

@@ -3,15 +3,16 @@
 from deeds import FOREVER, SPELLS
 from mastery import DEEP_ROOTS, DEVOTION, DRUID, FORESIGHT, ORACLE, less
 from motion import distance
+from texts import (TEXT_COMPANION_HAS_FALLEN, TEXT_NOBODY_FALLEN, TEXT_NO_ADRENALINE, TEXT_NO_COMPANION, TEXT_NO_ENEMY,
+                   TEXT_NO_ENERGY, TEXT_OPENING_ATTACK_FIRST, TEXT_SECOND_ATTACK_FIRST, TEXT_SKILL_NOT_IN_MATCHES,
+                   TEXT_WRONG_WEAPON)
 from words import AgentEventKind as Event, SkillTarget, SkillType
 
 FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
-NO_ENERGY, NO_ADRENALINE, NO_FOE, NO_FALLEN, NO_PET, NO_WEAPON = 46481, 46489, 46490, 46491, 46492, 46494     # of data/texts
-DEAD_PET, NOT_IN_MATCHES = 45921, 45929         # also of these
 THREE_ON_BAR = 0x80000          # a flag of skills, which clients bar in matches
-OUT_OF_TURN = {2: 45912, 3: 45913}      # likewise, for the second and the third attack in a row
+OUT_OF_TURN = {2: TEXT_OPENING_ATTACK_FIRST, 3: TEXT_SECOND_ATTACK_FIRST}       # of the second and the third attack in a row
 COMBO_LASTS = 20_000
 
 
@@ -60,18 +61,18 @@ class Use:
         """A text that says why it can't begin."""
         agent, skill, target = self.agent, self.skill, self.target
         if not target or self.has_lost_target:
-            return NO_FALLEN if skill.target == FALLEN else NO_FOE
+            return TEXT_NOBODY_FALLEN if skill.target == FALLEN else TEXT_NO_ENEMY
         if (skill.does('pounce') or any(deed.whom == 'pet' for deed in skill.deeds)) and all(pet.is_dead for pet in agent.pets):
-            return DEAD_PET if agent.pets else NO_PET
+            return TEXT_COMPANION_HAS_FALLEN if agent.pets else TEXT_NO_COMPANION
         if not skill.fits(agent):
-            return NO_WEAPON
+            return TEXT_WRONG_WEAPON
         if self.place.match and skill.row.flags & THREE_ON_BAR:
-            return NOT_IN_MATCHES
+            return TEXT_SKILL_NOT_IN_MATCHES
         if self.is_out_of_turn:
             return OUT_OF_TURN[skill.row.comboState]
         if agent.charges.get((skill.id, self.copy), 0) < skill.adrenaline:
-            return NO_ADRENALINE
-        return NO_ENERGY if self.energy > agent.rested_energy * agent.most_energy else 0
+            return TEXT_NO_ADRENALINE
+        return TEXT_NO_ENERGY if self.energy > agent.rested_energy * agent.most_energy else 0
 
     @property
     def is_out_of_turn(self):

@@ -7,8 +7,9 @@ import math
 import re
 import socket
 import struct
-from collections import defaultdict, deque
+from collections import Counter, defaultdict, deque
 from copy import copy
+from functools import cache
 
 import coded
 from shared import read_messages
@@ -22,6 +23,8 @@ def pick_count(random, most):
 
 
 class Integer:
+    empty = 0
+
     def __init__(self, size):
         self.size = size
 
@@ -39,6 +42,8 @@ class Integer:
 
 
 class Float:
+    empty = 0.0
+
     def pack(self, value):
         return struct.pack('<f', value)
 
@@ -60,6 +65,7 @@ class Several:
 
     def __init__(self, *fields):
         self.fields = fields
+        self.empty = tuple(field.empty for field in fields)
 
     def pack(self, values):
         return pack(self.fields, values)
@@ -77,6 +83,7 @@ class Several:
 class Block:
     def __init__(self, size):
         self.size = size
+        self.empty = bytes(size)
 
     def pack(self, value):
         assert len(value) == self.size, f'{len(value)} bytes where there are {self.size}'
@@ -99,6 +106,8 @@ MARKUP = ('<img=0 size=(2097152,2097152)>', '<img fileId=184320 size=(16384,1638
 
 
 class Text:
+    empty = ''
+
     def __init__(self, size):
         self.size = size
 
@@ -130,6 +139,8 @@ def split_text(text, most):
 
 
 class Array:
+    empty = ()
+
     def __init__(self, most, size):
         self.most, self.size = most, size
 
@@ -151,6 +162,8 @@ class Array:
 
 
 class Group:
+    empty = ()
+
     def __init__(self, most, fields):
         self.most, self.fields = most, fields
 
@@ -196,6 +209,17 @@ def pack(fields, values):
 
 async def read(fields, take):
     return tuple([await field.read(take) for field in fields])
+
+
+def complete(fields, named):
+    """The values of all fields, from those that are told by name: the others are 0 or empty. What a message has several times
+    takes a list, and elements of a list are told by name, too."""
+    times = Counter(field.name for field in fields)
+    assert named.keys() <= times.keys(), f'no field is called {" or ".join(named.keys() - times.keys())}'
+    lists = {name: iter(named[name]) for name in named if times[name] > 1}
+    values = [next(lists[field.name]) if field.name in lists else named.get(field.name, field.empty) for field in fields]
+    return [[complete(field.fields, element) for element in value] if isinstance(field, Group) else value
+            for field, value in zip(fields, values)]
 
 
 def parse_list(words):
@@ -293,3 +317,13 @@ class Messages:
         if number not in self.from_client:
             raise BadMessage(f'no message has the number {number}')
         return self.names[number], await read(self.from_client[number][1], take)
+
+
+@cache
+def list_game_messages():
+    return Messages('game').from_server
+
+
+def fill(message, /, **named):
+    """A message of the game server, as it is sent, from what complete() takes: for those with many fields."""
+    return message, *complete(list_game_messages()[message][1], named)

@@ -14,7 +14,8 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from place import HEAD, HEADGEAR, count_round
-from shared import read_table
+from shared import by_id, read_table
+from texts import TEXT_GUILD_HAS_JOINED
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
@@ -139,8 +140,6 @@ def count_tournaments():
 
 class Guild:
     numbers = itertools.count(1)
-    HAS_JOINED = 45336          # of data/texts
-
     def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
@@ -149,7 +148,7 @@ class Guild:
         self.members = dict(zip(members, itertools.chain((GuildRank.LEADER, GuildRank.OFFICER), itertools.repeat(GuildRank.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
-        self.news = [(self.HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
+        self.news = [(TEXT_GUILD_HAS_JOINED, name) for name in members[1:]]       # entries of data/texts, and about whom
         self.holds, self.hall = holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
@@ -288,6 +287,7 @@ class Ticket:
     is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
+    stood: tuple = (None, None)      # on which map, and where, as the connection was lost
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -300,6 +300,11 @@ class Ticket:
     def can_come_back(self):
         return time.monotonic() < self.lost_at + COMES_BACK
 
+    def find_start(self):
+        """Where one wakes on the map: once after a lost connection where one stood."""
+        (map, spot), self.stood = self.stood, (None, None)
+        return spot if map == self.place and self.can_come_back else self.map.start
+
 
 class World:
     def __init__(self, path):
@@ -308,8 +313,8 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
-        self.maps = {entry['id']: Map(**entry) for entry in values['map']}
+        self.heroes = by_id(Hero(**entry) for entry in values.get('hero', []))
+        self.maps = by_id(Map(**entry) for entry in values['map'])
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
@@ -605,7 +610,7 @@ class World:
                      if client.character and client.character.name.lower() == name.lower()), None)
 
     def find_friend(self, name):
-        """Likewise, of whoever has a character of that name and perhaps plays another one."""
+        """The client of whoever has a character of that name, and perhaps plays another one."""
         others = (client for client in reversed(self.clients) if client.character and client.account.find(name))
         return self.find_client(name) or next(others, None)
 

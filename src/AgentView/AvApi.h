@@ -47,7 +47,7 @@ enum AvFilter : uint32_t
     FILTER_NO_DEAD_ENEMIES = 0x2000,
     FILTER_NO_DEAD = 0x1F800,
     FILTER_NO_MARKED_DEAD = 0x20000,
-    FILTER_NO_LIVING_FRIENDS = 0x40000,     // likewise
+    FILTER_NO_LIVING_FRIENDS = 0x40000,     // a bit for each allegiance, too
     FILTER_NOT_RESERVED = 0x1000000,        // items for others
     FILTER_NOT_VIEW_AGENT = 0x2000000,
 

@@ -5,8 +5,7 @@
 #include "Model/ModelMaterial.h"
 #include "Net/Client/GcApi.h"
 #include "Text/Const/ConstEffect.h"
-
-#include <algorithm>
+#include "Text/Rules/GmRegion.h"
 
 namespace
 {
@@ -151,11 +150,10 @@ void AvCharSpawnAtPoint(FileId file, const Vec3& point, uint32_t ghostFlags, uin
 
 FileId AvCharEffectFile(EffectId effect)
 {
-    constexpr uint32_t REGIONS_WITH_OTHERS[] = {5, 6};
     if (effect >= EFFECT_NONE)
         return FILE_ID_NONE;
     const ConstEffect& is = ConstEffectGet(effect);
-    const bool usesOther = is.file2 != FILE_ID_NONE && std::ranges::count(REGIONS_WITH_OTHERS, GcGetAccountRegion());
+    const bool usesOther = is.file2 != FILE_ID_NONE && GmRegionIsChina(GcGetAccountRegion());
     return usesOther ? is.file2 : is.file;
 }
 

@@ -156,8 +156,8 @@ public:
     const CharDefinition& Definition() const;
     uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void RebuildDressed();        // the same, with what it holds and wears
-    void RefreshAppearance();     // likewise, and it looks at itself
+    void RebuildDressed();        // and what it holds and wears
+    void RefreshAppearance();     // all of these, and it looks at itself
     void UpdateResolution();
     void TransformInto(DefinitionId form);
     void RevertForm();

@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
 #include "Messages/GadgetFlags.h"
+#include "Messages/GadgetKindFlags.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/Const/ConstEffect.h"
 
@@ -16,7 +17,7 @@ constexpr ModelLocationId LOCATION_LAUNCH{34894};
 constexpr uint32_t RENDER_GROUP = 3;
 constexpr float GROUND_RADIUS = 5;
 
-constexpr uint32_t KIND_SELECTABLE = 0x6;     // any of these
+constexpr uint32_t SELECTABLE = GADGET_KIND_OPENS | GADGET_KIND_TAKES_ITEMS;
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
 constexpr uint32_t COLOR_TAG = 0xFFFFFF00, COLOR_NEAR_TAG = 0xC0FFFF00;
 
@@ -40,7 +41,7 @@ public:
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
     std::optional<float> MatchesFilter(uint32_t filter) const override
     {
-        const bool matches = filter & kind && isSelectable && m_kind.flags & KIND_SELECTABLE;
+        const bool matches = filter & kind && isSelectable && m_kind.flags & SELECTABLE;
         return matches ? std::optional(0.0f) : std::nullopt;
     }
     void OnTrigger(AvTrigger& trigger) override;

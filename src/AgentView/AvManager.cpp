@@ -39,7 +39,7 @@ struct State
     std::vector<AgentId> nearCursor;
     std::vector<AgentId> nearRay;        // whose models the last pick looked at
     std::vector<AgentId> found;          // by the last question
-    std::vector<AvMapPerson> people;     // likewise: maps ask in each frame
+    std::vector<AvMapPerson> people;     // found by the last question of maps, which ask in each frame
     AgentId viewAgent{};
     uint32_t viewMarker = 0;
     Vec3 viewPoint;

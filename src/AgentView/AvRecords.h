@@ -1,6 +1,7 @@
 // What characters, items and gadgets are, as the layers above the agent view know them.
 #pragma once
 
+#include "Messages/CharDefinitionFlags.h"
 #include "Text/TextApi.h"
 
 #include <array>
@@ -30,22 +31,6 @@ struct CharDefinition
     ProfessionId profession{};
     ProfessionId secondaryProfession{};
     uint32_t level = 0;
-};
-enum CharDefinitionFlags : uint32_t
-{
-    CHAR_COMPOSITE = 0x4,           // its geometry is put together from pieces
-    CHAR_SELECTABLE_DEAD = 0x8,     // players are, too
-    CHAR_HENCHMAN = 0x10,
-    CHAR_PARTY_MEMBER = 0x20,
-    CHAR_BANG_A = 0x40,
-    CHAR_BANG_B = 0x80,
-    CHAR_ALLY_5 = 0x100,     // as Allegiance names it
-    CHAR_NPC = 0x200,
-    CHAR_NEVER_TURNS = 0x1000,        // to whom it talks or fights
-    CHAR_HAS_PROFESSION = 0x2030,     // that is shown
-    CHAR_FLAG_4000 = 0x4000,          // some skills are for these only
-    CHAR_RESTLESS = 0x8000,
-    CHAR_NEVER_SELECTABLE = 0x10000
 };
 
 // What a character of no player wears, as agent events tell it.

@@ -60,6 +60,9 @@ ModelItem GetItem(ItemId item)
 void CompositeInitialize(FileId dataFile)
 {
     CompositeDataLoad(dataFile);
+    // Nearly any file can be read as such data.
+    if (!CompositeDataGetTable().empty() && !CICompositePlayer::HasBodies())
+        CompositeDataDrop(dataFile);
 }
 
 void CompositeShutdown()

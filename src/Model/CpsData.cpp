@@ -50,14 +50,17 @@ void CompositeDataLoad(FileId file)
         data = CompositeDataParse(content.Bytes());
     }
     if (data)
-    {
         s_data = std::move(*data);
-        return;
-    }
-    // The next start fetches it again.
+    else
+        CompositeDataDrop(file);
+}
+
+void CompositeDataDrop(FileId file)
+{
     FileArchiveDelete(nullptr, file);
     FileArchiveSetWriteThrough(nullptr, true);
     LogPrint(LOG_FAILURE, "The composite data file is damaged");
+    CompositeDataFree();
 }
 
 void CompositeDataFree()

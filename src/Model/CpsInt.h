@@ -24,7 +24,7 @@ enum CompositeList : uint32_t
     COMPOSITE_LIST_LEGS = 6,
     COMPOSITE_LIST_EMBLEM = 9,
     COMPOSITE_LIST_FACE = 10,     // of women; those of men follow
-    COMPOSITE_LIST_HAIR = 12      // likewise
+    COMPOSITE_LIST_HAIR = 12      // of women; those of men follow
 };
 constexpr uint32_t COMPOSITE_LISTS = 20;
 
@@ -70,6 +70,7 @@ struct CompositeData
 std::optional<CompositeData> CompositeDataParse(std::span<const uint8_t> bytes);
 
 void CompositeDataLoad(FileId file);     // there is none when it can't
+void CompositeDataDrop(FileId file);     // it is of no use: the next start fetches it again
 void CompositeDataFree();
 
 // Body sets that have none of a kind borrow from the set that brought the profession.
@@ -247,7 +248,8 @@ private:
 class CICompositePlayer final : public CIComposite
 {
 public:
-    // Null when the archive has nothing that people could be made of.
+    // False, or null, when the archive has nothing that people could be made of.
+    static bool HasBodies();
     static CICompositePlayer* Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                    const Vec3& position);
 

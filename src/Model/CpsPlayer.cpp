@@ -233,6 +233,13 @@ CICompositePlayer::CICompositePlayer(const Body& body, CompositeResolution resol
 {
 }
 
+bool CICompositePlayer::HasBodies()
+{
+    const uint32_t somebody = CharDataMakeField(APPEARANCE_PROFESSION, 1);
+    return CompositePlayerFindAssets(COMPOSITE_LIST_SKELETON, somebody) &&
+           CompositePlayerFindAssets(COMPOSITE_LIST_OTHER_SKELETON, somebody);
+}
+
 CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                            const Vec3& position)
 {

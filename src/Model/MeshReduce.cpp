@@ -128,6 +128,11 @@ uint32_t Before(uint32_t corner)
     return corner % 3 == 0 ? corner + 2 : corner - 1;
 }
 
+// Edge collapse by quadric error metrics.
+//
+// Between two collapses, the triangles whose corners have edges are the mesh as it is now. Each vertex has the error of all
+// planes that were around it and around those that went into it, and each edge stands in the queue with what its collapse
+// has cost when something last changed at its ends. Lengths are in the mesh's units, and weights are areas.
 class Reducer
 {
 public:

@@ -198,7 +198,7 @@ const TextTag* DefiniteOf(u16string_view indefinite)
 
 constexpr bool IsSeparator(char16_t c)
 {
-    return c <= 47 || (c >= 58 && c <= 64) || (c >= 91 && c <= 96) || (c >= 123 && c <= 191);
+    return c <= 47 || (c >= 58 && c <= 64) || (c >= 91 && c <= 96) || (c >= 123 && c <= 191) || c == TYPED_LESS;
 }
 
 bool IsOneOf(char16_t c, u16string_view set)

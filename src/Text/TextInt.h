@@ -97,7 +97,7 @@ struct TextCache
 
     Hash<TextString, &TextString::byKey, &TextString::Key> strings{HashTable::LEAST_BUCKETS, 1 << 16};
     List<TextFile, &TextFile::byUse> loaded;        // longest unused first
-    List<TextString, &TextString::byUse> byUse;     // likewise
+    List<TextString, &TextString::byUse> byUse;     // longest unused first
     List<TextString, &TextString::ready> ready;
     BlockPool<TextString> stringPool;
     BlockPool<TextWait> waitPool;

@@ -343,7 +343,7 @@ private:
             WriteNumber(ReadNumber<uint32_t>(data));
             break;
         case Form::LITERAL:
-            Write(data, SkipLiteral(data) - 1);
+            WriteTyped(data, SkipLiteral(data) - 1);
             break;
         case Form::CODED:
             while (*data == CONCAT_LITERAL)
@@ -354,6 +354,15 @@ private:
             }
             break;
         }
+    }
+
+    // Names and whatever players type neither begin tags nor lines.
+    void WriteTyped(const char16_t* start, const char16_t* end)
+    {
+        const size_t before = m_target.Count();
+        Write(start, end);
+        for (size_t i = before; i < m_target.Count(); ++i)
+            m_target[i] = TextShowTyped(m_target[i]);
     }
 
     // In decimal, with the marks that the grammar resolves: 1[sep]234[plur].

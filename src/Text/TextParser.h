@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Base/rtl/Str.h"
+#include "Base/rtl/TypedText.h"
 #include "Text/TextApi.h"
 
 #include <string_view>
@@ -48,6 +49,12 @@ constexpr bool TextIsControl(char16_t character)
 constexpr bool TextIsPlain(char16_t character)
 {
     return character != u'[' && character != u'\\' && !TextIsControl(character);
+}
+
+// A character of a parameter that is literal text, as it is shown.
+constexpr char16_t TextShowTyped(char16_t character)
+{
+    return character == u'<' ? TYPED_LESS : character == u'\n' ? u' ' : character;
 }
 
 // Strings nested more deeply are refused: a hostile one must not use up the stack. What comes from outside gets only

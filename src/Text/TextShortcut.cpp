@@ -19,7 +19,7 @@ constexpr auto IS_PLAIN = []
 {
     std::array<bool, 256> isPlain = {};
     for (char16_t character = 0; character < isPlain.size(); ++character)
-        isPlain[character] = TextIsPlain(character);
+        isPlain[character] = TextIsPlain(character) && TextShowTyped(character) == character;
     return isPlain;
 }();
 

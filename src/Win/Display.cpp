@@ -59,8 +59,8 @@ constexpr int WHEEL_STEP = 120;
 constexpr Uint32 ANSWER_MS = 100;
 
 std::mutex s_startLock;
-std::thread::id s_owner;     // guarded by the lock
-int s_starts = 0;            // likewise
+std::thread::id s_owner;     // guarded by the lock, as the next one
+int s_starts = 0;
 thread_local bool t_hasDisplay = false;
 
 // The mouse pointer, on every thread's behalf.

@@ -590,9 +590,9 @@ DWORD GetFileAttributesW(const WCHAR* path)
     const std::string host = WinPathToHost(path);
     if (host.empty())
         return INVALID_FILE_ATTRIBUTES;
-    // A link whose target is missing is there all the same.
+    // A link that leads nowhere is there all the same.
     struct stat state;
-    if (stat(host.c_str(), &state) == 0 || (errno == ENOENT && lstat(host.c_str(), &state) == 0))
+    if (stat(host.c_str(), &state) == 0 || lstat(host.c_str(), &state) == 0)
         return AttributesOf(state);
     FailForPath(host);
     return INVALID_FILE_ATTRIBUTES;

@@ -26,7 +26,7 @@ constexpr DWORD FILE_SHARE_DELETE = 4;
 constexpr DWORD CREATE_NEW = 1;
 constexpr DWORD CREATE_ALWAYS = 2;     // of an existing file: succeeds with the last error ERROR_ALREADY_EXISTS
 constexpr DWORD OPEN_EXISTING = 3;
-constexpr DWORD OPEN_ALWAYS = 4;     // likewise
+constexpr DWORD OPEN_ALWAYS = 4;     // of an existing file: the same error
 constexpr DWORD TRUNCATE_EXISTING = 5;
 
 constexpr DWORD FILE_ATTRIBUTE_READONLY = 0x01;

@@ -41,7 +41,7 @@ char16_t WinUsCharacter(int virtualKey);     // of the US layout, which counts w
 POINT WinLeastClient(HWND window);     // how small the user can make its client area; only on its thread
 bool WinHasDisplay();                  // this thread's windows are on it
 void WinPumpHost();                    // turns what the host reports into messages
-void WinReportMounts();                // likewise, of discs that come and go
+void WinReportMounts();                // turns discs that come and go into messages
 void WinForgetWindowsOf(const WinQueue& queue);
 
 // Calls of the display that do nothing without one, on the thread that has it.

@@ -859,8 +859,8 @@ void Method::TakeEngine(DBusMessage* message, bool isError)
     {
         Reader engine = Reader(message, &failed).EnterObject("IBusEngineDesc");
         name = engine.Text();
-        engine.Text();     // for people to read
-        engine.Text();     // likewise, at length
+        engine.Text();     // its name for people,
+        engine.Text();     // and a description
         language = engine.Text();
     }
     const bool isKnown = !failed && !language.empty();

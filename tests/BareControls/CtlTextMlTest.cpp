@@ -1,5 +1,6 @@
 #include "Ui/BareControls/CtlTextMl.h"
 
+#include "../../tools/Support/Marked.h"
 #include "BareControls/ControlsFixture.h"
 #include "Ui/BareControls/CtlTextBtn.h"
 #include "Ui/BareControls/CtlView.h"
@@ -21,7 +22,7 @@ protected:
     {
         return Add(CtlTextMlProc, rect, style, Plain(text));
     }
-    static CodedText Plain(const char16_t* text) { return Coded(0, {Lit1(text)}); }
+    static CodedText Plain(const char16_t* text) { return Coded(0, {Str1(CodedText(Marked(text).c_str()))}); }
 
     static std::vector<FrameId> Children(FrameId frame)
     {

@@ -57,7 +57,7 @@ TEST(FcDep, RefusesWhatIsNoTable)
 TEST(FcDep, LeavesOutWhatCannotBe)
 {
     const Words words = {0,          10,   10,   0,                              // a preference of the player
-                         9000,       11,   0,                                    // likewise
+                         9000,       11,   0,                                    // another preference
                          4999,       5000, 0,                                    // never current
                          0x40000001, 5001, 0,                                    // where files are made
                          0x80000000, 5001, 0,                                    // where older copies stand

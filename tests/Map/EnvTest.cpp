@@ -96,7 +96,7 @@ TEST(EnvData, RefusesWhatIsDamaged)
         {.placed = {Place(0, 1, 2, 2)}},          // a row that isn't there
         {.placed = {Place(2'000'000, 1, 2)}},     // out of the world
         {.tags = {{9, 0}}},                       // of an environment that isn't there
-        {.polygons = {{0, {{0, 0}}}}},            // likewise
+        {.polygons = {{0, {{0, 0}}}}},            // of an environment that isn't there
         {.placed = {Place(0, 1, 2)}, .polygons = {{0, {{0, 1e30f}}}}},
         {.water = {.kind = 4}},
     };

@@ -111,6 +111,7 @@ protected:
                                        {BODY_FACE, 11u},
                                        {BODY_HAIR, 13u}})
             addBody(kind, GeometryOf(id));
+        data.lists[{0, KNIGHT, COMPOSITE_LIST_OTHER_SKELETON}] = {BODY_SKELETON};
         data.Add(15, {{0, GeometryOf(ITEM_CHEST)}, {1, CLOTH}});
         data.Add(15, {{0, GeometryOf(ITEM_OVER_CHEST)}}, COMPOSITE_ADDITIVE);
         data.Add(15, {{1, CLOTH}});

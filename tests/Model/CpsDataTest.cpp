@@ -11,7 +11,7 @@ TEST_F(CompositeFiles, ListsAreFoundInTheirSetOrTheHomeOfTheProfession)
     Bytes bytes = file.Save();
     bytes.push_back(1);     // what is no whole entry any more doesn't matter
     Write(DATA_FILE, AsText(bytes));
-    CompositeInitialize(DATA_FILE);
+    CompositeDataLoad(DATA_FILE);
     const auto list = [](uint32_t set, uint32_t profession)
     {
         const std::span<const uint16_t> ids = CompositeGetList(3, set, ProfessionId{profession});
@@ -65,8 +65,12 @@ TEST_F(CompositeFiles, CompositesTellWhatTheyAre)
 TEST_F(CompositeFiles, DamagedDataLeavesTheArchive)
 {
     EXPECT_FALSE(CompositeDataGetTable().empty());
-    Write(DATA_FILE, "\1\1");
-    CompositeInitialize(DATA_FILE);
-    EXPECT_TRUE(CompositeDataGetTable().empty());
-    EXPECT_FALSE(FileArchiveFindStream(nullptr, DATA_FILE, 0));
+    const std::string cut = "\1\1", withoutBodies(9, '\0');
+    for (const std::string& data : {cut, withoutBodies})
+    {
+        Write(DATA_FILE, data);
+        CompositeInitialize(DATA_FILE);
+        EXPECT_TRUE(CompositeDataGetTable().empty());
+        EXPECT_FALSE(FileArchiveFindStream(nullptr, DATA_FILE, 0));
+    }
 }

@@ -14,6 +14,10 @@ struct Trouble
     const char* sees;
     const char* variables = "";     // before the client's command
 };
+void PrintTo(const Trouble& trouble, std::ostream* out)     // CTest lists it
+{
+    *out << trouble.name;
+}
 
 void Fill(const fs::path& file, const std::string& text)
 {
@@ -47,6 +51,9 @@ const Trouble TROUBLES[] = {
          fs::create_directory(root / "Ky.dat");
      },
      "Unable To Open"},
+    {"ArchiveIsLocked", [](const fs::path& root) { fs::permissions(root / "Ky.dat", fs::perms::owner_read); },
+     "Unable To Open",
+     "[ $(id -u) != 0 ] || MAY='setpriv --bounding-set=-dac_override';"},     // else root may write all the same
     {"SettingsAreMissing", [](const fs::path& root) { fs::remove(root / "Ky.ini"); }, "Kyrovan needs the other files"},
     {"SettingsAreCut",
      [](const fs::path& root) { fs::resize_file(root / "Ky.ini", fs::file_size(root / "Ky.ini") - 30); },

@@ -18,7 +18,8 @@ from life import Creature, Walker, populate
 from motion import distance
 from place import ANIMAL, ENERGY, FOE, GESTURES, Agent, Place, count_health
 from shared import read_table
-from use import NO_ADRENALINE, NO_ENERGY, NO_FALLEN, NO_FOE, NO_PET, NO_WEAPON, Use
+from texts import TEXT_NOBODY_FALLEN, TEXT_NO_ADRENALINE, TEXT_NO_COMPANION, TEXT_NO_ENEMY, TEXT_NO_ENERGY, TEXT_WRONG_WEAPON
+from use import Use
 from words import AgentEventKind as Event, AgentType, CharStateFlags, GadgetFlags, SoundType
 from world import Account, Character, Ticket, World
 
@@ -104,15 +105,15 @@ class Fights(PlaceTest):
 
     def test_what_cannot_be_costs_nothing(self):
         hero = self.hero.agent
-        cases = ((BURST, self.friend.agent, NO_FOE), (BURST, None, NO_FOE), (GASH, self.friend.agent, NO_FOE), (RETURN, None, NO_FALLEN),
-                 (300, self.foe, NO_PET), (TOLL, self.foe, NO_ADRENALINE), (BURST, self.foe, NO_ENERGY),
-                 (GASH, self.foe, NO_WEAPON))
+        cases = ((BURST, self.friend.agent, TEXT_NO_ENEMY), (BURST, None, TEXT_NO_ENEMY), (GASH, self.friend.agent, TEXT_NO_ENEMY),
+                 (RETURN, None, TEXT_NOBODY_FALLEN), (300, self.foe, TEXT_NO_COMPANION), (TOLL, self.foe, TEXT_NO_ADRENALINE), (BURST, self.foe, TEXT_NO_ENERGY),
+                 (GASH, self.foe, TEXT_WRONG_WEAPON))
         for skill, target, reason in cases:
             with self.subTest(skill=skill, reason=reason):
-                hero.energy = hero.energy_at = 0 if reason == NO_ENERGY else 1
+                hero.energy = hero.energy_at = 0 if reason == TEXT_NO_ENERGY else 1
                 hero.energy_at = self.place.clock
                 self.hero.ticket.character.bar[0] = (skill, 0)
-                self.take_weapon(self.hero, BURST if reason == NO_WEAPON else skill)
+                self.take_weapon(self.hero, BURST if reason == TEXT_WRONG_WEAPON else skill)
                 before = hero.energy
                 self.hero.try_skill(self.hero.life, skill, 0, target.id if target else 0)
                 self.assertEqual(self.hero.take("why not"), [(reason,)])
@@ -572,7 +573,7 @@ class Fights(PlaceTest):
         self.assertIsNone(hero.agent.use)
         self.assertEqual(hero.take("why not"), [])
         hero.try_skill(hero.life, LANCE, 0, far.id)
-        self.assertEqual(hero.take("why not"), [(NO_FOE,)])
+        self.assertEqual(hero.take("why not"), [(TEXT_NO_ENEMY,)])
 
     def test_clients_hear_in_which_order_a_skill_happens(self):
         """Of spells and attacks: how it begins, what ties the wound to it, and which skill the wound names."""
@@ -768,7 +769,7 @@ class Fights(PlaceTest):
         hero.try_skill(hero.life, LANCE, 0, far.id)
         hero.try_skill(hero.life, TOLL, 0, far.id)          # which needs hits
         self.assertEqual(hero.agent.use.skill.id, LANCE)
-        self.assertEqual([text for text, in hero.take("why not")], [NO_ADRENALINE])
+        self.assertEqual([text for text, in hero.take("why not")], [TEXT_NO_ADRENALINE])
 
     def test_a_key_that_is_pressed_twice_uses_a_skill_once(self):
         hero = self.hero
@@ -831,7 +832,7 @@ class Fights(PlaceTest):
         for skill in row:
             hero.try_skill(hero.life, skill, 0, self.foe.id)
         self.live(3)
-        self.assertEqual(hero.take("why not"), [(NO_ENERGY,)])
+        self.assertEqual(hero.take("why not"), [(TEXT_NO_ENERGY,)])
 
     def test_one_fight_is_long_enough_for_attacks_that_need_hits(self):
         """Also for a whole chain, and at half of all levels on a wolf."""

@@ -21,7 +21,8 @@ from life import populate
 from match import Match
 from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
-from use import DEAD_PET, NO_PET, Use
+from texts import TEXT_COMPANION_HAS_FALLEN, TEXT_NO_COMPANION
+from use import Use
 from words import AgentType, FriendKind, FriendStatus, ServerResult
 from world import Account, Character, Map
 
@@ -80,9 +81,9 @@ class Heroes(PlayersTest):
             self.assertGreater(pet.health, 0)
         pounce = Use(hero.life, find_skill(300), 0, place.add(Agent(
             place, AgentType.CHARACTER, place.define(420100, 1), (90.0, 0.0), "Wolf", FOE, most_health=100)))
-        self.assertNotIn(pounce.find_hindrance(), (DEAD_PET, NO_PET))
+        self.assertNotIn(pounce.find_hindrance(), (TEXT_COMPANION_HAS_FALLEN, TEXT_NO_COMPANION))
         pet.health = 0
-        self.assertEqual(pounce.find_hindrance(), DEAD_PET)
+        self.assertEqual(pounce.find_hindrance(), TEXT_COMPANION_HAS_FALLEN)
 
     async def test_pets_come_along_into_another_party(self):
         self.friend.call_pet()

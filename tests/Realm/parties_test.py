@@ -105,7 +105,7 @@ class Parties(PlayersTest):
             await carry_out(hero, hero.add_hero(number))
         self.assertEqual((hero.party.size, len(hero.heroes)), (8, 6))
         self.assertEqual(len(hero.take("PartyResult")), 1)
-        self.assertEqual(hero.take("SearchEntryValues45"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
+        self.assertEqual(hero.take("SearchEntryMembers"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
         here = read_table("Mission")[self.place.map.id]
         self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
 
@@ -125,7 +125,7 @@ class Parties(PlayersTest):
         self.assertEqual(hosts.players, [self.hero, self.friend])
         self.assertEqual(self.friend.take("SearchAsked")[-1], (hosts.id, third.party.id), "who may lead the party later")
         self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
-        self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
+        self.assertEqual(third.take("SearchEntryMembers"), [(hosts.id, 2, 8)])
         third.take("SearchEntry"), self.hero.take("SearchOwnEntry")
         await self.hero.go_alone()
         self.assertEqual(self.hero.take("SearchOwnEntry"), [(0,)])

@@ -8,9 +8,9 @@ from stage import PROJECT, PlaceTest, Told     # it finds the realm, too
 from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
-from place import FOE, LOOKS_ON, OWN_SIDE, PLAYER, Agent
+from place import FOE, LOOKS_ON, OWN_SIDE, Agent
 from shared import DATA, Table, read_table
-from words import AgentType, CharStateFlags
+from words import AgentType, CharStateFlags, SpawnKind
 from world import Map, World
 
 
@@ -45,7 +45,7 @@ class Places(PlaceTest):
     def enter(self, at=(0.0, 0.0)):
         viewer = Viewer()
         self.place.look(viewer)
-        agent = Agent(self.place, AgentType.CHARACTER, PLAYER | 1, at, "Test Hero", OWN_SIDE, 288.0, most_health=100)
+        agent = Agent(self.place, AgentType.CHARACTER, SpawnKind.PLAYER | 1, at, "Test Hero", OWN_SIDE, 288.0, most_health=100)
         agent.connection = viewer
         self.place.lives.append(Player(self.place, self.place.add(agent)))
         return viewer, agent

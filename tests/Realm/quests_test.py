@@ -4,7 +4,6 @@ import unittest
 
 from players import PlayersTest, read     # it finds the realm, too
 import coded
-from companion import ECHO
 from connection import Refused, carry_out
 from game import GameConnection
 from game_equipment import FOUND_OUT, UNLOCKS
@@ -13,6 +12,7 @@ from game_quests import FAVOURS, QUESTS, shorten
 from inventory import KINDS, Item
 from place import Agent
 from shared import TEXTS
+from texts import TEXT_YOU_SAID
 from words import AgentEventKind, AgentType, ItCliContainerKind, PointCounter
 from world import Map
 
@@ -169,7 +169,7 @@ class Quests(PlayersTest):
                  for person in (*place.walker, *place.keeper, *place.chest)}
         things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
         self.assertLessEqual(said | names | things, coded.KNOWN.keys())
-        self.assertEqual(coded.translate(3, ECHO, "Hallo"), "Ihr habt gesagt: Hallo")
+        self.assertEqual(coded.translate(3, TEXT_YOU_SAID, "Hallo"), "Ihr habt gesagt: Hallo")
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),

@@ -74,7 +74,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((ticket.character.name, ticket.map), ("Anna Lee", home))
 
     def test_an_account_has_so_many_characters(self):
-        client = GameConnection(Realm(), None, None)
+        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
         for name in "Anna Lee", "Berta Lee":
             asyncio.run(client.create_character(name, bytes(8)))
@@ -94,6 +94,13 @@ class Requests(unittest.TestCase):
         client = GameConnection(Realm(), None, None)
         client.ticket = Ticket(Account(), Character(""), CREATION)
         asyncio.run(client.change_language(3))
+
+    def test_a_message_is_filled_by_names(self):
+        self.assertEqual(wire.fill("ScoreSet", index=1, text2="b"), ("ScoreSet", 1, 0, 0, "", 0, "b", 0, 0, 0))
+        *_, teams = wire.fill("MatchEntry", teams=[{"name": "Ana", "a": range(7)}])
+        self.assertEqual(teams, [[*range(7), 0, 0, "Ana"]])
+        with self.assertRaises(AssertionError):
+            wire.fill("ScoreSet", place=1)
 
     def test_whoever_types_too_little_is_told_what_is_missing(self):
         _, fields = wire.Messages("game").from_server["Hint"]

@@ -111,6 +111,14 @@ class Travels(PlayersTest):
                 [*_, ticket] = world.tickets.values()
                 self.assertEqual((ticket is lost, ticket.map.id), (comes_back, 2 if comes_back else 1))
 
+    def test_whoever_comes_back_stands_where_the_line_was_cut(self):
+        maps, spot, now = self.realm.world.maps, (700.0, 800.0, 0), time.monotonic()
+        for map, lost_at, expected in (1, now - 60, spot), (2, now - 60, maps[2].start), (1, now - 3600, maps[1].start):
+            ticket = Ticket(Account(), self.hero.ticket.character, maps[1], lost_at=lost_at)
+            ticket.stood, ticket.map = (ticket.place, spot), maps[map]
+            self.assertEqual(ticket.find_start(), expected)
+            self.assertEqual(ticket.find_start(), maps[map].start, "only once")
+
     async def test_whoever_comes_back_is_led_to_where_the_party_has_gone(self):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)

@@ -7,10 +7,10 @@
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
-#include "Ui/Screens/Options/DlgGraphics.h"
 #include "Ui/Screens/Options/DlgKey.h"
 #include "Ui/Screens/Options/DlgOptGeneral.h"
 #include "Ui/Screens/Options/DlgOptGr.h"
+#include "Ui/Screens/Options/DlgOptGrDetails.h"
 #include "Ui/Screens/Options/DlgOptSound.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
@@ -351,7 +351,7 @@ TEST_F(GraphicsTest, TakesAnyStoredTerrain)
     {
         UiSettingSet(UiSetting::TERRAIN, stored);
         GamePost(OptionsPageShown{});
-        FrSendMessage(At(u"Advanced"), DlgGraphicsShowMsg{});
+        FrSendMessage(At(u"Advanced"), DlgOptGrDetailsShowMsg{});
         EXPECT_EQ(CtlDropListGetChosenValue(At(u"Advanced", u"CboTerrainQlty")), stored ? 3u : 1u);
     }
 }

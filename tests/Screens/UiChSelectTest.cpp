@@ -192,6 +192,34 @@ TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
     EXPECT_EQ(std::u16string_view(PrGetString(PR_STRING_SECURITY_CHARACTER)), u"Bert Hill");
 }
 
+TEST_F(UiChSelectTest, WhatWasGivenUpAndHappensAllTheSameIsSeen)
+{
+    for (const char16_t* name : {u"Aldo Hill", u"Bert Hill"})
+        AddCharacter(name, 1, 1);
+    OpenList();
+    GcAccountFindCharacter(u"Aldo Hill")->flag = 3600;
+    Arrives(GcCharacterReply{.name = u"Aldo Hill"});
+    EXPECT_EQ(std::u16string_view(UiChOrderList(UiChSort::BY_HAND, 4)[0].name), u"");
+    StrCopyW(GcAccountFindCharacter(u"Bert Hill")->name, u"Carl Hill", GC_CHARACTER_NAME_SIZE);
+    Arrives(GcRenameReply{.newName = u"Carl Hill", .oldName = u"Bert Hill"});
+    EXPECT_NE(Info().find("Carl Hill"), std::string::npos);
+    AddCharacter(u"Dora Hill", 1, 1);     // the account's list came anew
+    Arrives(GcLoginReply{});
+    EXPECT_NE(Read(At(u"SlotCount")).find("2"), std::string::npos) << Read(At(u"SlotCount"));
+}
+
+TEST_F(UiChSelectTest, WhoeverHadToLogInAgainPlaysWithoutAnotherClick)
+{
+    constexpr uint32_t PLAY_WAIT = 25;
+    AddCharacter(u"Aldo Hill", 1, 1);
+    StrCopyW(GcGetAccount().characterName, u"Aldo Hill", GC_CHARACTER_NAME_SIZE);     // by the log-in
+    OpenList();
+    UiWaitFor(m_opened, PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);
+    TakeHeard();
+    FrNotifyParent(At(PLAY_WAIT), UiWaitFailed{GC_CONNECTION_ENDS, true});
+    EXPECT_NE(TakeHeard().find("UiPlayWanted"), std::string::npos);
+}
+
 // Whoever leaves the field empty finds it so again.
 TEST_F(UiChSelectTest, TheLogInScreenKeepsNobodyOfAnotherAccount)
 {

@@ -23,7 +23,7 @@ inline bool PassesOnBareDisplay(const std::string& test, const std::string& setU
     return std::system(command.c_str()) == 0;
 }
 
-// Likewise, once a window manager is there: windows from before it would get their focus and frames at any time.
+// Passes a test there once a window manager is there: windows from before it would get their focus and frames at any time.
 inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = "true")
 {
     return PassesOnBareDisplay(
@@ -40,7 +40,7 @@ inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = 
     }                                                                                                                  \
     TEST(SUITE, DISABLED_##NAME)
 
-// Likewise with a fixture, which stands on the display only.
+// Such a test with a fixture, which stands on the display only.
 #define TEST_F_ON_DISPLAY(FIXTURE, NAME, ...)                                                                          \
     TEST(FIXTURE##OnDisplay, NAME)                                                                                     \
     {                                                                                                                  \

@@ -105,9 +105,9 @@ protected:
                          const std::string& variables = "")
     {
         const bool isWindows = std::ifstream(root / "Ky.exe").get() == 'M';     // as programs for it begin
-        const std::string command = variables + " ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
+        const std::string command = variables + " exec $MAY env ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
                                     " HOME=" + (root / "home").string() +
-                                    (isWindows ? " LC_ALL=C.UTF-8" : " LC_ALL=en_US.UTF-8") + " exec \"$0\" \"$@\" 2>" +
+                                    (isWindows ? " LC_ALL=C.UTF-8" : " LC_ALL=en_US.UTF-8") + " \"$0\" \"$@\" 2>" +
                                     (m_root / "errors").string();
         if (!m_downloads)
             options.push_back("-nodownload");

@@ -65,6 +65,19 @@ TEST_F(TextDecode, PutsTextsIntoOneAnother)
     }
 }
 
+// Controls read the tags of texts; names have none, whoever sends them.
+TEST_F(TextDecode, WhatIsTypedBeginsNeitherTagsNorLines)
+{
+    SetTexts(LANGUAGE_ENGLISH, {u"<b>%str1%</b>\n", u"%str1%"});
+    const u16string shown = {u'<', u'b', u'>', u'I', u' ', TYPED_LESS, u'3', u' ', u'<', u'/', u'b', u'>', u'\n'};
+    const CodedText names[] = {Coded(0, {Lit1(u"I <3\n")}), Coded(0, {Str1(Coded(1, {Lit1(u"I <3\n")}))}),
+                               CodedText(u"\x100\x107I <3\n\x1")};
+    for (const CodedText name : names)
+        for (int time = 0; time < 2; ++time)     // simple ones take the short way then
+            EXPECT_EQ(Decode(name), shown);
+    EXPECT_EQ(TypedGetPlain(shown), u"<b>I <3 </b>\n");
+}
+
 TEST_F(TextDecode, ATextThatWasShownBeforeComesOutTheSame)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"%str1% has joined, %num1%%str2%."});

@@ -1,5 +1,6 @@
 #include "Board.h"
 
+#include "../Support/Marked.h"
 #include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlTextMl.h"
@@ -19,9 +20,9 @@ void SetBullet()
 constinit const FrClass TEXT = {
     .base = &CtlTextMlProc, .open = SetBullet, .close = [] { CtlTextMlSetBullet(nullptr); }};
 
-FrameId Add(Board& board, PlainText text)
+FrameId Add(Board& board, const char16_t* text)
 {
-    return board.Add(TEXT, PAGE, 0, CodedText(TEXT_STRING, Lit1(text)));
+    return board.Add(TEXT, PAGE, 0, CodedText(TEXT_STRING, Str1(CodedText(Marked(text).c_str()))));
 }
 
 void Build(Board& board)

@@ -43,8 +43,8 @@ void Build(Board& board)
 
     for (uint32_t i = 0; i < 30; ++i)
         server.Say(In::SearchEntry{.entry = 10 + i,
-                                   .value4 = 1 + i % 4,
-                                   .value5 = 8,
+                                   .members = 1 + i % 4,
+                                   .places = 8,
                                    .text = i % 3 ? u"To the bridge" : u"Whoever is patient with me",
                                    .name = NAMES[i % std::size(NAMES)]});
     server.Say(In::SearchOwnEntry{.entry = 10});

@@ -1,3 +1,4 @@
+#include "../Support/Marked.h"
 #include "../Support/Server.h"
 #include "Board.h"
 #include "Events/CharEvents.h"
@@ -34,7 +35,7 @@ public:
 
 private:
     // Markup in a literal text would be shown as it is, so it comes as the text of a server.
-    static CodedText Say(const char16_t* text) { return {TEXT_STRING, Lit1(text)}; }
+    static CodedText Say(const char16_t* text) { return {TEXT_STRING, Str1(CodedText(Marked(text).c_str()))}; }
 
     GameServer m_server;
 };

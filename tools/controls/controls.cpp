@@ -22,7 +22,7 @@ constexpr const char* USAGE =
     R"(controls [OPTION ...]                       shows the boards in a window
 controls [OPTION ...] FOLDER [BOARD ...]    writes a picture of each board, as it is when its user is done
 
-  -s SIZE        of texts: 0, 1 or 2
+  -s SIZE        of texts: 0, 1 or 2, or s as in a small window, where letters are largest for their room
   -l LANGUAGE    as in data/texts: en, de, ja, ...
   -p WxH         size of the pictures: 1024x768 unless a board needs more
 
@@ -228,8 +228,8 @@ bool ReadSize(const char* size)
 bool ReadOptions(std::span<char* const> arguments)
 {
     for (; arguments.size() >= 2 && arguments[0][0] == '-'; arguments = arguments.subspan(2))
-        if (!std::strcmp(arguments[0], "-s") && std::strlen(arguments[1]) == 1 && std::strchr("012", *arguments[1]))
-            s_wanted.textSize = std::atoi(arguments[1]);
+        if (!std::strcmp(arguments[0], "-s") && std::strlen(arguments[1]) == 1 && std::strchr("012s", *arguments[1]))
+            s_wanted.textSize = *arguments[1] == 's' ? -1 : std::atoi(arguments[1]);
         else if (!std::strcmp(arguments[0], "-p") && ReadSize(arguments[1]))
             continue;
         else if (std::strcmp(arguments[0], "-l") != 0 || !ReadLanguage(arguments[1]))

@@ -3,7 +3,7 @@
 // data/models/Composites.txt says what there is:
 //
 //     people  MAN WOMAN                the models whose skeletons they have
-//     face    man|woman PART ...       to choose from; likewise `hair`
+//     face    man|woman PART ...       to choose from; `hair` has the same
 //     under   STYLE                    what lies below all clothes: the parts chest.STYLE, hands.STYLE, legs.STYLE, feet.STYLE
 //     cape    PART                     which shows the emblem
 //     dress   PROFESSION STYLE FESTIVE     the styles of its armour, and of what it wears for a feast

@@ -1,3 +1,5 @@
+// LZ77 with Huffman codes. An index finds where the next bytes stood before, and the longest such match goes out as its length
+// and distance, in bytes.
 #include "Base/compress/CmpDict.h"
 
 #include "Base/rtl/Array.h"
@@ -358,7 +360,10 @@ private:
 };
 }
 
-// Both encoders put a match off by one byte: when the next position has a longer one, a literal goes out instead.
+// Both encoders put a match off by one byte (lazy matching): when the next position has a longer one, a literal goes out instead.
+//
+// Between two steps, the index has all positions before the current one, and all bytes before it have gone out, but for a match
+// that is pending: that begins one byte before.
 
 void CmpDictEncodePlain(std::span<const uint8_t> source, CmpWordWriter& writer)
 {

@@ -21,7 +21,7 @@ FileState PendingFile::Look(TimeMs elapsed)
         return FileState::WAITING;
     if (m_ask && m_id != FILE_ID_NONE && !std::exchange(m_hasAsked, true))
         m_ask(m_id);
-    if (!m_open)
+    if (!m_open && (m_id != FILE_ID_NONE || !m_path.empty()))     // ids that servers send may have no name
         m_open.reset(FileOpen(File(), FILE_ACCESS_READ));
     if (!m_open)
         return m_id != FILE_ID_NONE && m_retry.archiveFilesCome ? FileState::WAITING : FileState::MISSING;

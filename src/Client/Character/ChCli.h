@@ -12,6 +12,7 @@
 #include "Events/CharEvents.h"
 #include "Messages/CallKind.h"
 #include "Messages/PointCounter.h"
+#include "Messages/SpawnKind.h"
 #include "Text/Rules/CharData.h"
 
 #include <array>
@@ -23,25 +24,27 @@
 
 // --- What a character is ---
 
+constexpr uint32_t SPAWN_KIND_MASK = 0xF0000000;
+
 constexpr DefinitionId CharCliNpcDefinition(uint32_t index)
 {
-    return DefinitionId{0x20000000 + index};
+    return DefinitionId{SPAWN_NPC + index};
 }
 constexpr DefinitionId CharCliPlayerDefinition(PlayerId player)
 {
-    return DefinitionId{0x30000000 + IdNumber(player)};
+    return DefinitionId{SPAWN_PLAYER + IdNumber(player)};
 }
 constexpr bool CharCliIsNpcDefinition(DefinitionId definition)
 {
-    return IdNumber(definition) >> 28 == 2;
+    return (IdNumber(definition) & SPAWN_KIND_MASK) == SPAWN_NPC;
 }
 constexpr bool CharCliIsPlayerDefinition(DefinitionId definition)
 {
-    return IdNumber(definition) >> 28 == 3;
+    return (IdNumber(definition) & SPAWN_KIND_MASK) == SPAWN_PLAYER;
 }
 constexpr uint32_t CharCliDefinitionIndex(DefinitionId definition)     // of an NPC; of a player the number
 {
-    return IdNumber(definition) & 0x0FFFFFFF;
+    return IdNumber(definition) & ~SPAWN_KIND_MASK;
 }
 
 const CharDefinition* CharCliDefinitionFind(DefinitionId definition);
@@ -365,7 +368,7 @@ struct CharCliHint     // as HintWanted
     uint32_t picture = 0, milliseconds = 0, kind = 0;
 };
 std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
-std::vector<MapId> CharCliNewMissionsTake();     // likewise
+std::vector<MapId> CharCliNewMissionsTake();     // that were told before, once
 
 uint32_t CharCliGetMapWord();
 inline constexpr auto& CharCliGetChapter = CharCliGetMapWord;

@@ -5,6 +5,7 @@
 #include "Client/Character/ChCliInt.h"
 
 #include "Client/Item/ItCli.h"
+#include "Messages/ReportFlags.h"
 
 #include <numbers>
 
@@ -21,7 +22,7 @@ constexpr int32_t LAST_STEPS_TAKE = 500;     // at most, as pictures are behind 
 constexpr float SAME_PLACE = 1;              // world units
 constexpr float SEARCH_RANGE = 10000;
 
-// Slower backwards and aside. The codes are those of facing modes.
+// For each facing mode: slower backwards and aside.
 constexpr float PACES[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};
 constexpr float SLOWEST_LEG = 0.33f;     // along a wall
 
@@ -235,23 +236,22 @@ void Removed(CharAgentRecord& record)
 
 void Reported(CharAgentRecord& record, uint32_t flags)
 {
-    constexpr uint32_t MAY_MOVE = 1, IS_FIRST = 2;
     const bool isPlayer = CharCliIsPlayerDefinition(record.definition);
     const PlayerId player{isPlayer ? CharCliDefinitionIndex(record.definition) : 0};
-    if (flags & IS_FIRST)
+    if (flags & REPORT_IS_FIRST)
     {
         constexpr uint32_t APPEARANCE_SEX = 6;
         s_client->quests.objectives.Clear();
         WalkChanged();
         TextSetPlayerSex(CharDataGetField(APPEARANCE_SEX, CharCliPlayerGetRecord(player).appearance));
     }
-    const bool mayMove = flags & MAY_MOVE && isPlayer;
+    const bool mayMove = flags & REPORT_IS_OWN && isPlayer;
     if (mayMove)
     {
         s_client->ownPlayer = player;
         s_client->own = &record;
     }
-    if (flags & IS_FIRST)
+    if (flags & REPORT_IS_FIRST)
         GamePost(WorldReported{});
     if (mayMove)
         GamePost(ControlGained{player});
@@ -437,7 +437,7 @@ bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point)
     if (!FindWay(walk, from))
         return false;
     walk.direction = {};
-    walk.directionCode = 1;
+    walk.directionCode = FACING_FORWARD;
     walk.isByKeys = false;
     walk.factor = 1;
     NextLeg(record, from, 0);

@@ -11,6 +11,7 @@
 #include "Client/ClientModule.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/FacingMode.h"
 #include "Messages/ItemType.h"
 #include "Net/Client/Groups/TextPieces.h"
 #include "Text/Const/ConstSkill.h"
@@ -42,7 +43,7 @@ struct CharCliAgentData
     // These go with the agent.
     CharAppearance appearance;
     uint32_t level = 0;     // 0: as its definition says
-    uint32_t color = 0;     // a top byte of 0: likewise
+    uint32_t color = 0;     // a top byte of 0: as its definition says
     std::u16string name;
     // So do these, when the server says so.
     bool isMinion = false;
@@ -105,7 +106,6 @@ struct CharSkills
     SortedArray<SkillBar, &SkillBar::agent> bars;
     BitSet known;
     SortedArray<KnownSkill, &KnownSkill::skill> counts;     // of those that are known; 1 for those that are missing
-    BitSet flags;                                           // kept, and never read
     Array<AgentId> adrenalineQueue;                         // whose shown adrenaline waits
 };
 
@@ -208,7 +208,7 @@ struct CharCounters
     uint32_t mapWord = 0;
     Array<Reward> rewards;              // of all players, until they are shown
     std::vector<CharCliHint> hints;     // that came before anybody could show them
-    std::vector<MapId> missions;        // likewise, new ones
+    std::vector<MapId> missions;        // new ones that came before anybody could show them
 };
 struct CharTexts
 {
@@ -238,10 +238,10 @@ struct CharWalk
     std::array<PathPos, 9> way;
     PathPos goal;     // of a click, to which a longer way leads on
     size_t count = 0;
-    size_t next = 0;                // of the points; it walks to the one before
-    uint32_t token = 0;             // of the last leg
-    Vec2 direction;                 // of the keys, while it walks by them; else zero
-    uint32_t directionCode = 1;     // as facing modes say it
+    size_t next = 0;        // of the points; it walks to the one before
+    uint32_t token = 0;     // of the last leg
+    Vec2 direction;         // of the keys, while it walks by them; else zero
+    uint32_t directionCode = FACING_FORWARD;
     bool isByKeys = false;
     float factor = 1;     // of the speed
 

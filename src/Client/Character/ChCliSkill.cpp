@@ -333,18 +333,13 @@ struct Receiver
 
     static void On(const In::KnownSkillLoad& in)
     {
-        Load(s_client->skills.known, in.bits);
-        GamePost(KnownSkillsReplaced{});
-    }
-    static void On(const In::SkillFlagsLoad& in) { Load(s_client->skills.flags, in.bits); }
-    static void Load(BitSet& set, std::span<const uint32_t> words)
-    {
         constexpr size_t WORDS = (SKILL_COUNT + 31) / 32;
         uint32_t bits[WORDS] = {};
-        std::copy_n(words.begin(), std::min(words.size(), WORDS), bits);
+        std::copy_n(in.bits.begin(), std::min<size_t>(in.bits.count, WORDS), bits);
         bits[0] &= ~1u;     // no skill
         bits[WORDS - 1] &= (1u << SKILL_COUNT % 32) - 1;
-        set.FromBytes(bits, sizeof bits);
+        s_client->skills.known.FromBytes(bits, sizeof bits);
+        GamePost(KnownSkillsReplaced{});
     }
 
     static void On(const In::KnownSkillAdd& in)

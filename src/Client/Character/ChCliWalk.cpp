@@ -7,8 +7,10 @@ namespace
 constexpr int32_t TARGET_IS_RECENT = 2500;     // milliseconds
 constexpr float WORTH_A_REPORT = 1;            // world units, along either axis
 
-// Codes of directions: forwards, not at all and backwards; and for each to the left, straight on and to the right.
-constexpr uint32_t DIRECTION_CODES[3][3] = {{2, 1, 3}, {7, 1, 8}, {5, 4, 6}};
+// Forwards, not at all and backwards; and for each to the left, straight on and to the right.
+constexpr FacingMode DIRECTION_CODES[3][3] = {{FACING_FORWARD_LEFT, FACING_FORWARD, FACING_FORWARD_RIGHT},
+                                              {FACING_LEFT, FACING_FORWARD, FACING_RIGHT},
+                                              {FACING_BACK_LEFT, FACING_BACK, FACING_BACK_RIGHT}};
 
 size_t Sign(float value)     // 0 below zero, 1, or 2 above it
 {

@@ -57,7 +57,7 @@ std::vector<char16_t> ListNames()
         AppendName(names, own, partner);
     for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
         if (const char16_t* name = CharCliPlayerGetPlainName(player.player);
-            name && player.bit0 && player.player != MsCliGetPlayerNumber())
+            name && player.isReachable && player.player != MsCliGetPlayerNumber())
             AppendName(names, own, CtParseToken(name));
     uint32_t cursor = 0;
     while (const FriendEntry* entry = FriendListEnum(cursor))

@@ -2,6 +2,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Base/rtl/TypedText.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/ClientModule.h"
 #include "Messages/ServerResult.h"
@@ -183,8 +184,8 @@ std::optional<uint32_t> PickDumpNumber(const char16_t* folder)
 bool WriteDump(const char16_t* path, const char16_t* text)
 {
     std::u16string lines;
-    for (; *text; ++text)
-        *text == u'\n' ? void(lines += u"\r\n") : lines.push_back(*text);
+    for (const char16_t character : TypedGetPlain(text))
+        character == u'\n' ? void(lines += u"\r\n") : lines.push_back(character);
     OsFilePreparePrivate(path);     // others on the machine could read what was whispered
     Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
     const bool isWritten = file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));

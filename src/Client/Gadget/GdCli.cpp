@@ -10,6 +10,7 @@
 #include "Events/GadgetEvents.h"
 #include "Graphics/Core/GrTex.h"
 #include "Messages/GadgetFlags.h"
+#include "Messages/GadgetKindFlags.h"
 #include "Messages/GadgetMsg.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/Groups/TextPieces.h"
@@ -19,7 +20,6 @@
 namespace
 {
 constexpr uint32_t KINDS_MOST = 65536;
-constexpr uint32_t KIND_HAS_NO_MODEL = 1;
 
 struct Kind
 {
@@ -67,7 +67,7 @@ AgMade CreateGadget(AgentId, uint32_t kindId)
         LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Gadget kind %u wasn't described", kindId);
     auto* gadget = new Gadget;
     gadget->kind = kindId;
-    gadget->hasModel = kind && !(kind->flags & KIND_HAS_NO_MODEL);
+    gadget->hasModel = kind && !(kind->flags & GADGET_KIND_HAS_NO_MODEL);
     return {OnNotice, gadget};
 }
 
@@ -117,7 +117,7 @@ struct Receiver
     static void On(const In::GadgetDefineHidden& in)
     {
         if (Kind* kind = s_gadgets->kinds.Get(in.kind))
-            kind->flags = KIND_HAS_NO_MODEL;
+            kind->flags = GADGET_KIND_HAS_NO_MODEL;
     }
 
     static void On(const In::GadgetText& in)

@@ -37,10 +37,10 @@ struct GuCliFaction
 };
 GuCliFaction GuCliGuildGetFaction(GuildId guild);
 uint32_t GuCliGuildGetRegion(GuildId guild);     // 7: not known
-uint32_t GuCliGuildGetValueP(GuildId guild);
+bool GuCliGuildIsAllied(GuildId guild);
+uint32_t GuCliGuildGetValueP(GuildId guild);     // these four as servers tell them: only they know what they say
 uint32_t GuCliGuildGetValueQ(GuildId guild);
 uint32_t GuCliGuildGetValueR(GuildId guild);
-bool GuCliGuildIsAllied(GuildId guild);
 bool GuCliGuildGetFlag2(GuildId guild);
 GuildId GuCliGetHostGuildId();     // in whose hall the player is
 MapId GuCliGetGuildHallMap();      // or MISSION_NONE

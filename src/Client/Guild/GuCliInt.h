@@ -25,10 +25,12 @@ struct GuGuild
     EmblemDesign emblem{};
     GuCliFaction faction;
     uint32_t region = GUILD_REGION_UNKNOWN;
-    uint32_t valueP = 0, valueQ = 0, valueR = 0;
     bool isAllied = false;     // with the own one
+    bool isHost = false;       // of the map that the player is on
+
+    // What these say only servers know. The client keeps them for whoever asks.
+    uint32_t valueP = 0, valueQ = 0, valueR = 0;
     bool flag2 = false;
-    bool isHost = false;     // of the map that the player is on
 };
 
 // What is to be changed of the member whom a last message names.

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Riff.h"
+#include "Base/rtl/Time.h"
 #include "Download/Dn/DnApi.h"
 #include "Engine/Agent/Agent.h"
 #include "Engine/Map/Map.h"
@@ -64,11 +65,13 @@ void DropMapFile(FileId file)
             FileArchiveDelete(nullptr, id);
 }
 
-// Whether there can be such a map, and such a place.
+// Whether there can be such a map, and such a place. There is one in each step of the game: no server has heard yet what became
+// of it, and with many of them there would be no picture for minutes.
 template <typename Message>
 bool LoadMap(const Message& in, bool acknowledge)
 {
-    if (MsCliGetMapId() == MISSION_NONE || !std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y))
+    if (MsCliGetMapId() == MISSION_NONE || !std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y) ||
+        s_mission->mapLoaded == TimeGetMs())
         return false;
     const MsCliMapJoin join = {MsCliGetMapId(), in.mapFile, in.place,
                                static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load};
@@ -76,8 +79,10 @@ bool LoadMap(const Message& in, bool acknowledge)
     {
         DropMapFile(in.mapFile);
         GameSend(Out::MapFailed{});
+        return true;
     }
-    else if (acknowledge)
+    s_mission->mapLoaded = TimeGetMs();
+    if (acknowledge)
         GameSend(Out::MapReloaded{.block = {}});
     return true;
 }
@@ -239,8 +244,7 @@ bool MsCliGetChatRule()
 
 bool MsCliIsSpecialRegion()
 {
-    const uint32_t region = GcGetAccountRegion();
-    return region == 5 || region == 6;
+    return GmRegionIsChina(GcGetAccountRegion());
 }
 
 bool MsCliIsGameConnected()

@@ -207,7 +207,8 @@ struct MsCliContext : MsCliState
     std::optional<ChapterMasks> chapters;     // none: to be worked out
     MsConnect connect, queued;
     MsRequest request;
-    IdCache skillFiles;     // the pictures of all skills
+    std::optional<TimeMs> mapLoaded;     // in which step of the game
+    IdCache skillFiles;                  // the pictures of all skills
     MsFiles files;
 };
 inline const ClientModule<MsCliContext, PropSlot::MISSION> s_mission;

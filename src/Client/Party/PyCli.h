@@ -15,10 +15,10 @@
 struct PyCliPlayer
 {
     PlayerId player{};
-    uint32_t mark = 0;     // what the player has marked
-    bool bit0 = false;
+    uint32_t mark = 0;            // what the player has marked
+    bool isReachable = false;     // the chat offers the name to whoever writes to somebody
     bool isReady = false;
-    bool bit2 = false;
+    bool bit2 = false;     // told, and of no use here
 };
 struct PyCliHenchman
 {
@@ -139,7 +139,7 @@ CodedText PyCliGetResultText(uint32_t code);     // or none
 struct PyCliSearchEntry
 {
     uint32_t entry = 0;
-    uint32_t value2 = 0, value3 = 0, value4 = 0, value5 = 0, value6 = 0, value7 = 0;
+    uint32_t value2 = 0, value3 = 0, members = 0, places = 0, value6 = 0, value7 = 0;
     std::u16string text;     // plain
     std::u16string name;
     uint32_t value10 = 0, value11 = 0, value12 = 0, value13 = 0;

@@ -5,6 +5,7 @@
 #include "Client/Party/PyCli.h"
 #include "Events/PartyEvents.h"
 #include "Messages/PartyMsg.h"
+#include "Messages/PartyPlayerFlags.h"
 
 #include <map>
 #include <set>

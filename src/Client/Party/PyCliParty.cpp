@@ -131,9 +131,10 @@ struct Receiver
 
     static void On(const In::PartyPlayerAdd& in)
     {
-        Join<PartyPlayerAdded>(
-            in, &PyParty::players,
-            PyCliPlayer{.player = in.player, .bit0 = (in.bits & 1) != 0, .isReady = (in.bits & 2) != 0});
+        Join<PartyPlayerAdded>(in, &PyParty::players,
+                               PyCliPlayer{.player = in.player,
+                                           .isReachable = (in.bits & PARTY_PLAYER_IS_REACHABLE) != 0,
+                                           .isReady = (in.bits & PARTY_PLAYER_IS_READY) != 0});
     }
     static void On(const In::PartyPlayerRemove& in)
     {
@@ -148,10 +149,13 @@ struct Receiver
         if (const AgentId agent = CharCliPlayerGetAgentId(in.player); agent != AgentId{})
             AvCharUpdatePartyMember(agent);
     }
-    static void On(const In::PartyPlayerSetBit0& in) { SetPlayerBit<PartyPlayerBit0Set>(in, &PyCliPlayer::bit0, true); }
-    static void On(const In::PartyPlayerClearBit0& in)
+    static void On(const In::PartyPlayerReachable& in)
     {
-        SetPlayerBit<PartyPlayerBit0Cleared>(in, &PyCliPlayer::bit0, false);
+        SetPlayerBit<PartyPlayerReachable>(in, &PyCliPlayer::isReachable, true);
+    }
+    static void On(const In::PartyPlayerUnreachable& in)
+    {
+        SetPlayerBit<PartyPlayerUnreachable>(in, &PyCliPlayer::isReachable, false);
     }
     static void On(const In::PartyPlayerReady& in)
     {

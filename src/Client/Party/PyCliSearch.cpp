@@ -30,8 +30,8 @@ struct Receiver
         entry = {.entry = in.entry,
                  .value2 = in.value2,
                  .value3 = in.value3,
-                 .value4 = in.value4,
-                 .value5 = in.value5,
+                 .members = in.members,
+                 .places = in.places,
                  .value6 = in.value6,
                  .value7 = in.value7,
                  .text = std::u16string(in.text),
@@ -60,13 +60,13 @@ struct Receiver
             return ClientRefuse(in);
         GamePost(SearchEntryRemoved{in.entry});
     }
-    static void On(const In::SearchEntryValues45& in)
+    static void On(const In::SearchEntryMembers& in)
     {
         PyCliSearchEntry* entry = Find(in.entry);
         if (!entry)
             return;
-        entry->value4 = in.value4;
-        entry->value5 = in.value5;
+        entry->members = in.members;
+        entry->places = in.places;
         GamePost(SearchEntryChanged{entry, CHANGED_VALUES_4_5});
     }
     static void On(const In::SearchEntryValues67& in)

@@ -33,7 +33,7 @@ enum class FcStep
     THROTTLED,
     NO_ROOM,           // or the disk has refused to write
     DAMAGED,           // waits for the file to come again
-    CORRUPT_TABLE,     // likewise
+    CORRUPT_TABLE,     // waits for the table to come again
     DONE
 };
 

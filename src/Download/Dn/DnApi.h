@@ -59,7 +59,7 @@ enum class DnState : uint32_t
     UNPACKING = 3,
     LOADING = 4,     // all is there
     FAILED = 5,      // no server; it goes on by itself
-    NO_ROOM = 6,     // on the disk; likewise
+    NO_ROOM = 6,     // on the disk; it goes on by itself
     OUTDATED = 7     // DnIsOutdated, and something is missing
 };
 

@@ -123,7 +123,7 @@ bool IsNearSegment(const PathPos& place, const PathPos& a, const PathPos& b, flo
 // to where the prediction is.
 bool Agrees(AgTrackEntry& entry, const AgAgent& agent)
 {
-    if (agent.IsMoving() && agent.facingMode == AG_FACING_KEPT)
+    if (agent.IsMoving() && agent.facingMode == FACING_KEPT)
         return true;
     AgTrack& track = agent.context.track;
     AgSample* oldest = nullptr;
@@ -276,7 +276,7 @@ bool StepsBack(const AgAgent& shown, const Vec2& way)
 void LeadTo(AgAgent& shown, PathPos aim, const AgSample* pace)
 {
     const bool stepsBack = StepsBack(shown, aim.Point() - shown.Position().Point());
-    shown.SetPace(pace ? pace->speedFactor : 1, stepsBack || !pace ? AG_FACING_KEPT : pace->facingMode);
+    shown.SetPace(pace ? pace->speedFactor : 1, stepsBack || !pace ? FACING_KEPT : pace->facingMode);
     shown.MoveTo(aim, AgentId{});
 }
 
@@ -374,7 +374,7 @@ void AgTrackUpdate(AgContext& context)
             continue;
         if (IsLeftElsewhere(entry, *server, *shown))
         {
-            shown->SetPace(1, AG_FACING_KEPT);
+            shown->SetPace(1, FACING_KEPT);
             shown->MoveTo(server->motion.position, AgentId{});
         }
         const AgAgent* source = entry.isPending ? shown : server;
@@ -422,7 +422,7 @@ void AgTrackFace(AgAgent& shown)
 void AgTrackAgentMoved(const AgAgent& agent)
 {
     AgTrackEntry& entry = GetEntry(agent.context.track, agent.id);
-    if (entry.isLeft && !agent.IsShown() && agent.IsMoving() && agent.facingMode != AG_FACING_KEPT)
+    if (entry.isLeft && !agent.IsShown() && agent.IsMoving() && agent.facingMode != FACING_KEPT)
         Release(entry);
     if (entry.isPending == agent.IsShown())
         return Record(agent);

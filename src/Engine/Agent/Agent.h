@@ -39,7 +39,7 @@ enum class AgNoticeKind : uint32_t
     REPORTED = 2,         // the value: 1 the player's own, 2 for the first time
     TAG_CHANGED = 3,      // the value is the new tag
     MOVE_ENDED = 4,       // short of its goal; the value is the token of the move
-    MOVE_ARRIVED = 5,     // likewise, perhaps at the other agent
+    MOVE_ARRIVED = 5,     // at its goal, perhaps another agent; the value is the token of the move
     TURN_STOPPED = 6,
     TURN_DONE = 7
 };
@@ -127,7 +127,7 @@ void AgPredictTurn(AgentId agent, uint32_t token, float angle, float rate);     
 void AgPredictStopTurn(AgentId agent, uint32_t token);
 
 void AgTrackRelease(AgentId agent);     // it follows the server again
-void AgTrackReturn(AgentId agent);      // likewise, and goes to where that has it by now
+void AgTrackReturn(AgentId agent);      // it follows the server again, and goes to where that has it by now
 void AgTrackResync();                   // all agents stand where the server has them
 
 // It follows the server again as soon as that leads it somewhere by itself. What is still told of the player's way doesn't.

@@ -16,6 +16,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
 #include "Engine/Agent/Agent.h"
+#include "Messages/FacingMode.h"
 
 #include <array>
 #include <memory>
@@ -127,8 +128,7 @@ enum AgFlags : uint32_t
     AG_REMOVED = 0x10000,
     AG_DETOUR = 0x40000     // the leg doesn't end at the goal
 };
-constexpr uint32_t AG_FACING_MODES = 16;
-constexpr uint32_t AG_FACING_KEPT = 9;     // of who walks sideways, as the player's keys say
+constexpr uint32_t AG_FACING_MODES = 16;     // that servers may say; FacingMode names those that mean something
 
 struct AgAgent final : AgTimerNode
 {

@@ -189,8 +189,8 @@ enum EnvChunk : uint8_t
     ENV_CHUNK_WIND = 7,
     ENV_CHUNK_DEFAULT = 8,      // EnvStoredDefault
     ENV_CHUNK_PLACED = 9,       // a count of 16 bits, then EnvStoredPlaced
-    ENV_CHUNK_TAGS = 11,        // likewise EnvStoredTag
-    ENV_CHUNK_POLYGONS = 12     // likewise EnvStoredPolygon, each with its points; may be left out
+    ENV_CHUNK_TAGS = 11,        // a count of 16 bits, then EnvStoredTag
+    ENV_CHUNK_POLYGONS = 12     // a count of 16 bits, then EnvStoredPolygon, each with its points; may be left out
 };
 constexpr uint32_t ENV_TABLES = 8;
 
@@ -498,7 +498,7 @@ enum TerrainChunk : uint8_t     // in this order, 3 a second time at the end
     TERRAIN_CHUNK_HEIGHTS = 1,       // floats, or packed
     TERRAIN_CHUNK_TEXTURES = 2,      // a byte for each cell
     TERRAIN_CHUNK_GROUPS = 4,        // a count of 8 bits and a byte for each texture, or packed
-    TERRAIN_CHUNK_SURFACES = 5,      // likewise
+    TERRAIN_CHUNK_SURFACES = 5,      // a count of 8 bits and a byte for each texture, or packed
     TERRAIN_CHUNK_LOOKS = 3,         // two bits for each cell
     TERRAIN_CHUNK_INTENSITY = 9,     // full form only
     TERRAIN_CHUNK_SHADOWS = 7,       // for each block a length of 32 bits, the mask, and 128 bytes

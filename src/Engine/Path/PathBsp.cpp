@@ -1,5 +1,5 @@
-// A tree of all walls, each with what lies to its right and to its left. A wall that reaches several empty places stands
-// whole in each of them.
+// Binary space partitioning: a tree of all walls, each with what lies to its right and to its left. A wall that reaches several
+// empty places stands whole in each of them, so every wall that a new one can meet lies on the way to where that goes.
 #include "Engine/Path/PathBuild.h"
 
 #include <algorithm>

@@ -1,5 +1,11 @@
+// A trapezoidal decomposition, by randomized incremental construction.
+//
 // Walls are put in one after the other. Each is cut where it meets earlier ones, and each piece cuts the trapezoids that
 // it runs through into a left and a right half. What a piece leaves alike above and below a vertex is joined again.
+//
+// Between two pieces, the trapezoids cover the whole plane, and none lies over another. Neighbours across an edge know each other,
+// at most two on each end, and the nodes lead from the root to the trapezoid of any point. The order of the walls decides how
+// many nodes that takes, so it was mixed before.
 #include "Engine/Path/PathBuild.h"
 
 #include "Base/rtl/Random.h"

@@ -1,4 +1,7 @@
 // Finds trapezoids: the one that holds a point, and those on the way to another.
+//
+// Together they are the map's navigation mesh: within one, a straight way leads from any point to any other. All lengths and
+// costs are in units of the map, and y rises from the bottom of a trapezoid to its top.
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Path/PathInt.h"
@@ -296,7 +299,11 @@ constexpr float Lean(float own, float goal)
     return (1 - LEANING) * own + LEANING * goal;
 }
 
-// Finds a good way over trapezoids, nearly the shortest one. Each is entered at one place only.
+// A* over the trapezoids. It finds a good way, nearly the shortest one: each is entered at one place only.
+//
+// Between two steps, every trapezoid that this query has reached knows its parent, and the parents lead back to the start. Its
+// cost is the length of that way, from one entry to the next. What is closed keeps its way. What isn't stands in the heap with
+// its present estimate, and perhaps with earlier ones, which count for nothing once it is closed.
 class Search
 {
 public:

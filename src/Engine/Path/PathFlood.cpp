@@ -1,4 +1,4 @@
-// The ground is a grid of triangles, two for each square between four heights. From the seeds on, a flood reaches all that
+// The ground is a grid of triangles, two for each square between four heights. From the seeds on, a flood fill reaches all that
 // can be walked; the outline of what it has reached is traced, simplified, and becomes walls.
 //
 // A square's first triangle lies in its upper left corner, the second one in its lower right corner. Around the map there

@@ -1,7 +1,10 @@
-// The shortest way through a chain of trapezoids.
+// The shortest way through a chain of trapezoids, by the funnel algorithm (string pulling).
 //
 // From a corner of the way one sees through the next openings between a leftmost and a rightmost direction. Where an
 // opening lies beside all of that, the way turns at the corner that hides it.
+//
+// Between two steps, the way up to the last corner is final. From there, all openings before m_step can be seen through at
+// once, in any direction from m_left to m_right; each of these two leads to the corner that ends the view on its side.
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Path/PathInt.h"

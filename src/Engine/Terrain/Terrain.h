@@ -67,7 +67,7 @@ struct Terrain
     uint32_t LookOf(uint32_t column, uint32_t row) const;     // 1 to 3, or 0 for any
 
     std::vector<TerrainShadow> shadows;     // block by block from the north-west
-    std::vector<TerrainBounds> bounds;      // likewise; TrnFindBounds, after the heights were changed
+    std::vector<TerrainBounds> bounds;      // of the blocks; TrnFindBounds, after the heights were changed
 
     float viewDistance = 25000;
     float sunElevation = 0.6981317f;     // radians

@@ -1,4 +1,7 @@
-// How far each block is cut, and how its neighbours are cut along with it, so that no cracks open between triangles.
+// How far each block is cut, and how its neighbours are cut along with it, so that no cracks open between triangles: the level
+// of detail of the terrain. A block is a quadtree of squares, and each leaf a tree of triangles, cut by longest-edge bisection.
+//
+// When all demands are met, triangles that share a side have the same vertices on it. Sizes are in cells of the terrain.
 //
 // The eye decides the squares of a block alone. Then triangles are cut wherever something finer lies across a side: the
 // middle of the side becomes a vertex of both. A triangle is always cut together with the one beyond its longest side;
@@ -38,7 +41,7 @@ Tolerances FindTolerances(const Terrain& terrain, const TrnChunk& chunk, const V
     return tolerances;
 }
 
-// The size to which the eye would cut a square.
+// The size to which the eye would cut a square. What error it allows there is bilinear between the corners of the block.
 uint32_t WantedSize(const TrnChunk& chunk, const Tolerances& tolerances, uint32_t number, const TrnSquare& square)
 {
     const float x = static_cast<float>(square.corner.column) / TRN_CELLS;

@@ -1,3 +1,5 @@
+// Heights are packed by a Haar wavelet transform: a square of them is its mean and differences, of which most are small and have
+// short Huffman codes. Each tile has codes of its own. Heights are whole units of the map.
 #include "Engine/Terrain/TrnCodec.h"
 
 namespace

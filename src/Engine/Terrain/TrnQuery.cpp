@@ -1,3 +1,6 @@
+// Asks the ground itself, however far it is cut where it is drawn. Each cell of the height map is two triangles, on both sides
+// of the diagonal from its north-east to its south-west corner: heights are linear in each, and not bilinear over the cell.
+// Heights rise as z falls.
 #include "Base/rtl/GridWalk.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Graphics/Core/GrTex.h"

@@ -1,3 +1,4 @@
+// Asks the ground as it is drawn, in the triangles that its blocks are cut into.
 #include "Base/rtl/GridWalk.h"
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Polygon.h"

@@ -5,6 +5,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
+#include "Base/rtl/TypedText.h"
 #include "Graphics/Core/GrGeoInt.h"
 #include "Graphics/Core/GrMatInt.h"
 #include "Graphics/Core/GrModelInt.h"
@@ -73,6 +74,11 @@ struct Line
     size_t count;       // of characters
     uint32_t width;     // in columns
 };
+
+constexpr char16_t GetShown(char16_t character)
+{
+    return character == TYPED_LESS ? u'<' : character;
+}
 
 bool IsLetter(uint32_t character)
 {
@@ -356,8 +362,9 @@ void CIGrFont::UpdateMetrics()
 void CIGrFont::Prepare(std::u16string_view text)
 {
     const Range* last = nullptr;     // the next characters are nearly always in it, too
-    for (const char16_t character : text)
+    for (const char16_t written : text)
     {
+        const char16_t character = GetShown(written);
         if (character == u' ' || (last && last->Holds(character)))
             continue;
         if (Range* range = FindRange(character))
@@ -382,7 +389,7 @@ Line CIGrFont::Place(std::u16string_view text, uint32_t maxWidth, uint32_t effec
     bool wasShaped = true, isMarked = false;
     for (size_t i = 0; i < text.size(); ++i)
     {
-        const char16_t character = text[i];
+        const char16_t character = GetShown(text[i]);
         if (effects & GR_FONT_MARKS && character == MARK && !isMarked)
         {
             isMarked = true;

@@ -327,7 +327,7 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
             GcGetAccount().credential = call.data.newCredential;     // the name is part of it
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHANGE_ACCOUNT_NAME, steps);
+    auto call = std::make_unique<Call>(GcKind::CHANGE_ACCOUNT_NAME, steps, GC_KIND_CHANGES);
     GcCopyText(call->reply.oldName, GcGetAccount().name);
     GcCopyText(call->reply.newName, newName);
     call->data = {GmCredentialDigest(call->reply.oldName, password), GmCredentialDigest(call->reply.newName, password),
@@ -380,7 +380,7 @@ void GcRequestChangePassword(const char16_t* oldPassword, const char16_t* newPas
             GcCopyText(GcGetAccount().password, call.data.password);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHANGE_PASSWORD, steps);
+    auto call = std::make_unique<Call>(GcKind::CHANGE_PASSWORD, steps, GC_KIND_CHANGES);
     GcCopyText(call->reply.account, GcGetAccount().name);
     GcCopyText(call->data.password, newPassword);
     call->data.oldCredential = GmCredentialDigest(call->reply.account, oldPassword);

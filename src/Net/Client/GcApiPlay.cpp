@@ -36,9 +36,11 @@ void Rename(void (*send)(GcCall<Reply>& call), const char16_t* oldName, const ch
             char16_t(&current)[GC_CHARACTER_NAME_SIZE] = GcGetAccount().characterName;
             if (!StrCompareW(current, call.reply.oldName))
                 GcCopyText(current, call.reply.newName);
+            if constexpr (std::is_same_v<Reply, GcRenameReply2>)
+                GcIncAccountCounter();     // it was paid for
         },
     };
-    auto call = std::make_unique<Call>(GcKind::RENAME_CHARACTER, steps);
+    auto call = std::make_unique<Call>(GcKind::RENAME_CHARACTER, steps, GC_KIND_CHANGES);
     GcCopyText(call->reply.oldName, oldName);
     GcCopyText(call->reply.newName, newName);
     GcRequestAdd(std::move(call));
@@ -193,7 +195,7 @@ void GcRequestCharacterFlag(const char16_t* name)
                 character->flag = CHARACTER_DELETED;
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHARACTER_FLAG, steps);
+    auto call = std::make_unique<Call>(GcKind::CHARACTER_FLAG, steps, GC_KIND_CHANGES);
     GcCopyText(call->reply.name, name);
     GcRequestAdd(std::move(call));
 }

@@ -7,7 +7,9 @@
 
 namespace
 {
-constinit List<GcRequest, &GcRequest::link> s_queue;
+using Requests = List<GcRequest, &GcRequest::link>;
+constinit Requests s_queue;
+constinit Requests s_givenUp;     // by the player, while the server may still do them
 uint32_t s_lastId = 0;
 
 uint32_t ServerStatus(const GcRequest& request, uint32_t* key)
@@ -54,9 +56,18 @@ bool Step(GcRequest& request)
     return true;
 }
 
+void Forget(Requests& requests)
+{
+    while (GcRequest* request = requests.PopFirst())
+        delete request;
+}
+
 // The request that has come to its end. What was cancelled or lost doesn't wait for those before it.
 GcRequest* FindEnded()
 {
+    for (GcRequest& request : s_givenUp)
+        if (request.state == GcRequestState::DONE)
+            return &request;
     for (GcRequest& request : s_queue)
         if (request.result)
             return &request;
@@ -88,19 +99,24 @@ void GcProcessRequests()
     while (GcRequest* request = FindEnded())
     {
         // What completes it may make new requests and work the queue.
-        s_queue.Remove(*request);
+        request->link.Unlink();
         request->Complete();
         if (request->result == GC_CONNECTION_ENDS || request->kind & GC_KIND_LOGIN)
             GcPost(GcLoggedIn{GcIsLoggedIn()});
-        delete request;
+        const bool isSent = request->state == GcRequestState::SENT;
+        if (request->result == GC_CANCELLED && request->kind & GC_KIND_CHANGES && isSent)
+            s_givenUp.Append(*request);
+        else
+            delete request;
     }
 }
 
 GcRequest* GcRequestFind(uint32_t id)
 {
-    for (GcRequest& request : s_queue)
-        if (request.id == id && request.state == GcRequestState::SENT)
-            return &request;
+    for (Requests* requests : {&s_queue, &s_givenUp})
+        for (GcRequest& request : *requests)
+            if (request.id == id && request.state == GcRequestState::SENT)
+                return &request;
     return nullptr;
 }
 
@@ -117,6 +133,11 @@ bool GcRequestFinish(uint32_t id, uint32_t result)
     GcRequest* request = GcRequestFind(id);
     if (!request)
         return false;
+    if (request->kind & GC_KIND_CHANGES && request->result == GC_CANCELLED && result)
+    {
+        delete request;     // as if it had never been asked for
+        return true;
+    }
     request->state = GcRequestState::DONE;
     request->result = result;
     return true;
@@ -127,13 +148,20 @@ void GcRequestCancel(uint32_t mask, uint32_t spare)
     const uint32_t bits = mask & ~GC_KIND_NUMBER;
     for (GcRequest& request : s_queue)
         if (!(request.kind & spare) && (bits ? request.kind & bits : (request.kind & GC_KIND_NUMBER) == mask))
+        {
             request.result = GC_CANCELLED;
+            if (bits & GC_KIND_REQUEST)
+                request.state = GcRequestState::DONE;     // the next account, or the next log-in, has no part in it
+        }
+    if (bits & GC_KIND_REQUEST)
+        Forget(s_givenUp);
     if (mask & GC_KIND_GAME_CONNECT)
         GcGameLeave();
 }
 
 void GcRequestLoseLogin()
 {
+    Forget(s_givenUp);
     for (GcRequest& request : s_queue)
     {
         const uint32_t kind = request.kind & GC_KIND_NUMBER;
@@ -156,7 +184,7 @@ void GcRequestSendStores()
 
 void GcRequestDestroyAll()
 {
-    while (GcRequest* request = s_queue.PopFirst())
-        delete request;
+    Forget(s_queue);
+    Forget(s_givenUp);
     s_lastId = 0;
 }

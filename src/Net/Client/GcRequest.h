@@ -16,6 +16,7 @@ constexpr uint32_t GC_KIND_TRANSFER = 1u << 30;     // on the way to a game serv
 constexpr uint32_t GC_KIND_GAME_CONNECT = 1u << 29;
 constexpr uint32_t GC_KIND_LOGIN = 1u << 28;      // its end may change whether the player is logged in
 constexpr uint32_t GC_KIND_STORES = 1u << 27;     // something of the player's that would else be lost
+constexpr uint32_t GC_KIND_CHANGES = 1u << 26;     // the account, and so what is known of it
 
 enum class GcRequestState
 {
@@ -70,7 +71,8 @@ bool GcRequestIsUnderWay(uint32_t kindNumber);
 bool GcRequestFinish(uint32_t id, uint32_t result);
 
 // Cancels the requests that have one of the mask's upper bits, or for a plain number those of that kind; but none that
-// have one of the bits to spare.
+// have one of the bits to spare. What was sent can't be taken back: a change of the account that the server makes all the
+// same is told a second time, as done.
 void GcRequestCancel(uint32_t mask, uint32_t spare = 0);
 
 // The log-in is lost: ends what was asked for with it. A new connection would only refuse that, after a long wait where

@@ -5,10 +5,10 @@
 //     MSG_FORMAT<0x0003, "i4, s64, h20, s26">
 //
 //     w0 w1 w2 w3    one, one, two or three words; w0.1 carries the tag 1, which changes nothing in the coding
-//     i1 to i4       an integer of so many bytes; k1 to k4 likewise
-//     b16            a block of bytes; h16 likewise
+//     i1 to i4       an integer of so many bytes; k1 to k4 mean the same
+//     b16            a block of bytes; h16 means the same
 //     s32            a text of at most 31 characters
-//     a92x1          at most 92 elements of 1 byte; A92x1 likewise
+//     a92x1          at most 92 elements of 1 byte; A92x1 means the same
 //     g11{i1, i1}    the fields in braces, at most 11 times; nothing may follow
 //     -              no fields
 //

@@ -12,7 +12,7 @@ enum class EvtType : uint32_t
 {
     APP_ACTIVATION = 0,     // EvtNumber: 1 active
     TICK = 1,               // EvtNumber: milliseconds since the last step
-    FRAME = 2,              // EvtNumber: likewise; EvtInfo::frame is set
+    FRAME = 2,              // EvtNumber: milliseconds since the last one; EvtInfo::frame is set
     CHARACTER = 3,          // EvtChar
     START = 4,              // EvtStart, with the start payload behind it
     MOUSE_LOOK = 5,         // EvtNumber: 0 begun, 1 ended

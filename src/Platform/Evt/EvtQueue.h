@@ -53,7 +53,7 @@ public:
         return Post(type, m_isLive, payload, size, extra, extraSize);
     }
 
-    // Likewise, with a live mark that isn't the queue's own.
+    // Posts with a live mark that isn't the queue's own.
     bool Post(EvtType type, bool live, const void* payload, uint32_t size, const void* extra, uint32_t extraSize);
 
     void SetLive(bool live) { m_isLive = live; }     // before others know the queue

@@ -73,7 +73,7 @@ struct MainServices
     void (*enableDownloader)(bool on);
     bool (*checkContent)();     // on the main thread, before the first event; false: this process must end
     MainInstallAnswer (*askInstall)(const char16_t* installedPath, bool uninstall, uintptr_t parameter);
-    bool (*startDownloader)(const MainDownloadOptions& options);     // likewise
+    bool (*startDownloader)(const MainDownloadOptions& options);     // false: this process must end
     void (*closeSplash)();
     void (*stopDownloader)();
     uint16_t (*getServerPort)();

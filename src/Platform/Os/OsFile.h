@@ -5,7 +5,7 @@
 
 // Opens a new file for writing that only its owner can open. There must be none of that name.
 HANDLE OsFileCreatePrivate(const char16_t* path);
-void OsFilePreparePrivate(const char16_t* path);     // likewise, for what somebody else writes into it next
+void OsFilePreparePrivate(const char16_t* path);     // makes such a file, which somebody else writes next
 
 void OsFileGrantEveryone(const char16_t* path);     // every user of the machine has full access from now on
 bool OsFileAllowRunning(const char16_t* path);      // its owner may change it, everyone may run it

@@ -7,6 +7,7 @@
 #include "Base/rtl/Time.h"
 #include "Events/GameShow.h"
 #include "Events/PrefEvents.h"
+#include "Messages/AccountRegion.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsUrl.h"
@@ -491,7 +492,7 @@ uint32_t PrChooseAnchors(PrPoint position, PrPoint size, PrPoint parentSize)
 uint32_t PrGetChatFilterLevel()
 {
     const int32_t region = g_prServices.accountRegion ? g_prServices.accountRegion() : -1;
-    if (region == 5 || region == 6)
+    if (region == REGION_CHINA_1 || region == REGION_CHINA_2)
         return 3;
     if (PrGetFlag(PR_FLAG_CHAT_FILTER_FULL))
         return 2;

@@ -80,20 +80,12 @@ bool ReadFlags(PrGroup group, ByteReader& in)
                      });
 }
 
-// A byte has no room for the last actions: they take numbers between those of the keys and of the first action.
-constexpr uint32_t FIRST_ABOVE = 256, ACTIONS_ABOVE = 6, BYTE_OF_FIRST = PR_KEY_COUNT;
-
-uint8_t ByteFromAction(uint32_t action)
+// Older records hold the lowest eight bits of the first actions that a byte has no room for. None is taken for a key, as no key
+// stands for another one.
+uint32_t ReadAction(uint8_t index, uint8_t value)
 {
-    return static_cast<uint8_t>(action < FIRST_ABOVE ? action : BYTE_OF_FIRST + action - FIRST_ABOVE);
-}
-
-uint32_t ActionFromByte(uint8_t index, uint8_t value)
-{
-    if (value >= BYTE_OF_FIRST && value < BYTE_OF_FIRST + ACTIONS_ABOVE)
-        return FIRST_ABOVE + value - BYTE_OF_FIRST;
-    // Older records hold their lowest eight bits. None is taken for a key, as no key stands for another one.
-    return value < ACTIONS_ABOVE && value != index ? FIRST_ABOVE + value : value;
+    constexpr uint32_t CUT_ACTIONS = 6;
+    return value < CUT_ACTIONS && value != index ? PR_FIRST_ACTION_ABOVE + value : PrActionFromByte(value);
 }
 
 bool ReadKeys(PrGroup group, ByteReader& in)
@@ -107,7 +99,7 @@ bool ReadKeys(PrGroup group, ByteReader& in)
         const uint8_t value = in.U8();
         ok = !in.HasFailed() && index < PR_KEY_COUNT;
         if (ok)
-            keys[index] = ActionFromByte(index, value);
+            keys[index] = ReadAction(index, value);
     }
     if (group == PrGroup::ACCOUNT)
         PrStoreKeyMap(keys, PrSave::NO);
@@ -283,7 +275,7 @@ void WriteKeys(PrGroup, ByteWriter& out)
         if (keys[i] != byDefault[i])
         {
             out.U8(static_cast<uint8_t>(i));
-            out.U8(ByteFromAction(keys[i]));
+            out.U8(PrActionToByte(keys[i]));
             ++count;
         }
     out.Put(start, count);

@@ -2,6 +2,7 @@
 
 #include "Platform/Os/OsInput.h"
 #include "Platform/Pref/PrApi.h"
+#include "Platform/Pref/PrRecord.h"
 #include "Text/Const/ConstTable.h"
 #include "Text/TextNames.h"
 
@@ -17,6 +18,10 @@ struct ConstAction
 #include "Tables/KeyName.inc"
 static_assert(std::size(KEY_NAME) == KEY_CODES && std::size(KEY_DEFAULT) == KEY_CODES);
 static_assert(std::size(ACTION) == KEY_ACTIONS && KEY_CODES == PR_KEY_COUNT);
+static_assert(KEY_ACTION_FIRST == PR_FIRST_ACTION);
+static_assert(ACTION_END <= PR_ACTION_END,
+              "The last actions have no number in stored records (PrRecord.h): the player's keys for "
+              "them would be forgotten at the next log-in.");
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {

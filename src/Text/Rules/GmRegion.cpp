@@ -9,7 +9,6 @@
 
 namespace
 {
-constexpr int32_t REGION_EUROPE = 2;
 constexpr uint32_t EUROPEAN_LANGUAGES[] = {LANGUAGE_ENGLISH, LANGUAGE_FRENCH, LANGUAGE_GERMAN, LANGUAGE_ITALIAN,
                                            LANGUAGE_SPANISH, LANGUAGE_POLISH, LANGUAGE_RUSSIAN};
 constexpr uint32_t OTHER_LANGUAGES[] = {LANGUAGE_ENGLISH};

@@ -2,10 +2,17 @@
 #pragma once
 
 #include "Base/rtl/Types.h"
+#include "Messages/AccountRegion.h"
 
 #include <span>
 
 constexpr int32_t REGION_INTERNATIONAL = -2;     // the district that accounts of most regions share
+
+// Partners run the game there: with other pictures, one language, names of accounts of their own, and a strict filter of words.
+constexpr bool GmRegionIsChina(uint32_t region)
+{
+    return region == REGION_CHINA_1 || region == REGION_CHINA_2;
+}
 
 // Whether the account's region may use a district's region.
 bool GmRegionMatches(int32_t accountRegion, int32_t districtRegion);

@@ -84,7 +84,7 @@ private:
     bool m_isEmpty = true;     // if it has begun
     bool m_isItem = false;     // a list item begins with it
     Array<Float> m_floats;
-    Array<FrTextLine> m_lines;
+    Array<FrTextLine> m_lines, m_measured;
 };
 
 void Layouter::Run()
@@ -270,14 +270,14 @@ bool Layouter::HasRoomForLetter(std::u16string_view text)
 
 float Layouter::MeasureLine(std::u16string_view text, const CtlMarkupStyle& style)
 {
-    m_lines.Clear();
+    m_measured.Clear();
     const Rect line = m_ruler
                           .Layout({.text = text,
                                    .rect = {0, 0, GR_FONT_ANY_WIDTH, m_height},
                                    .flags = FR_TEXT_SINGLE_LINE,
                                    .style = style.textStyle,
                                    .effects = style.effects},
-                                  m_lines)
+                                  m_measured)
                           .extents;
     return line.x1 - line.x0;
 }
@@ -353,10 +353,12 @@ bool Layouter::PlaceLines(std::u16string_view& text)
 }
 
 // A word may have several styles, or a mark behind its coloured part. When its end has no room in a line, its beginning
-// goes into the next one, too. False when it can stay.
+// goes into the next one, too. False when it can stay, or would fit in no line.
 bool Layouter::TakeWordAlong(std::u16string_view text)
 {
     const auto isSpace = [](char16_t character) { return character <= u' '; };
+    const auto ends = [&](std::u16string_view all, size_t at)
+    { return isSpace(all[at]) || isSpace(all[at - 1]) || FrTextCanBreakAt(all, at); };
     if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()))
         return false;
     const CtlMarkupRun last = m_out.runs.Last();
@@ -364,8 +366,15 @@ bool Layouter::TakeWordAlong(std::u16string_view text)
         return false;
 
     size_t begin = last.text.size() - 1;
-    while (begin > 0 && !isSpace(last.text[begin - 1]) && !FrTextCanBreakAt(last.text, begin))
+    while (begin > 0 && !ends(last.text, begin))
         --begin;
+    size_t end = 1;
+    while (end < text.size() && !ends(text, end))
+        ++end;
+    const Column column = FindColumn();
+    if (MeasureLine(last.text.substr(begin), last.style) + MeasureLine(text.substr(0, end), m_style) >
+        column.right - column.left)
+        return false;
     m_out.runs.Truncate(m_out.runs.Count() - 1);
     if (begin > 0)
     {

@@ -1,6 +1,7 @@
 #include "Ui/BareControls/CtlTextMl.h"
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/TypedText.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrMat.h"
 #include "Ui/BareControls/CtlImg.h"
@@ -200,7 +201,7 @@ void TextMl::GetLinkText(CtlTextMlGetLinkTextMsg& in)
     in.text.clear();
     for (const CtlMarkupRun& run : FindLinks())
         if (run.style.link == in.link)
-            in.text += run.text;
+            in.text += TypedGetPlain(run.text);
 }
 
 void TextMl::Hear(const FrNotifyMsg& in)

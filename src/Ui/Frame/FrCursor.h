@@ -22,7 +22,7 @@ void FrCursorRegister(FrCursor cursor, const char16_t* image, ImgPoint hotSpot =
 void FrCursorSetStandard(FrameId frame, FrCursor cursor);
 void FrCursorSetImage(FrameId frame, const char16_t* image, ImgPoint hotSpot = {});     // shown at once
 void FrCursorSetNamed(FrameId frame, const char16_t* image);                            // laid over the frame's cursor
-void FrCursorSetTexture(FrameId frame, HGrTexture image);                               // likewise
+void FrCursorSetTexture(FrameId frame, HGrTexture image);                               // laid over it, too
 void FrCursorReset(FrameId frame);
 
 // Counted: what is hidden twice is shown after the second call.

@@ -481,7 +481,7 @@ struct FrMouseHit
     FrZone zone = FrZone::NONE;
 };
 FrMouseHit FrMouseFind(const EvtMouse& event, uint32_t wanted);
-FrMouseHit FrMouseMeet(const EvtMouse& event, uint32_t wanted);      // likewise, and a playback meets who was recorded
+FrMouseHit FrMouseMeet(const EvtMouse& event, uint32_t wanted);      // finds it, too; a playback meets who was recorded
 Vec2 FrMouseLocate(const FrFrame& frame, const EvtMouse& event);     // as the frame's messages tell it
 EvtMouse FrMouseGetLast();
 void FrMouseSetHover(FrFrame* frame);

@@ -7,6 +7,7 @@
 #include "Net/Client/GcApi.h"
 #include "Text/Const/ConstItemPvp.h"
 #include "Text/Const/ConstSkill.h"
+#include "Text/Rules/GmRegion.h"
 #include "Ui/ArtNames.h"
 
 #include <algorithm>
@@ -104,9 +105,8 @@ void MakeGrey(HFrameImageList list, uint32_t cell)
 
 FileId UiGetSkillImage(SkillId skill)
 {
-    constexpr uint32_t OTHER_ART[] = {5, 6};     // regions
     const ConstSkill& data = ConstSkillGet(skill);
-    const bool isOther = data.icon2 != FILE_ID_NONE && std::ranges::count(OTHER_ART, GcGetAccountRegion());
+    const bool isOther = data.icon2 != FILE_ID_NONE && GmRegionIsChina(GcGetAccountRegion());
     return isOther ? data.icon2 : data.icon;
 }
 

@@ -24,7 +24,7 @@ void UiDeviceSetVerticalSync(HGrDevice device, bool isOn);
 // whatever display there is.
 void UiDeviceKeepMode();
 void UiDeviceKeepScreenSize();
-void UiDeviceKeepPlace();     // likewise the window, where it stands now
+void UiDeviceKeepPlace();     // of the window, as it stands now
 
 // What the full screen gets next is only tried, until the player says that it can be seen. A program that ends before that
 // begins with the last mode that was kept.

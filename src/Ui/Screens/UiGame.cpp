@@ -94,8 +94,8 @@ enum class Leaving : uint8_t
 
 bool IsChineseInstall()
 {
-    const int32_t territory = InGetTerritory();
-    return UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED && (territory == 5 || territory == 6);
+    return UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED &&
+           GmRegionIsChina(static_cast<uint32_t>(InGetTerritory()));
 }
 
 // The mission client and crash reports know who plays.
@@ -189,8 +189,9 @@ public:
             MsCliCancelConnect();
     }
     void OpenCreation();
-    void CancelCreation()
+    void CancelCreation(const CrCancelled& in)
     {
+        m_listIsOld = in.mayExist;
         GamePost(LeaveWanted{false, false});
         MsCliCancelConnect();     // GameConnectionClosed follows
     }
@@ -465,6 +466,7 @@ private:
     Creation m_creation = Creation::NONE;
     Leaving m_leaving = Leaving::NO;
     bool m_isPvp = false;              // the character that is created
+    bool m_listIsOld = false;          // that of the account: it may have been created all the same
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     UiTravel m_travel;                 // the last one, to try it again
     CharSummary m_character{};         // as the log-in server knows it
@@ -712,6 +714,8 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         FrDestroy(Child(CREATION));
         FrSendMessage(Child(PREGAME), UiPregameReturnMsg{});
         SetDownloads(DnMode::PREGAME);
+        if (std::exchange(m_listIsOld, false))
+            GcRequestRelogin();     // only a log-in brings the list
     }
     else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
     {

@@ -14,6 +14,7 @@
 #include "Events/ShellEvents.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrPerf.h"
+#include "Messages/AccountRegion.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Msg/MsgPerf.h"
 #include "Platform/Exe/ExeApi.h"
@@ -26,7 +27,6 @@
 #include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
-#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/GameControls/UiCtlBtn.h"
@@ -448,9 +448,8 @@ void Root::ShowPlayTime()
 void Root::ShowAgeMark()
 {
     constexpr float AGAIN_SECONDS = 3600;
-    constexpr uint32_t KOREA = 1;
     FrTimerSet(Frame(), AGE_TIMER, AGAIN_SECONDS);
-    if (GcGetAccountRegion() != KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
+    if (GcGetAccountRegion() != REGION_KOREA || !PrGetFlag(PR_FLAG_KOREAN_RATINGS) || Child(AGE_MARK) != FrameId{})
         return;
     const FrameId mark =
         FrCreate(Frame(), {.id = AGE_MARK, .proc = &AgeMarkProc, .style = FR_STYLE_WINDOW, .name = u"RatingKorea"});
@@ -500,8 +499,7 @@ void Root::OpenLink()
         std::u16string address(StrSizeA(m_link.c_str()), u'\0');
         OsStrToWide(address.data(), m_link.c_str(), address.size());
         UiTell(Frame(), LINK_FAILED,
-               TextJoin(TEXT_PAGE_NOT_OPENED, TEXT_LINE_BREAK,
-                        {TEXT_STRING, Lit1(CtlMarkupQuote(address.c_str()).c_str())}));
+               TextJoin(TEXT_PAGE_NOT_OPENED, TEXT_LINE_BREAK, {TEXT_STRING, Lit1(address.c_str())}));
         return;
     }
     if (GrDeviceExists() && GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN)

@@ -9,6 +9,7 @@
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstText.h"
+#include "Text/Rules/GmRegion.h"
 #include "Text/TextFiles.h"
 #include "Ui/Frame/FrFont.h"
 #include "Ui/Shell/UiApi.h"
@@ -33,13 +34,7 @@ Slot& Of(UiLanguageSlot slot)
     return s_slots[ED_CHECK(static_cast<uint32_t>(slot) < SLOTS) ? static_cast<uint32_t>(slot) : 0];
 }
 
-// Two regions have a client of their own, with one language.
-constexpr uint32_t FIRST_OWN_REGION = 5, LAST_OWN_REGION = 6;
-bool HasOwnClient(uint32_t region)
-{
-    return region >= FIRST_OWN_REGION && region <= LAST_OWN_REGION;
-}
-bool IsOfOwnClient(uint32_t language, UiLanguageSlot slot)
+bool IsOfferedInChina(uint32_t language, UiLanguageSlot slot)
 {
     return language == LANGUAGE_CHINESE_SIMPLIFIED || (slot == UiLanguageSlot::VOICE && language == LANGUAGE_ENGLISH);
 }
@@ -51,15 +46,16 @@ UiLanguageRefusal FindRefusal(uint32_t language, UiLanguageSlot slot)
     const UiScreen screen = UiGetState();
     if (screen == UiScreen::LOGIN || screen == UiScreen::NONE)
     {
-        const bool isAllowed = !HasOwnClient(static_cast<uint32_t>(InGetTerritory())) || IsOfOwnClient(language, slot);
+        const bool isAllowed =
+            !GmRegionIsChina(static_cast<uint32_t>(InGetTerritory())) || IsOfferedInChina(language, slot);
         return isAllowed ? UiLanguageRefusal::NONE : UiLanguageRefusal::REGION_GROUP;
     }
     if (MsCliIsStaff())
         return UiLanguageRefusal::NONE;
     if (screen == UiScreen::STORE && (language == LANGUAGE_CHINESE_TRADITIONAL || language > LANGUAGE_RUSSIAN))
         return UiLanguageRefusal::STORE;
-    if (HasOwnClient(GcGetAccountRegion()))
-        return IsOfOwnClient(language, slot) ? UiLanguageRefusal::NONE : UiLanguageRefusal::REGION_GROUP;
+    if (GmRegionIsChina(GcGetAccountRegion()))
+        return IsOfferedInChina(language, slot) ? UiLanguageRefusal::NONE : UiLanguageRefusal::REGION_GROUP;
     return language == LANGUAGE_CHINESE_SIMPLIFIED ? UiLanguageRefusal::REGION : UiLanguageRefusal::NONE;
 }
 
@@ -101,7 +97,7 @@ void UiLanguageSet(uint32_t language, UiLanguageSlot slot)
     PrSetNumber(PR_NUMBER_LANGUAGE, language);
     GcAuthSetLanguage(language);
     OsUrlSetLanguage(language);
-    MsCliSetTextLanguage(language);
+    MsCliSetTextLanguage(language == LANGUAGE_EXTRA ? uint32_t{LANGUAGE_ENGLISH} : language);     // which servers know
     ShowTexts(language, 0);
 }
 

@@ -67,6 +67,10 @@ TEST_F(PendingFileTest, WaitsForWhatMayStillCome)
     EXPECT_EQ(s_asked, std::vector<FileId>{FILE_ID}) << "once";
     EXPECT_EQ(PendingFile(FILE_ID, {}).Look(), FileState::MISSING);
     EXPECT_EQ(PendingFile(u"C:\\none", {.archiveFilesCome = true}).Look(), FileState::MISSING);
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToName(FileId{0xFFFFFFFF}, 0, name);
+    EXPECT_EQ(PendingFile(name, {.archiveFilesCome = true}).Look(), FileState::MISSING)
+        << "the highest ids have no name";
 
     Write(FILE_ID, "arrived");
     EXPECT_NE(coming.Look(), FileState::WAITING);

@@ -1,6 +1,7 @@
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientFiles.h"
 #include "Support/CheckRecorder.h"
+#include "Text/Const/ConstSealedDeck.h"
 
 namespace
 {
@@ -301,12 +302,15 @@ TEST_F(ChCliSkill, HeroesAreToldWhereOneFights)
     EXPECT_EQ(Sent<Out::HeroSkillCommand>().skill, SkillId(5));
 }
 
-TEST_F(ChCliSkill, ASealedDeckIsDrawnFromItsSeed)
+TEST_F(ChCliSkill, ASealedDeckIsKeptInFull)
 {
-    CheckRecorder noPreferences;     // they need the archive
+    PrSetNumber(PR_NUMBER_SEALED_COUNT, 8);     // of the last one
+    PrSetFlag(PR_FLAG_SEALED_3, false);
     Receive(In::SealedDeck{.agent = HERO, .seed = 77});
     EXPECT_TRUE(Events().ends_with("SealedDeckSet SkillBarChanged"));
-    EXPECT_EQ(Events<SealedDeckSet>()[0].seed, 77u);
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_SEALED_SEED), 77u);
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_SEALED_COUNT), SEALED_DECK_FULL_SIZE);
+    EXPECT_TRUE(PrGetFlag(PR_FLAG_SEALED_3));
 }
 
 TEST_F(ChCliSkill, WhatDoesntFitChangesNothing)

@@ -65,10 +65,14 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
     EXPECT_EQ(MsCliGetPlayerNumber(), PlayerId(3));
     EXPECT_FALSE(IsAnythingSent());
 
+    TimeAdvance(1);
     Receive(In::MapReload{.mapFile = FileId{410001}});
+    Receive(In::MapReload{.mapFile = FileId{410001}});     // there is a picture between them, however many come
     Sent<Out::MapReloaded>();
+    EXPECT_FALSE(IsAnythingSent());
 
     // What is only watched isn't where the player was last.
+    TimeAdvance(1);
     Join(TOWN, true);
     EXPECT_EQ(MsCliGetMapId(), TOWN);
     EXPECT_EQ(MsCliGetLastMapId(), FIELD);

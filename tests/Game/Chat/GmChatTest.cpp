@@ -192,6 +192,29 @@ TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)
     EXPECT_EQ(Typed(Message()), u"hello");
 }
 
+TEST_F(GmChatWindowTest, AnEmptyLineForOneMessageGoesWithThePlayer)
+{
+    const auto isClosed = [&] { return FrSendMessage(m_opened, GmChatIsClosedMsg{}).isClosed; };
+    const auto leave = [&]
+    {
+        FrSetKeyFocus({});
+        m_user.Wait(0.1f);
+    };
+    FrSendMessage(m_opened, GmChatCloseMsg{});
+    for (const char16_t* written : {u"", u"wait"})
+    {
+        FrSendMessage(m_opened, GmChatQuickMsg{});
+        FrSendMessage(m_opened, GmChatFocusMsg{});
+        m_user.Type(written);
+        m_user.Wait(0.1f);
+        EXPECT_FALSE(isClosed());
+        leave();
+        EXPECT_EQ(isClosed(), !*written);
+    }
+    FrSendMessage(m_opened, GmChatPutAwayMsg{});
+    EXPECT_FALSE(isClosed()) << "what was written would be gone";
+}
+
 // On some keyboards, digits are typed with Shift.
 TEST_F(GmChatWindowTest, ASignChoosesTheChannelAndNotItsPlaceOnTheKeyboard)
 {

@@ -76,4 +76,6 @@ TEST_F(GmFriendsListTest, ATypedNameStaysWhileFriendsComeAndGo)
     m_user.Type(u"odo");
     EXPECT_EQ(CtlEditGetText(box), u"Odo") << "who is the next one";
     EXPECT_EQ(FrGetKeyFocus(), box);
+    m_user.Key(KEY_TAB);
+    EXPECT_NE(FrGetKeyFocus(), FrameId{}) << "what is typed next would be played";
 }

@@ -178,7 +178,8 @@ TEST_F(GuildWindowTest, WhatMembersWroteIsNoMarkup)
     Join(1);
     m_server.Say(In::GuildMessage{.text = u"I <3 you <img=1 size=(900,900)> [s] all", .author = u"Ines"});
     OpenRoster();
-    EXPECT_TRUE(Read(At(u"About")).ends_with("<quote>I <3 you <img=1 size=(900,900)> [s] all")) << Read(At(u"About"));
+    EXPECT_TRUE(Read(At(u"About")).ends_with("I \uFDD03 you \uFDD0img=1 size=(900,900)> [s] all"))
+        << Read(At(u"About"));
 }
 
 TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)

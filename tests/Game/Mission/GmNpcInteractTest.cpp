@@ -1,5 +1,6 @@
 #include "Ui/Game/Mission/GmNpcInteract.h"
 
+#include "../../../tools/Support/Marked.h"
 #include "Client/Character/ChCli.h"
 #include "Events/ChatEvents.h"
 #include "Events/ControlEvents.h"
@@ -35,12 +36,15 @@ protected:
 
     void Talk(const char16_t* words)
     {
-        Open(GmNpcInteractProc, 0, Conversation{true, {}, CodedText(TEXT_STRING, Lit1(words))}, {300, 300});
+        Open(GmNpcInteractProc, 0,
+             Conversation{true, {}, CodedText(TEXT_STRING, Str1(CodedText(Marked(words).c_str())))}, {300, 300});
     }
     void Offer(uint32_t kind, const char16_t* words, uint32_t answer, SkillId skill = {})
     {
-        GamePost(DialogAnswerOffered{
-            .kind = kind, .text = CodedText(TEXT_STRING, Lit1(words)), .answer = answer, .skill = skill});
+        GamePost(DialogAnswerOffered{.kind = kind,
+                                     .text = CodedText(TEXT_STRING, Str1(CodedText(Marked(words).c_str()))),
+                                     .answer = answer,
+                                     .skill = skill});
         Settle();
     }
     FrameId Answer(uint32_t index) const     // those in the text are the first

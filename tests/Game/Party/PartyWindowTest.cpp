@@ -228,7 +228,7 @@ TEST_F(PartyWindowTest, SearchingPartiesAskEachOther)
     const auto choose = [&](uint32_t entry)
     {
         CtlListSelect(list, FrSendMessage(list, CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = entry}}).row);
-        m_server.Say(In::SearchEntryValues45{.entry = OWN_ENTRY});
+        m_server.Say(In::SearchEntryMembers{.entry = OWN_ENTRY});
         Turn();
     };
     choose(OWN_ENTRY);

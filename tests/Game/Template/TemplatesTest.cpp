@@ -2,6 +2,7 @@
 #include "../../../tools/Support/Server.h"
 #include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCliInt.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/WindowFixture.h"
@@ -100,9 +101,13 @@ TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
 TEST_F(TemplatesTest, LinksInTheChatHaveTheNameWithoutTheirOwnSigns)
 {
     FrCreate(FR_ROOT, {.proc = &CHAT});
-    Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"OQAAAAAAAAAAAAAA", u"Tank; [one]"}, {380, 210});
-    Click(At(SEND));
-    EXPECT_EQ(Chat::s_text.substr(0, 10), u"[Tank one;");
+    MsCliSetCharacterName(u"Ana");
+    for (const auto& [name, link] : {std::pair{u"Tank; [one]", u"[Tank one;"}, {u"", u"[Ana;"}, {u"; ", u"[Ana;"}})
+    {
+        Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"OQAAAAAAAAAAAAAA", name}, {380, 210});
+        Click(At(SEND));
+        EXPECT_TRUE(Chat::s_text.starts_with(link));
+    }
 }
 
 // Else it would tell of the former bar without those of the former profession, behind the new one.

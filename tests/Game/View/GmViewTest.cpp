@@ -20,6 +20,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Map/Terrain/TerrainFixture.h"
 #include "Messages/GuildFlags.h"
+#include "Messages/ReportFlags.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
@@ -56,12 +57,11 @@ class GmViewTest : public ViewTest
 protected:
     GmViewTest()
     {
-        constexpr uint32_t CONTROLLED_HERE = 1, FIRST_REPORT = 2;
         m_server.Enter(InstanceKind::FIELD);
         m_server.Say(In::OwnTag{.tag = OWN_SIDE});
         m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
         Spawn(OWN, CharCliPlayerDefinition(PLAYER), PLACE, OWN_SIDE);
-        m_server.Say(In::AgentReport{.agent = OWN, .flags = CONTROLLED_HERE | FIRST_REPORT});
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = REPORT_IS_OWN | REPORT_IS_FIRST});
         m_pockets.Put(m_pockets.Make({.type = ITEM_TYPE_BLADE, .flags = ITEM_WEAPON}), Pockets::EQUIPMENT, 0);
         m_server.Say(In::NpcDefine{.definition = 1, .modelFile = FileId{420100}});
         Spawn(FOE, CharCliNpcDefinition(1), PLACE + Vec2{300, 90}, FOES);
@@ -498,6 +498,12 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
     EXPECT_TRUE(FriendListFind(u"Mira")) << "by her name alone";
     EXPECT_FALSE(FriendListFind(u"Odo"));
+
+    // Who was there before the map was loaded.
+    FriendListRemove(FriendListFind(u"Mira")->slot);
+    FrDestroy(GmViewGetFrame());
+    OpenView();
+    EXPECT_TRUE(FriendListFind(u"Mira"));
 }
 
 // Others may join while one writes down whom else to invite.
@@ -1406,6 +1412,22 @@ TEST_F(GmViewTest, CreditsWaitUntilTheLastAdviceIsGone)
         EXPECT_TRUE(hasCredits());
         FrDestroy(GmViewGetFrame());
     }
+}
+
+TEST_F(GmViewTest, CreditsWaitUntilTheMiddleIsFree)
+{
+    OpenView();
+    const FrameId window = GmWindowOpen(GmWindow::HELP_GUIDE);
+    const FrArea view = FrGetSize(GmViewGetFrame());
+    FrSetPlacement(window, {view.width * 0.3f, view.height * 0.3f, view.width * 0.7f, view.height * 0.7f});
+    ShowFrame(0.1f);
+    GamePost(CreditsWanted{1});
+    m_user.Wait(30);
+    ASSERT_TRUE(FrIsVisible(window));
+    EXPECT_FALSE(FrIsValid(GmViewFind(GmChild::CREDITS)));
+    GmWindowClose(GmWindow::HELP_GUIDE);
+    m_user.Wait(1);
+    EXPECT_TRUE(FrIsValid(GmViewFind(GmChild::CREDITS)));
 }
 
 // Whoever travels by the map as they begin has seen none of them.

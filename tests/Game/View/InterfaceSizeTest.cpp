@@ -2,7 +2,9 @@
 #include "../../../tools/Support/Pockets.h"
 #include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
+#include "Ui/BareControls/CtlBtn.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Item/Inv.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/View/GmView.h"
@@ -113,6 +115,46 @@ TEST_F(InterfaceSizeTest, NoWindowIsSmallerThanItsContent)
     }
 }
 
+// Nor does it move the camera over what doesn't scroll.
+TEST_F(InterfaceSizeTest, TheWheelStaysInWindows)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+    FrSetTextSize(0);
+    FrSetScreenSize({1024, 768});
+    FrRectResetAll();
+    Create();
+    const auto expectNothingBehind = [](FrameId window, const std::string& name)
+    {
+        constexpr int STEPS = 12;
+        const FrArea screen = FrGetScreenSize();
+        const Rect& all = FrFind(window)->outer;
+        for (int i = 0; i < STEPS * STEPS; ++i)
+        {
+            const Vec2 part = {(i % STEPS + 0.5f) / STEPS, (i / STEPS + 0.5f) / STEPS};
+            const Vec2 point = {all.x0 + part.x * (all.x1 - all.x0), all.y0 + part.y * (all.y1 - all.y0)};
+            const FrFrame* hit =
+                FrMouseFind({.x = point.x / screen.width, .y = point.y / screen.height}, FR_MOUSE_WHEEL).frame;
+            if (hit && hit->id == GmViewGetFrame())
+                return (void)(ADD_FAILURE() << "at " << part.x << ", " << part.y << " of " << name);
+        }
+    };
+    const FrameId chat = GmViewFind(GmChild::CHAT);
+    FrSendMessage(chat, GmChatCloseMsg{});
+    FrSendMessage(chat, GmChatOpenMsg{});
+    Settle();
+    expectNothingBehind(chat, "the chat");
+    for (uint32_t number = 0; number < uint32_t(GmWindow::COUNT); ++number)
+    {
+        const FrameId window = GmWindowOpen(GmWindow(number));
+        if (!FrIsValid(window))
+            continue;
+        Settle();
+        expectNothingBehind(window, "window " + std::to_string(number));
+        GmWindowClose(GmWindow(number));
+    }
+}
+
 namespace
 {
 constexpr float TOUCH = 3;     // texts have some air around them
@@ -138,6 +180,21 @@ void ExpectRoomForTexts(FrameId window, std::string (*read)(FrameId))
         }
     }
 }
+
+// The last word of a label that is cut may be the one that counts.
+void ExpectRoomForLabels(FrameId frame, std::string (*read)(FrameId))
+{
+    for (const FrameId child : FrGetChildren(frame))
+    {
+        if (!FrIsVisible(child))
+            continue;
+        const bool isPlain = FrTestStyle(child, CTL_BTN_ART) || !FrTestStyle(child, CTL_BTN_CHECK | CTL_BTN_RADIO);
+        if (FrHandlerHas(child, &CtlBtnProc) && isPlain)
+            EXPECT_LE(FrMeasure(child).width, FrGetSize(child).width + 1) << read(child);
+        else
+            ExpectRoomForLabels(child, read);
+    }
+}
 }
 
 // Where the letters are largest for their room, and in languages that need more of it.
@@ -148,7 +205,8 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
     FrSetTextSize(-1);
     FrSetScreenSize({800, 600});
     FrRectResetAll();
-    for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_GERMAN, LANGUAGE_ITALIAN, LANGUAGE_RUSSIAN})
+    for (const uint32_t language :
+         {LANGUAGE_ENGLISH, LANGUAGE_GERMAN, LANGUAGE_FRENCH, LANGUAGE_ITALIAN, LANGUAGE_SPANISH, LANGUAGE_RUSSIAN})
     {
         Context().cache.groups[language] = {};
         LoadTexts(language);
@@ -161,6 +219,11 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
             Settle();
             SCOPED_TRACE("window " + std::to_string(number) + ", language " + std::to_string(language));
             ExpectRoomForTexts(window, Read);
+            if (GmWindowGetRow(GmWindow(number)).skin & (UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT))
+                FrSetSize(window, {10, 10});     // it keeps its least
+            Settle();
+            if (GmWindow(number) != GmWindow::FEAT_BOARD)     // a heading repeats its tabs in full
+                ExpectRoomForLabels(window, Read);
             GmWindowClose(GmWindow(number));
         }
     }

@@ -380,6 +380,23 @@ TEST_F(Api, WhoeverGivesUpWaitsNoLonger)
     EXPECT_EQ(Ended<GcSelectCharacterReply>().result, GC_CANCELLED);
 }
 
+// The server has been asked, and does it.
+TEST_F(Api, WhatIsGivenUpButDoneAllTheSameIsTold)
+{
+    Login(u"Mira");
+    for (const uint32_t result : {19u, GC_SUCCESS})
+    {
+        Do([] { GcRequestCharacterFlag(u"Mira"); });
+        ASSERT_TRUE(Next<Out::AuthCharacterFlag>());
+        Do([] { GcCancelRequests(GcKind::CHARACTER_FLAG); });
+        EXPECT_EQ(Ended<GcCharacterReply>().result, GC_CANCELLED);
+        Do([] { EXPECT_EQ(GcGetCharacterByName(u"Mira").flag, 0u); });
+        Done(result);
+    }
+    EXPECT_EQ(Ended<GcCharacterReply>().result, GC_SUCCESS);
+    Do([] { EXPECT_NE(GcGetCharacterByName(u"Mira").flag, 0u) << "it is deleted"; });
+}
+
 TEST_F(Api, RequestsChangeTheCharacters)
 {
     Login();

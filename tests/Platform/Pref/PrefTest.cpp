@@ -8,6 +8,7 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
+#include "Platform/Pref/PrRecord.h"
 #include "Support/CheckRecorder.h"
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
@@ -206,8 +207,8 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 PrSetString(PR_STRING_SLOT_ORDER, std::u16string(random() % 30, u'x').c_str());
                 uint32_t keys[PR_KEY_COUNT]{};
                 keys[random() % PR_KEY_COUNT] = 128 + random() % 128;
-                for (int last = 0; last < 6; ++last)     // actions
-                    keys[round + last] = 256 + last;
+                for (uint32_t action = 256; action < PR_ACTION_END; ++action)
+                    keys[round + action - 256] = action;
                 PrSetKeyMap(PR_KEY_COUNT, keys);
                 constexpr uint32_t ANCHORS[] = {0, PR_PLACEMENT_LEFT, PR_PLACEMENT_RIGHT,
                                                 PR_PLACEMENT_LEFT | PR_PLACEMENT_BOTTOM, PR_PLACEMENT_TOP};

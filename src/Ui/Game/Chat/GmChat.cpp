@@ -145,8 +145,18 @@ public:
     {
         if (in.timer == LEFT_GUILD)
             SetGuild(false);
-        else if (!FrHasKeyFocus(Child(MESSAGE)) && !FrHasKeyFocus(Child(NAME)))
+        else if (!IsWriting())
+        {
             Reveal(false);
+            if (!FrIsAncestor(Frame(), FrGetHoverFrame()))     // else the player chooses a tab
+                PutAway();
+        }
+    }
+    // Closes a line that was opened for one message, of which nothing is written.
+    void PutAway()
+    {
+        if (m_mode == GmChatMode::QUICK && !IsWriting() && GetText(MESSAGE).empty())
+            Close();
     }
     void MessageKey(GmChatEditKey& in);
     void NameKey(GmChatEditKey& in);
@@ -187,6 +197,7 @@ public:
     }
 
 private:
+    bool IsWriting() const { return FrHasKeyFocus(Child(MESSAGE)) || FrHasKeyFocus(Child(NAME)); }
     std::u16string GetText(uint32_t child) const { return std::u16string(CtlEditGetText(Child(child))); }
     void SetText(uint32_t child, const std::u16string& text) const
     {
@@ -272,6 +283,7 @@ void Chat::Create()
     MakeTabs();
     FrHandlerPush(Frame(), &UiCtlFrameArtProc, UI_CTL_FRAME_ART_PLAIN);
     m_glass = FrHandlerPush(Frame(), &GLASS);
+    FrSetMouseMask(Frame(), FR_MOUSE_WHEEL);     // over the whole open chat, not only where it scrolls
 
     const CtDraft message = CtDraftGet(CtDraftBox::MESSAGE), name = CtDraftGet(CtDraftBox::NAME);
     SetText(MESSAGE, message.text);
@@ -622,6 +634,7 @@ constexpr FrRow<Chat> ROWS[] = {
     FrOn<GmChatIsClosedMsg, &Chat::TellClosed>,
     FrOn<GmChatOpenMsg, &Chat::Open>,
     FrOn<GmChatQuickMsg, &Chat::OpenQuickly>,
+    FrOn<GmChatPutAwayMsg, &Chat::PutAway>,
     FrOn<GmChatWhisperMsg, &Chat::WhisperFor>,
     FrHear<ChatTextWanted, &Chat::Insert>,
     // the player

@@ -1,6 +1,7 @@
 #include "Ui/Game/Chat/GmChatMarkup.h"
 
 #include "Base/rtl/Str.h"
+#include "Base/rtl/TypedText.h"
 #include "Client/Account/AcctCli.h"
 #include "Client/Chat/CtChat.h"
 #include "Ui/BareControls/CtlMarkupTag.h"
@@ -33,8 +34,9 @@ std::u16string WriteHead(std::u16string_view head, uint32_t filter, std::u16stri
     const size_t from = text.find(OPEN), to = text.rfind(CLOSE);
     if (from == text.npos || to == text.npos || to < from + OPEN.size())
         return text;
-    sender = text.substr(from + OPEN.size(), to - from - OPEN.size());
-    return text.replace(from + OPEN.size(), sender.size(), Filter(sender, filter));
+    const std::u16string name = text.substr(from + OPEN.size(), to - from - OPEN.size());
+    sender = TypedGetPlain(name);
+    return text.replace(from + OPEN.size(), name.size(), Filter(name, filter));
 }
 
 // The team's lines come in pieces.
@@ -87,8 +89,8 @@ GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules
     if (quote == line.npos)
         return out;
 
-    const std::u16string_view said = line.substr(quote + QUOTE.size());
-    const std::u16string typed = rules.channel == CHAT_PARTY ? JoinPieces(said) : std::u16string(said);
+    const std::u16string said = TypedGetPlain(line.substr(quote + QUOTE.size()));
+    const std::u16string typed = rules.channel == CHAT_PARTY ? JoinPieces(said) : said;
     const auto write = [&](size_t from, size_t end)
     { out.text += CtlMarkupQuote(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
 

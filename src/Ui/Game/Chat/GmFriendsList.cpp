@@ -171,8 +171,9 @@ bool IsBehind(FrameId a, FrameId b)
 
 // --- A group ---
 
-// Several names may be typed one after the other.
-constinit const FrClass NAME_FIELD = {.base = &GmEditFieldProc, .baseFlags = GM_EDIT_FIELD_KEEPS_ON_ENTER};
+// Several names may be typed one after the other. Whoever types on after Tab would play.
+constinit const FrClass NAME_FIELD = {.base = &GmEditFieldProc,
+                                      .baseFlags = GM_EDIT_FIELD_KEEPS_ON_ENTER | GM_EDIT_FIELD_KEEPS_ON_TAB};
 
 class Group : public CtlInstance
 {

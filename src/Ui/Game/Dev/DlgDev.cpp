@@ -94,13 +94,10 @@ public:
             CtlTextSetLook(about, {.color = PALE_BLUE});
         }
         for (const char16_t* tag : TAGS)
-        {
-            const std::u16string text = std::u16string(u"<c=") + tag + u">" + tag + u"</c>";
-            FrSetFont(CtlFrameListAddItem(list, {.id = id++,
-                                                 .proc = &CtlTextMlProc,
-                                                 .parameter = CodedText(TEXT_STRING, Lit1(text.c_str()))}),
-                      TXT_BANNER_SUB);
-        }
+            FrSetFont(
+                CtlFrameListAddItem(
+                    list, {.id = id++, .proc = &CtlTextMlProc, .parameter = CodedText(TEXT_COLOR_OF_NAME, Lit1(tag))}),
+                TXT_BANNER_SUB);
     }
     void Dress() { UiCtlDlgDress(Frame(), {TEXT_STRING, Lit1(u"DlgDevText")}); }
 

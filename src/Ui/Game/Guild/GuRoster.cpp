@@ -8,7 +8,6 @@
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
-#include "Ui/BareControls/CtlMarkupTag.h"
 #include "Ui/Game/Guild/GuDeed.h"
 #include "Ui/Game/Guild/GuList.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
@@ -192,9 +191,8 @@ void GuRoster::ShowAbout()
     const EmblemDesign* emblem = GuCliGuildGetTabard({});
     CodedText about = TEXT_NO_GUILD;
     if (HasGuild() && name)
-        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(CtlMarkupQuote(name).c_str()),
-                          Lit2(CtlMarkupQuote(GuCliGuildGetTag({})).c_str())},
-                         TEXT_LINE_BREAK, {TEXT_STRING, Lit1((u"<quote>" + std::u16string(GuCliGetMotd())).c_str())});
+        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(GuCliGuildGetTag({}))}, TEXT_LINE_BREAK,
+                         {TEXT_STRING, Lit1(GuCliGetMotd())});
     CtlTextMlSetText(Child(ABOUT), about);
     FrShow(Child(CAPE), emblem != nullptr);
     if (emblem)

@@ -214,7 +214,7 @@ void Chart::Build(const FrBuildMsg& in)
 }
 
 // Each stands below its place, or on another side where a place or a name is in the way. Where there is no room at all, only
-// the place's tip tells it.
+// the place's tip tells it. That of where the player is comes first, and always stands there.
 void Chart::AddNames()
 {
     constexpr float WIDTH = 200, HALF = MP_PLACE_SIDE / 2;
@@ -234,7 +234,10 @@ void Chart::AddNames()
         const Vec2 at = m_scale.ToScreen(PlaceOf(place));
         taken.push_back({at.x - HALF, at.y - HALF, at.x + HALF, at.y + HALF});
     }
-    for (const Name& name : m_names)
+    const auto isOwn = [own = MsCliGetMapId()](const Name& name) { return name.map == own; };
+    std::vector<Name> names = m_names;
+    std::ranges::stable_partition(names, isOwn);
+    for (const Name& name : names)
     {
         const Vec2 at = m_scale.ToScreen(PlaceOf(name.map));
         FrTextLayoutRequest text = {.text = name.text,
@@ -244,18 +247,20 @@ void Chart::AddNames()
                                     .color = INK};
         const auto [width, height] = FrTextMeasure(Frame(), text);
         const float aside = HALF + width / 2, away = HALF + height / 2;
-        for (const Vec2& way : {Vec2{0, -away}, Vec2{0, away}, Vec2{aside, 0}, Vec2{-aside, 0}})
+        const auto roomAt = [&](const Vec2& way)
         {
             const Vec2 middle = at + way;
-            const Rect room = {middle.x - width / 2, middle.y - height / 2, middle.x + width / 2,
-                               middle.y + height / 2};
-            if (!isFree(room))
-                continue;
-            taken.push_back(room);
-            text.rect = {middle.x - WIDTH / 2, room.y0, middle.x + WIDTH / 2, room.y1};
-            FrContentAddText(Frame(), text);
-            break;
-        }
+            return Rect{middle.x - width / 2, middle.y - height / 2, middle.x + width / 2, middle.y + height / 2};
+        };
+        const Vec2 ways[] = {{0, -away}, {0, away}, {aside, 0}, {-aside, 0}};
+        const Vec2* way = std::ranges::find_if(ways, isFree, roomAt);
+        if (way == std::end(ways) && !isOwn(name))
+            continue;
+        const Rect room = roomAt(way == std::end(ways) ? ways[0] : *way);
+        taken.push_back(room);
+        const float middle = (room.x0 + room.x1) / 2;
+        text.rect = {middle - WIDTH / 2, room.y0, middle + WIDTH / 2, room.y1};
+        FrContentAddText(Frame(), text);
     }
 }
 

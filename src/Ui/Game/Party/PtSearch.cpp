@@ -149,10 +149,9 @@ void PtSearch::Refresh()
         GmRows players(List(PLAYERS)), heroes(List(HEROES)), henchmen(List(HENCHMEN));
         uint32_t cursor = 0;
         while (const PyCliSearchEntry* entry = PyCliSearchNext(cursor))
-            players.Add(entry->entry,
-                        {Literal(entry->name), TEXT_EMPTY, Literal(entry->text), TEXT_EMPTY,
-                         CodedText(TEXT_PROGRESS, Num1(entry->value4), Num2(entry->value5)),     // members and places
-                         GetRelation(entry->entry).state});
+            players.Add(entry->entry, {Literal(entry->name), TEXT_EMPTY, Literal(entry->text), TEXT_EMPTY,
+                                       CodedText(TEXT_PROGRESS, Num1(entry->members), Num2(entry->places)),
+                                       GetRelation(entry->entry).state});
         for (const HeroData& hero : CharCliHeroPoolEnum())
             if (!IsEmptyPlace(hero))
                 heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},

@@ -197,26 +197,15 @@ void DeckBuilder::SetAgent(AgentId agent)
     GamePost(DeckBuilderShows{agent});
 }
 
-// In some languages women have other names for their professions. Without a word the player's own sex counts.
-CodedText SpeakOf(const HeroData* hero, CodedText text)
-{
-    if (!hero)
-        return text;
-    const bool isWoman = hero->appearance ? CharCliAppearanceGetField(APPEARANCE_SEX, hero->appearance)
-                                          : hero->e;     // as the realm says
-    return TextEncodeAppend(text, isWoman ? TEXT_FEMALE_SUBJECT : TEXT_MALE_SUBJECT);
-}
-
 // Each entry is the first profession with one of those that can be the second.
 void DeckBuilder::FillProfessions()
 {
     const FrameId list = Child(PROFESSION);
     m_waitsForList = false;
     FrSendMessage(list, CtlDropListClearMsg{});
-    const HeroActive* hero = CharCliHeroFindByAgent(m_agent);
-    const HeroData* data = hero ? CharCliHeroFind(hero->hero) : nullptr;
+    const bool isHero = CharCliHeroFindByAgent(m_agent) != nullptr;
     const ProfessionId primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
-    const uint32_t available = hero ? ~0u : CharCliAgentGetSecondaryBits(m_agent);
+    const uint32_t available = isHero ? ~0u : CharCliAgentGetSecondaryBits(m_agent);
     const TextId first = GmSkGetProfessionName(primary != PROFESSION_NONE ? primary : PROFESSION_UNKNOWN);
     if (m_agent != AgentId{} && (primary != secondary || primary == PROFESSION_NONE))
         for (uint32_t number = 0; number < PROFESSION_COUNT; ++number)
@@ -226,7 +215,7 @@ void DeckBuilder::FillProfessions()
             if (profession != secondary && !isFree)
                 continue;
             const CodedText both{TEXT_PROFESSIONS, Str1(first), Str2(GmSkGetProfessionName(profession))};
-            CtlDropListAddItem(list, SpeakOf(data, number ? both : CodedText(first)), number);
+            CtlDropListAddItem(list, GmSkSpeakOf(m_agent, number ? both : CodedText(first)), number);
         }
     CtlDropListChooseValue(list, IdNumber(secondary));
     FrEnable(list, MsCliGetInstanceKind() == InstanceKind::TOWN && CtlDropListGetCount(list) > 1);

@@ -78,9 +78,9 @@ public:
             const CodedText text =
                 skill == SkillId{}
                     ? CodedText(empty)
-                    : CodedText{TEXT_SLOT_WITH_SKILL, Str1(Tagged(u"<c=@Label>", ConstSkillGet(skill).name)),
+                    : CodedText{TEXT_SLOT_WITH_SKILL, Str1({TEXT_COLOR_LABEL, Str1(ConstSkillGet(skill).name)}),
                                 Str2(GmSkDescribeFor(skill, Agent()))};
-            CtlTextMlSetText(Child(TEXTS + slot), Tagged(u"<c=#B0B0B0>", text));
+            CtlTextMlSetText(Child(TEXTS + slot), {TEXT_COLOR_DETAIL, Str1(text)});
         }
     }
     void Arrange(FrRoom& in)
@@ -114,11 +114,6 @@ public:
 
 private:
     static constexpr uint32_t TEXTS = SKILL_BAR_SLOTS;
-
-    static CodedText Tagged(const char16_t* tag, CodedText text)
-    {
-        return TextConcat(TextConcat({TEXT_STRING, Lit1(tag)}, text), {TEXT_STRING, Lit1(u"</c>")});
-    }
 };
 constexpr FrRow<DeckDetail> DETAIL_ROWS[] = {
     FrOn<FrCreateMsg, &DeckDetail::Create>,

@@ -114,7 +114,7 @@ void SkCapture::Create(const FrCreateMsg& in)
 
 void SkCapture::Arrange(const FrLayoutMsg& in)
 {
-    constexpr MarginsConstraints BUTTON = {MARGINS_WIDTH, 120};
+    constexpr MarginsConstraints BUTTON = {MARGINS_WIDTH, 132};
     constexpr uint32_t CORNER = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH,
                        ACROSS = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr float INDENT = 20;

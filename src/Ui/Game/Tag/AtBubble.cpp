@@ -1,6 +1,7 @@
 // What somebody says, in a bubble over the head. It goes when it has been read.
 #include "Ui/Game/Tag/AtBubble.h"
 
+#include "Base/rtl/TypedText.h"
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
 #include "Events/ShellEvents.h"
@@ -66,7 +67,7 @@ public:
     {
         constexpr size_t SHORT = 31;
         constexpr std::u16string_view DOTS = u"...";
-        m_shown = m_text.Shown();
+        m_shown = TypedGetPlain(m_text.Shown());
         AtMonologSimplify(m_shown);
         CtFilterText(m_shown.data(), PrGetChatFilterLevel());
         m_shown.resize(std::char_traits<char16_t>::length(m_shown.c_str()));

@@ -107,7 +107,7 @@ public:
     {
         const auto* skills = in.build ? std::get_if<AcctSkillTemplate>(in.build) : nullptr;
         const auto* equipment = in.build ? std::get_if<AcctEquipTemplate>(in.build) : nullptr;
-        CtlTextMlSetText(Child(ABOUT), skills ? Describe(*skills) : CodedText(TEXT_EMPTY));
+        CtlTextMlSetText(Child(ABOUT), skills ? GmSkSpeakOf(in.agent, Describe(*skills)) : CodedText(TEXT_EMPTY));
         for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         {
             FrShow(Child(FIRST_SKILL + slot), skills != nullptr);

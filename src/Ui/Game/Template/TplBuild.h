@@ -23,4 +23,4 @@ void TplBuildLoad(const TplBuild& build, AgentId agent);
 
 // Shows one.
 extern const FrClass TplBuildProc;
-FR_MESSAGE(64, TplBuildMsg, const TplBuild* build;);     // null: none
+FR_MESSAGE(64, TplBuildMsg, const TplBuild* build; AgentId agent;);     // null: none; and for whom it is

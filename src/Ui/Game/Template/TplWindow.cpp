@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/AccountEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
@@ -269,7 +270,7 @@ void TplWindow::Refresh()
 void TplWindow::ShowBuild()
 {
     const std::optional<TplBuild> build = GetBuild();
-    FrSendMessage(Child(BUILD), TplBuildMsg{build ? &*build : nullptr});
+    FrSendMessage(Child(BUILD), TplBuildMsg{build ? &*build : nullptr, m_agent});
     const bool hasName = Has(SAVES | MANAGES | SHOWS_CODE) && !CtlEditGetText(Child(NAME)).empty();
     FrEnable(Child(LOAD), build && TplBuildCanLoad(*build, m_agent));
     FrEnable(Child(SAVE), build && hasName);
@@ -287,6 +288,8 @@ void TplWindow::Send()
     std::u16string name = chosen ? std::u16string(AcctCliTemplateGetName(*chosen)) : Typed(NAME);
     constexpr std::u16string_view PARTS_OF_LINK = u"[;]";
     std::erase_if(name, [&](char16_t letter) { return PARTS_OF_LINK.find(letter) != PARTS_OF_LINK.npos; });
+    if (name.find_first_not_of(u' ') == name.npos)
+        name = MsCliGetCharacterName();     // a link without a name would be none
     GamePost(ChatTextWanted{(u"[" + name + u";" + TplBuildToCode(*build) + u"]").c_str()});
 }
 

@@ -465,6 +465,7 @@ void GmControl::Cancel(const KeyPress&)
     CharCliPlayerSyncPosition();
     GmWalkSuspend();
     TakeFlag({MP_FLAG_CANCEL, false, false});
+    FrSendMessage(GmViewFind(GmChild::CHAT), GmChatPutAwayMsg{});
 }
 
 void GmControl::JudgeFlag(FrDragOverMsg& in)

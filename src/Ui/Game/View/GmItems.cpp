@@ -13,6 +13,7 @@
 #include "Events/ItemEvents.h"
 #include "Events/TradeEvents.h"
 #include "Events/WindowEvents.h"
+#include "Messages/GadgetKindFlags.h"
 #include "Messages/KitKind.h"
 #include "Platform/Evt/EvtRecall.h"
 #include "Platform/Pref/PrApi.h"
@@ -269,7 +270,6 @@ TextId GmItems::FindHindrance(const FrDrag& in)
 
 void GmItems::Judge(FrDragOverMsg& in)
 {
-    constexpr uint32_t TAKES_ITEMS = 4;     // a flag of gadgets
     const GmDragMoney* money = in.As<GmDragMoney>();
     if (money || in.As<GmDragItem>())
         in.answer = CiCliIsRunning() || (money && money->isStored) ? GM_DRAG_REFUSED
@@ -280,8 +280,8 @@ void GmItems::Judge(FrDragOverMsg& in)
     else if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
     {
         const AgentId onto = FindUser(in);
-        const bool takes =
-            AvAgentIsValid(onto) && AvAgentGetKind(onto) == AV_KIND_GADGET && AvGadgetGetKindFlags(onto) & TAKES_ITEMS;
+        const bool takes = AvAgentIsValid(onto) && AvAgentGetKind(onto) == AV_KIND_GADGET &&
+                           AvGadgetGetKindFlags(onto) & GADGET_KIND_TAKES_ITEMS;
         in.answer = takes ? GM_DRAG_USE : GM_DRAG_REFUSED;
     }
 }

@@ -30,6 +30,7 @@
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/View/GmItems.h"
@@ -259,7 +260,7 @@ public:
         }
         const FrameId blurb = FrGetRelative(Child(GmChild::BLURB), FrRelative::FIRST);     // stays there, unseen
         if (FrIsValid(Child(GmChild::BANNER)) || FrIsValid(Child(GmChild::QUEST_COMPLETE)) ||
-            std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb))
+            std::ranges::any_of(QUEUES, isBusy) || FrIsVisible(blurb) || !IsMiddleFree())
             return;
         m_rolledSeconds = 0;
         const FrameId roll = FrCreate(Frame(), {.id = ROLL, .proc = &CreditsProc, .style = FR_STYLE_FILL});
@@ -282,6 +283,13 @@ public:
     void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }
 
 private:
+    // Of windows, such as one that the last quest has opened.
+    bool IsMiddleFree() const
+    {
+        constexpr float HALF = 150;
+        const auto [width, height] = FrGetSize(Frame());
+        return GmNoticeHasRoom({width / 2 - HALF, height / 2 - HALF, width / 2 + HALF, height / 2 + HALF});
+    }
     static uint32_t FindLatestCredits()
     {
         for (uint32_t chapter = CHAPTER_COUNT - 1; chapter > 1; --chapter)

@@ -50,8 +50,7 @@ public:
     void Create()
     {
         CtNameListEnable();
-        if (!MsCliIsObserving())
-            SyncHeroes();
+        SetParty();     // as it was told while the map was loaded
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
             CountInvitations();
         AdviseAll();

@@ -18,6 +18,7 @@
 #include "Sound/SndApi.h"
 #include "Text/LangApi.h"
 #include "Text/Rules/GmName.h"
+#include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/GameControls/UiControls.h"
@@ -65,13 +66,9 @@ struct Territory
 };
 constexpr Territory TERRITORIES[] = {
     {7, ActAccountEnding::BY_REGION, TEXT_REGION_WORLDWIDE},
-    {5, ActAccountEnding::PARTNER_1, TEXT_REGION_CHINA_1},
-    {6, ActAccountEnding::PARTNER_2, TEXT_REGION_CHINA_2},
+    {REGION_CHINA_1, ActAccountEnding::PARTNER_1, TEXT_REGION_CHINA_1},
+    {REGION_CHINA_2, ActAccountEnding::PARTNER_2, TEXT_REGION_CHINA_2},
 };
-bool HasPartners(uint32_t region)
-{
-    return region == 5 || region == 6;
-}
 
 class DlgLogin : public CtlInstance
 {
@@ -252,12 +249,12 @@ void DlgLogin::UpdateTerritory()
     uint32_t region;
     GcAuthGetRegion(&region);
     if (isChinese)
-        region = 5;
+        region = REGION_CHINA_1;
     const auto found = std::ranges::find(TERRITORIES, region, &Territory::region);
     const Territory& territory = found == std::end(TERRITORIES) ? TERRITORIES[0] : *found;
     CtlDropListChooseValue(Child(TERRITORY), static_cast<uint32_t>(territory.ending));
     ChooseTerritory();
-    const bool isShown = isChinese || HasPartners(static_cast<uint32_t>(InGetTerritory()));
+    const bool isShown = isChinese || GmRegionIsChina(static_cast<uint32_t>(InGetTerritory()));
     FrShow(Child(TERRITORY), isShown);
     FrShow(Child(TERRITORY_LABEL), isShown);
 }

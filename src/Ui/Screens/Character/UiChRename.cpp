@@ -103,6 +103,11 @@ public:
         UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
         GcRequestRenameCharacter(m_name.c_str(), NewName(Child(NEW_NAME)).c_str());
     }
+    void RenameAgain(const UiWaitFailed& in)
+    {
+        if (in.wantsAgain)
+            Rename();
+    }
     void OnRenamed(const UiWaitDone& in) { Finish(in.Get<GcRenameReply>()); }
     void Arrange(FrRoom& in)
     {
@@ -118,9 +123,13 @@ public:
 };
 
 constexpr FrRow<UiChRename> ROWS[] = {
-    FrOn<FrCreateMsg, &UiChRename::Create>,          FrFrom<NEW_NAME, CtlChanged, &UiChRename::Check>,
-    FrFrom<RENAME, CtlClicked, &UiChRename::Rename>, FrFrom<WAIT, UiWaitDone, &UiChRename::OnRenamed>,
-    FrOn<FrLayoutMsg, &UiChRename::Arrange>,         FrOn<FrMeasureMsg, &UiChRename::Arrange>,
+    FrOn<FrCreateMsg, &UiChRename::Create>,
+    FrFrom<NEW_NAME, CtlChanged, &UiChRename::Check>,
+    FrFrom<RENAME, CtlClicked, &UiChRename::Rename>,
+    FrFrom<WAIT, UiWaitDone, &UiChRename::OnRenamed>,
+    FrFrom<WAIT, UiWaitFailed, &UiChRename::RenameAgain>,
+    FrOn<FrLayoutMsg, &UiChRename::Arrange>,
+    FrOn<FrMeasureMsg, &UiChRename::Arrange>,
 };
 
 // --- Where the player pays for it, and confirms it by the present name ---
@@ -173,18 +182,22 @@ public:
         FrEnable(Child(RENAME), isTyped && UiChCountRenames() && HasNewName(Child(PAID_NEW_NAME)));
     }
     void Ask() { UiAsk(Frame(), QUESTION, TEXT_USE_NAME_CHANGE, {.style = DLG_MSG_SIGN_1}); }
-    void Rename(const UiAnswered& in)
+    void Answer(const UiAnswered& in)
     {
-        if (!in.yes)
-            return;
+        if (in.yes)
+            Rename();
+    }
+    void Rename()
+    {
         UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER_2, GcKind::RENAME_CHARACTER);
         GcRequestRenameCharacterAlt(m_name.c_str(), NewName(Child(PAID_NEW_NAME)).c_str());
     }
-    void OnRenamed(const UiWaitDone& in)
+    void RenameAgain(const UiWaitFailed& in)
     {
-        GcIncAccountCounter();
-        Finish(in.Get<GcRenameReply2>());
+        if (in.wantsAgain)
+            Rename();
     }
+    void OnRenamed(const UiWaitDone& in) { Finish(in.Get<GcRenameReply2>()); }
     void Arrange(FrRoom& in);
 
 private:
@@ -236,8 +249,9 @@ constexpr FrRow<UiChPaidRename> PAID_ROWS[] = {
     FrFrom<TYPED, CtlChanged, &UiChPaidRename::Check>,
     FrFrom<PAID_NEW_NAME, CtlChanged, &UiChPaidRename::Check>,
     FrFrom<RENAME, CtlClicked, &UiChPaidRename::Ask>,
-    FrFrom<QUESTION, UiAnswered, &UiChPaidRename::Rename>,
+    FrFrom<QUESTION, UiAnswered, &UiChPaidRename::Answer>,
     FrFrom<WAIT, UiWaitDone, &UiChPaidRename::OnRenamed>,
+    FrFrom<WAIT, UiWaitFailed, &UiChPaidRename::RenameAgain>,
     FrOn<FrLayoutMsg, &UiChPaidRename::Arrange>,
     FrOn<FrMeasureMsg, &UiChPaidRename::Arrange>,
 };

@@ -169,8 +169,19 @@ public:
 
     // From the dialogs and the server.
     void Delete(const UiChDeleteWanted& in);
-    void OnDeleted(const UiWaitDone& in);
+    void OnDeleted(const char16_t* deleted);
+    void EndDeletion(const UiWaitDone& in) { OnDeleted(in.Get<GcCharacterReply>().name); }
+    void DeleteAgain(const UiWaitFailed& in)
+    {
+        if (in.wantsAgain)
+            Delete({std::u16string(m_deleted).c_str()});
+    }
     void OnPlayed(const UiWaitDone&) { Enter(); }
+    void PlayAgain(const UiWaitFailed& in)
+    {
+        if (in.wantsAgain)     // who had to log in once more has asked for it already
+            Play();
+    }
     void OnRenamed(const UiChNameChanged& in);
     void Hear(const FrAppMsg& in);
     void ChangeAccount();
@@ -190,6 +201,11 @@ private:
     void OpenDialog(uint32_t child, const FrClass& proc);
 
     void List();
+    bool IsListed(const char16_t* name) const
+    {
+        return std::ranges::any_of(m_known,
+                                   [&](const Known& known) { return !StrCompareW(known.character.name, name); });
+    }
     UiChFigure FindFigure(const GcCharacterSummary& character);
     void Choose(const char16_t* name, bool isTold);
     void ShowChosen(const char16_t* name, bool isTold);
@@ -204,6 +220,7 @@ private:
     };
     std::vector<Known> m_known;     // of the last list, who are dressed already
     std::u16string m_name;          // of the chosen character; empty: none
+    std::u16string m_deleted;       // whom the server was asked to delete last
     uint32_t m_slot = 0;
     uint32_t m_count = 0;      // of characters
     uint32_t m_places = 0;     // in the list; 0 until there is one
@@ -336,16 +353,14 @@ void UiChSelect::List()
     m_count = static_cast<uint32_t>(m_known.size());
     m_places = static_cast<uint32_t>(places.size());
 
-    const auto isListed = [&](const char16_t* name)
-    { return std::ranges::any_of(m_known, [&](const Known& one) { return !StrCompareW(one.character.name, name); }); };
     std::u16string name = m_name;
-    if (!isListed(name.c_str()))
+    if (!IsListed(name.c_str()))
         name = GcGetCharacterByName(nullptr).name;
-    Choose(isListed(name.c_str()) ? name.c_str() : nullptr, true);
+    Choose(IsListed(name.c_str()) ? name.c_str() : nullptr, true);
 
     // The log-in screen fills in the name of a character whom the account has, and nobody of another one.
     const char16_t* atLogin = PrGetString(PR_STRING_SECURITY_CHARACTER);
-    if (m_count && atLogin[0] && !isListed(atLogin))
+    if (m_count && atLogin[0] && !IsListed(atLogin))
         PrSetString(PR_STRING_SECURITY_CHARACTER, m_known.front().character.name);
     m_slot = static_cast<uint32_t>(std::max(FrSendMessage(Child(CARDS), UiChSelectorGetChosenMsg{}).slot, 0));
     ShowCount();
@@ -471,13 +486,16 @@ void UiChSelect::OpenDialog(uint32_t child, const FrClass& proc)
 
 void UiChSelect::Delete(const UiChDeleteWanted& in)
 {
+    m_deleted = in.name;
     UiWaitFor(Frame(), DELETE_WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG);
-    GcRequestCharacterFlag(in.name);
+    GcRequestCharacterFlag(m_deleted.c_str());
 }
 
-void UiChSelect::OnDeleted(const UiWaitDone& in)
+void UiChSelect::OnDeleted(const char16_t* deleted)
 {
-    const std::u16string name = in.Get<GcCharacterReply>().name;
+    const std::u16string name = deleted;
+    if (!IsListed(name.c_str()))
+        return;
     UiChOrderRemove(name.c_str());
     FrNotifyParent(Frame(), UiChDeleted{name.c_str()});
     FrSendMessage(Child(CARDS), UiChSelectorRemoveMsg{name.c_str()});
@@ -494,6 +512,8 @@ void UiChSelect::OnDeleted(const UiWaitDone& in)
 void UiChSelect::OnRenamed(const UiChNameChanged& in)
 {
     const std::u16string oldName = in.oldName, newName = in.newName;
+    if (!IsListed(oldName.c_str()))
+        return;
     UiChOrderRename(oldName.c_str(), newName.c_str());
     for (Known& known : m_known)
         if (!StrCompareW(known.character.name, oldName.c_str()))
@@ -512,11 +532,21 @@ void UiChSelect::Hear(const FrAppMsg& in)
     {
     case GcEvent::MASKS:
         return ChangeAccount();
+    case GcEvent::LOGIN:     // anew
+        ChangeAccount();
+        return List();
     case GcEvent::STORE_CHARACTER_DATA:
         return List();
     default:
         break;
     }
+    // Also what the player has given up waiting for.
+    if (const auto* deleted = GcEventAs<GcCharacterReply>(in.event); deleted && !deleted->result)
+        return OnDeleted(deleted->name);
+    if (const auto* renamed = GcEventAs<GcRenameReply>(in.event); renamed && !renamed->result)
+        return OnRenamed({renamed->oldName, renamed->newName});
+    if (const auto* renamed = GcEventAs<GcRenameReply2>(in.event); renamed && !renamed->result)
+        return OnRenamed({renamed->oldName, renamed->newName});
     const auto* offer = GcEventAs<GcSelectQueryReply>(in.event);
     if (!offer)
         return;
@@ -551,8 +581,10 @@ constexpr FrRow<UiChSelect> ROWS[] = {
     FrFrom<CARDS, UiChSelectorChosen, &UiChSelect::ChooseCard>,
     // dialogs and the server
     FrFrom<DELETE_DIALOG, UiChDeleteWanted, &UiChSelect::Delete>,
-    FrFrom<DELETE_WAIT, UiWaitDone, &UiChSelect::OnDeleted>,
+    FrFrom<DELETE_WAIT, UiWaitDone, &UiChSelect::EndDeletion>,
+    FrFrom<DELETE_WAIT, UiWaitFailed, &UiChSelect::DeleteAgain>,
     FrFrom<PLAY_WAIT, UiWaitDone, &UiChSelect::OnPlayed>,
+    FrFrom<PLAY_WAIT, UiWaitFailed, &UiChSelect::PlayAgain>,
     FrFrom<PAID_RENAME, UiChNameChanged, &UiChSelect::OnRenamed>,
     FrFrom<FREE_RENAME, UiChNameChanged, &UiChSelect::OnRenamed>,
     FrHear<FrAppMsg, &UiChSelect::Hear>,

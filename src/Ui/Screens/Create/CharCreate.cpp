@@ -106,7 +106,7 @@ public:
     {
         UiPlaySound(UI_SOUND_CLICK);
         m_isCancelled = true;
-        FrNotifyParent(Frame(), CrCancelled{});
+        FrNotifyParent(Frame(), CrCancelled{m_isAsked});
     }
     void Submit();
     void GiveUp()
@@ -156,6 +156,7 @@ private:
     std::u16string Name() const { return std::u16string(FrSendMessage(Child(NAME), CrNameGetMsg{}).name); }
 
     bool m_isCancelled = false, m_isPlayAsked = false, m_isOff = false;
+    bool m_isAsked = false;     // the server, for the character
     CrCreated m_created;
 };
 
@@ -209,6 +210,7 @@ void CharCreate::Submit()
     EnableAll(false);
     FrDestroy(Child(CREATE_WAIT));
     FrCreate(Frame(), {.id = CREATE_WAIT, .proc = &DlgNetCancelProc});
+    m_isAsked = true;
     MsCliSendCreateCharacter(name.c_str(), block);
 }
 
@@ -238,6 +240,7 @@ void CharCreate::OnCreated(const CharacterCreated& in)
 
 void CharCreate::OnRefused(const CreationRefused& in)
 {
+    m_isAsked = false;
     FrDestroy(Child(CREATE_WAIT));
     UiErrorCreateNameDialog(Frame(), NAME_REFUSED, in.result, Name().c_str());
 }

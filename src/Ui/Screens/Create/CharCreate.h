@@ -13,7 +13,7 @@ struct CharCreateParam
 };
 
 FR_MESSAGE(6, CrEnded);                                     // the character exists, but isn't played
-FR_MESSAGE(7, CrCancelled);                                 // by the player
+FR_MESSAGE(7, CrCancelled, bool mayExist;);     // by the player, perhaps after the server made the character
 FR_MESSAGE_LIKE(8, CrCreated, UiCharacter, MapId map;);     // to be played, from that map on
 
 // --- Its pages and panels; none has a parameter ---

@@ -4,6 +4,7 @@
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
@@ -13,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -25,8 +27,7 @@ enum : uint32_t
     HEARD,
     FILTER_LABEL,
     FILTER,
-    FIRST_CHECK,
-    RATING = 10,
+    RATING = 10,     // one of CHECKS, which have 7 to 20
     SIZE_LABEL = 21,
     SIZE,
     REFUSAL
@@ -69,6 +70,19 @@ constexpr Check CHECKS[] = {
     {RATING, u"CheckShowKoreanRatings", TEXT_SHOW_RATING, PR_FLAG_KOREAN_RATINGS},
 };
 
+// A new one takes any number that no other child has.
+constexpr bool HasUniqueNumbers()
+{
+    std::vector<uint32_t> numbers = {REFUSAL};
+    for (const FrChild& child : CHILDREN)
+        numbers.push_back(child.id);
+    for (const Check& check : CHECKS)
+        numbers.push_back(check.child);
+    std::ranges::sort(numbers);
+    return std::ranges::adjacent_find(numbers) == numbers.end();
+}
+static_assert(HasUniqueNumbers(), "Two children of the page have the same number.");
+
 constexpr uint32_t SAME_AS_TEXTS = 0xFFFF;     // among the voices
 constexpr uint32_t LANGUAGES = LANGUAGE_RUSSIAN + 1;
 
@@ -110,11 +124,10 @@ private:
 void Page::Create()
 {
     constexpr TextId FILTERS[] = {TEXT_FILTER_NOTHING, TEXT_FILTER_SOME_WORDS, TEXT_FILTER_OFFENSIVE};
-    constexpr uint32_t KOREA = 1;
     const uint32_t region = GcGetAccountRegion();
     FrCreateChildren(Frame(), CHILDREN);
     for (const Check& check : CHECKS)
-        if (check.child != RATING || region == KOREA)
+        if (check.child != RATING || region == REGION_KOREA)
             FrCreate(Frame(), {check.child, &UiCtlBtnProc, CTL_BTN_CHECK, check.text, check.name});
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     for (const TextId filter : FILTERS)
@@ -135,7 +148,6 @@ void Page::Create()
 
 void Page::Show()
 {
-    constexpr uint32_t FIRST_FILTERED_REGION = 5, LAST_FILTERED_REGION = 6;
     const uint32_t region = GcGetAccountRegion();
     const bool isKept = GcIsLoggedIn() || UiGetState() != UiScreen::LOGIN;     // by the account, which brings its own
     for (const Check& check : CHECKS)
@@ -143,7 +155,7 @@ void Page::Show()
         CtlBtnSetChecked(Child(check.child), (PrGetFlag(check.flag) != 0) != check.isInverse);
         FrEnable(Child(check.child), isKept);
     }
-    FrEnable(Child(FILTER), isKept && (region < FIRST_FILTERED_REGION || region > LAST_FILTERED_REGION));
+    FrEnable(Child(FILTER), isKept && !GmRegionIsChina(region));
     CtlSliderSetValue(Child(SIZE), static_cast<int32_t>(PrGetNumber(PR_NUMBER_FLOATER_SCALE)));
     CtlDropListChoose(Child(FILTER), static_cast<int32_t>(std::min(PrGetChatFilterLevel(), 2u)));
     FillLanguages();

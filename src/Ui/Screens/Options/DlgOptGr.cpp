@@ -8,7 +8,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstTxtEmb.h"
 #include "Ui/GameControls/UiControls.h"
-#include "Ui/Screens/Options/DlgGraphics.h"
+#include "Ui/Screens/Options/DlgOptGrDetails.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Shell/DlgTimeout.h"
@@ -56,7 +56,7 @@ constexpr FrChild CHILDREN[] = {
     {QUALITY_LOW, u"TxtQualityLow", &CtlTextProc, 0, TEXT_FAST},
     {QUALITY_HIGH, u"TxtQualityHigh", &CtlTextProc, CTL_TEXT_RIGHT, TEXT_BEAUTIFUL},
     {QUALITY, u"SliderQuality", &UiCtlSliderSkinProc},
-    {ADVANCED, u"Advanced", &DlgGraphicsProc},
+    {ADVANCED, u"Advanced", &DlgOptGrDetailsProc},
 };
 
 struct SampleChoice
@@ -126,7 +126,7 @@ public:
     void ChooseQuality(const CtlChanged& in)
     {
         UiSettingsSetQuality(static_cast<uint32_t>(in.value));
-        FrSendMessage(Child(ADVANCED), DlgGraphicsShowMsg{});
+        FrSendMessage(Child(ADVANCED), DlgOptGrDetailsShowMsg{});
     }
     void ShowQuality() { CtlSliderSetValue(Child(QUALITY), static_cast<int32_t>(UiSettingsGetQuality())); }
 
@@ -214,7 +214,7 @@ void Page::Show()
     ShowSamples();
     ShowScale();
     ShowQuality();
-    FrSendMessage(Child(ADVANCED), DlgGraphicsShowMsg{});
+    FrSendMessage(Child(ADVANCED), DlgOptGrDetailsShowMsg{});
     if (Child(KEEP_QUESTION) == FrameId{})
         Save();
 }
@@ -360,7 +360,7 @@ constexpr FrRow<Page> ROWS[] = {
     FrFrom<KEEP_QUESTION, FrDestroyedNote, &Page::LoseQuestion>,
     FrFrom<SCALE, CtlChanged, &Page::ChooseScale>,
     FrFrom<QUALITY, CtlChanged, &Page::ChooseQuality>,
-    FrFrom<ADVANCED, DlgGraphicsChanged, &Page::ShowQuality>,
+    FrFrom<ADVANCED, DlgOptGrDetailsChanged, &Page::ShowQuality>,
 };
 }
 

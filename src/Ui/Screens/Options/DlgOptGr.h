@@ -1,4 +1,5 @@
-// The page of the graphics options: the screen mode, how large texts are, and how well the world is drawn.
+// The page of the graphics options: the screen mode, how large texts are, and how well the world is drawn. DlgOptGrDetails.h is
+// a part of it.
 #pragma once
 
 #include "Graphics/Core/GrDev.h"

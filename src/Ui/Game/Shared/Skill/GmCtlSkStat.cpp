@@ -1,6 +1,8 @@
 #include "Ui/Game/Shared/Skill/GmCtlSkStat.h"
 
+#include "Base/rtl/Math.h"
 #include "Text/Const/ConstSkill.h"
+#include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlText.h"
@@ -90,6 +92,9 @@ public:
                            .proc = &CtlTextProc,
                            .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT | FR_STYLE_ARRANGED,
                            .parameter = m_kind->text(skill)});
+        constexpr TxtStyle LARGE = TXT_CINECAPTION;     // else nobody could read quarters
+        if (parameter.stat == GmSkStat::ACTIVATION && MathRoundToInt(skill.activation * 4) % 4)
+            CtlTextSetLook(Child(TEXT), {LARGE});
         if (m_kind->tip != TEXT_UNNAMED)
             UiTipSetText(Frame(), m_kind->tip);
     }

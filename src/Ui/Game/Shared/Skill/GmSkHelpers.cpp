@@ -49,9 +49,7 @@ CodedText FormatValue(const int32_t (&value)[2], uint32_t from, uint32_t to)
     const auto high = static_cast<uint32_t>(ConstSkillScaleByAttribute(to, value[0], value[1]));
     const CodedText text =
         low == high ? CodedText{TEXT_NUMBER, Num1(low)} : CodedText{TEXT_NUMBER_RANGE, Num1(low), Num2(high)};
-    if (from == to)
-        return text;
-    return TextConcat(TextConcat({TEXT_STRING, Lit1(u"<c=#8fff8f>")}, text), {TEXT_STRING, Lit1(u"</c>")});
+    return from == to ? text : CodedText{TEXT_COLOR_BY_RANK, Str1(text)};
 }
 
 CodedText FindRankSource(const ConstSkill& skill)
@@ -155,6 +153,17 @@ CodedText GmSkTypeAttributeName(SkillId skill)
 TextId GmSkGetProfessionName(ProfessionId profession)
 {
     return profession < PROFESSION_UNKNOWN ? ConstCharGetProfessionName(profession) : TextId(TEXT_UNNAMED);
+}
+
+CodedText GmSkSpeakOf(AgentId agent, CodedText text)
+{
+    const HeroActive* active = CharCliHeroFindByAgent(agent);
+    const HeroData* hero = active ? CharCliHeroFind(active->hero) : nullptr;
+    if (!hero)
+        return text;
+    const bool isWoman = hero->appearance ? CharCliAppearanceGetField(APPEARANCE_SEX, hero->appearance)
+                                          : hero->e;     // as the realm says
+    return TextEncodeAppend(text, isWoman ? TEXT_FEMALE_SUBJECT : TEXT_MALE_SUBJECT);
 }
 
 float GmSkActivationTime(SkillId skill)

@@ -18,6 +18,8 @@ CodedText GmSkTypeTextPlain(SkillId skill);
 CodedText GmSkTypeAttributeName(SkillId skill);     // TEXT_EMPTY without an attribute
 
 TextId GmSkGetProfessionName(ProfessionId profession);     // TEXT_UNNAMED while it is unknown
+// A text with professions of a hero: in some languages women have other names for them. That of others is about the player.
+CodedText GmSkSpeakOf(AgentId agent, CodedText text);
 
 float GmSkActivationTime(SkillId skill);        // seconds
 CodedText GmSkFormatSeconds(float seconds);     // in quarters

@@ -89,7 +89,7 @@ enum GmDragAnswer : uint32_t
     GM_DRAG_DYE = 7,
     GM_DRAG_MOUNTED_BAG = 8,       // refused, but a drop may tell why: there is a worn bag, one that isn't empty comes,
                                    // something into a trade that lies in no bag, or onto a ground where it can't lie
-    GM_DRAG_UNFIT = 9,             // likewise: it can't be used on that
+    GM_DRAG_UNFIT = 9,             // refused, but a drop may tell why: it can't be used on that
     GM_DRAG_SALVAGE_PART = 11,     // a part may come out whole
     GM_DRAG_SALVAGE = 12,
     GM_DRAG_USE = 13

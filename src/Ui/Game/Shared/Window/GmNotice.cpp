@@ -350,6 +350,11 @@ void GmNoticeSpare(FrameId frame)
     s_spared.push_back(frame);
 }
 
+bool GmNoticeHasRoom(const Rect& wanted)
+{
+    return IsFree(FindWindows(), wanted);
+}
+
 Rect GmNoticeFindRoom(const Rect& wanted)
 {
     const FrameId view = GmViewGetFrame();

@@ -15,6 +15,7 @@
 extern const FrClass GmNoticeProc;
 
 void GmNoticeSpare(FrameId frame);             // no notice covers it either, while it is shown
+bool GmNoticeHasRoom(const Rect& wanted);      // in the view: no window covers it
 Rect GmNoticeFindRoom(const Rect& wanted);     // in the view: the nearest place that no window covers, if there is any
 
 enum GmNoticeFlags : uint32_t

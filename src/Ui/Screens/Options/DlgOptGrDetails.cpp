@@ -1,4 +1,4 @@
-#include "Ui/Screens/Options/DlgGraphics.h"
+#include "Ui/Screens/Options/DlgOptGrDetails.h"
 
 #include "Graphics/Core/GrDev.h"
 #include "Text/TextNames.h"
@@ -102,14 +102,14 @@ public:
     {
         UiSettingsSetRecommended();
         Show();
-        FrNotifyParent(Frame(), DlgGraphicsChanged{});
+        FrNotifyParent(Frame(), DlgOptGrDetailsChanged{});
     }
 
 private:
     void Set(UiSetting setting, uint32_t value)
     {
         UiSettingSet(setting, value);
-        FrNotifyParent(Frame(), DlgGraphicsChanged{});
+        FrNotifyParent(Frame(), DlgOptGrDetailsChanged{});
     }
 };
 
@@ -167,7 +167,7 @@ void Graphics::Hear(const FrNotifyMsg& in)
 
 constexpr FrRow<Graphics> ROWS[] = {
     FrOn<FrCreateMsg, &Graphics::Create>,
-    FrOn<DlgGraphicsShowMsg, &Graphics::Show>,
+    FrOn<DlgOptGrDetailsShowMsg, &Graphics::Show>,
     FrOn<FrNotifyMsg, &Graphics::Hear>,
     FrFrom<GAMMA, CtlChanged, &Graphics::ChooseGamma>,
     FrFrom<DETECT, CtlClicked, &Graphics::Detect>,
@@ -193,4 +193,4 @@ int32_t DlgGammaToStep(uint32_t gamma)
     return std::clamp(static_cast<int32_t>(step), 0, DLG_GAMMA_STEPS);
 }
 
-constinit const FrClass DlgGraphicsProc = {.rows = ROWS};
+constinit const FrClass DlgOptGrDetailsProc = {.rows = ROWS};
