@@ -57,7 +57,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
 
     def test_new_characters_go_to_their_map_and_nobody_before_them(self):
-        client = GameConnection(Realm(), None, None)
+        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
         client.ticket, client.profession, client.chapter = Ticket(Account(), Character(""), CREATION), 1, 1
         client.send, client.send_away = unittest.mock.Mock(), unittest.mock.Mock()
         client.log = print
