@@ -42,6 +42,24 @@ extern "C" int SDL_GetRectDisplayIndex(const SDL_Rect* area)
     return 0;
 }
 
+extern "C" int SDL_GetWindowDisplayIndex(SDL_Window* window)
+{
+    SDL_Rect area = {};
+    SDL_GetWindowPosition(window, &area.x, &area.y);
+    SDL_GetWindowSize(window, &area.w, &area.h);
+    return SDL_GetRectDisplayIndex(&area);
+}
+
+// Without the header, whose names are those of ours.
+extern "C" void* XRRGetMonitors(void* display, unsigned long root, int isActive, int* count)
+{
+    static const auto real = reinterpret_cast<decltype(&XRRGetMonitors)>(dlsym(RTLD_NEXT, "XRRGetMonitors"));
+    void* const monitors = real(display, root, isActive, count);
+    if (!s_screens.empty() && *count > 0)
+        *count = 0;     // all are as they were when they came
+    return monitors;
+}
+
 TEST(DeviceWindow, SurvivesWhateverItsUserDoes)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_DeviceScene.*:DISABLED_SceneOnDisplay.*"));

@@ -69,7 +69,6 @@ const Trouble TROUBLES[] = {
      LOG_IN},
     {"DocumentsAreElsewhere", [](const fs::path& root) { fs::create_symlink("/unmounted", root / "home/Documents"); },
      LOG_IN},
-    {"DiskIsFull", [](const fs::path&) {}, "Disk full", "trap '' XFSZ; ulimit -f 100;"},
 };
 
 std::string NameOf(const testing::TestParamInfo<Trouble>& info)

@@ -309,7 +309,8 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
                 const Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
                 EXPECT_TRUE(FileWrite(file.get(), "x", 1));
             }
-            CtChatLogAdd(CHAT_GAME, {TEXT_STRING, Lit1(u"one\ntwo")});
+            CtChatLogAdd(CHAT_GAME,
+                         TextJoin({TEXT_STRING, Lit1(u"one")}, TEXT_LINE_BREAK, {TEXT_STRING, Lit1(u"two")}));
             CtChatLogAdd(3, {TEXT_STRING, Lit1(u"hidden")});
             PrSetFlag(PR_FLAG_HIDE_CHANNEL_3, true);
             Heard::Forget();
