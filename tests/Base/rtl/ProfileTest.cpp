@@ -137,7 +137,7 @@ TEST(Setting, ComesFromTheFileHoweverThatIsStoredAndIsEmptyWithout)
     }
     for (const std::string& stored : {plain, "\xEF\xBB\xBF" + plain, wide, swapped})
     {
-        std::FILE* const file = std::fopen(path.c_str(), "w");
+        std::FILE* const file = std::fopen(path.c_str(), "wb");
         std::fwrite(stored.data(), 1, stored.size(), file);
         std::fclose(file);
         SettingUseFile(std::u16string(path.begin(), path.end()).c_str());
