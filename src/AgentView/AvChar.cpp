@@ -111,7 +111,7 @@ bool CharView::IsChosenBy(uint32_t filter) const
     const uint32_t index = static_cast<uint32_t>(allegiance) - static_cast<uint32_t>(Allegiance::FRIEND);
     const bool isKnown = index < std::size(ALLEGIANCES);
     const bool isNamed = (filter & FILTER_PLAYERS && player != PlayerId{}) ||
-                         (filter & FILTER_HENCHMEN && is.flags & CHAR_HENCHMAN) || (filter & FILTER_BANG && hasBang);
+                         (filter & FILTER_HENCHMEN && is.flags & CHAR_HENCHMAN) || (filter & FILTER_BANG && bang);
     if (!isNamed && !(isKnown && filter & ALLEGIANCES[index]))
         return false;
     if (filter & FILTER_NOT_VIEW_AGENT && isViewAgent)

@@ -11,6 +11,7 @@
 #include "Messages/ItemType.h"
 
 #include <cmath>
+#include <optional>
 
 // --- Records: they outlive the views ---
 
@@ -230,7 +231,8 @@ public:
     void RemoveLinks(bool isImmediate, LinkKind kept = LINK_KINDS);     // all others
     void FinishLinkRemoval(uint32_t kind, uint32_t key);
     void LinkMapType();     // what all players have on some maps
-    void ShowBang(uint32_t bang);
+    void LinkAnew();        // all that hangs there by itself, once the model is another one
+    void ShowBang(uint32_t number);
     void HideBangs();
     void LinkState();
     void LinkGestureAura();
@@ -281,7 +283,7 @@ public:
     bool isInCombat = false;
     bool isDead = false, isDeathPending = false;
     bool isFlashing = false;
-    bool hasBang = false;
+    std::optional<uint32_t> bang;     // the number of the mark over its head
     bool hasGestureLinks = false;
     bool isInWater = false, isSubmerged = false;
     bool hasTeamGlow = false, hasEventGlow = false, isEmblemHidden = false;

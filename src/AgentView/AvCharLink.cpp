@@ -132,27 +132,36 @@ void CharView::LinkState()
     AttachLink(LINK_STATE, 0, FILE_STATE_LINK, 1, LINK_ONCE | LINK_UNLOADED);
 }
 
-void CharView::ShowBang(uint32_t bang)
+void CharView::LinkAnew()
 {
-    if (bang >= NPC_MARK_COUNT)
+    LinkMapType();
+    if (data.stateFlags & CHAR_LINKED)
+        LinkState();
+    if (bang)
+        ShowBang(*bang);
+}
+
+void CharView::ShowBang(uint32_t number)
+{
+    if (number >= NPC_MARK_COUNT)
         return;
-    const ConstNpcBang& mark = ConstNpcBangGet(bang);
+    const ConstNpcBang& mark = ConstNpcBangGet(number);
     const uint32_t is = Definition().flags;
     RemoveLinksIf([&](CharLink& link)
-                  { return link.kind == LINK_BANG && link.key != bang && !link.isFading && Retire(link); });
-    AttachLink(LINK_BANG, bang,
+                  { return link.kind == LINK_BANG && link.key != number && !link.isFading && Retire(link); });
+    AttachLink(LINK_BANG, number,
                is & CHAR_BANG_A   ? mark.fileFlag40
                : is & CHAR_BANG_B ? mark.fileFlag80
                                   : mark.file,
                1, LINK_ONCE | LINK_UNLOADED);
-    hasBang = true;
+    bang = number;
     Refilter();
 }
 
 void CharView::HideBangs()
 {
     RemoveLinksIf([&](CharLink& link) { return link.kind == LINK_BANG && !link.isFading && Retire(link); });
-    hasBang = false;
+    bang.reset();
     Refilter();
 }
 

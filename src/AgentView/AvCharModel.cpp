@@ -157,7 +157,7 @@ void CharView::RebuildModel()
     if (formComposite)
         return;
     UseModel(made.model.get(), ownScale);
-    LinkMapType();
+    LinkAnew();
 }
 
 void CharView::Dress(HCompositePlayer person, HModel made, const CharAppearance& wears)
@@ -226,7 +226,7 @@ void CharView::RevertForm()
     formDefinition = {};
     const Owned<HModel> own(CompositeGetModel(composite.get()));
     UseModel(own.get(), ownScale);
-    LinkMapType();
+    LinkAnew();
     PlayKind(IdleKind());
     RefreshWeaponDisplay();
 }

@@ -136,7 +136,7 @@ void CharView::Rise()
     if (player == PlayerId{} && g_avServices.getEquipment)
         for (uint32_t slot = 0; slot < 2; ++slot)
             EquipItem(slot, g_avServices.getEquipment(agent, slot));
-    LinkMapType();
+    LinkAnew();
     SetLies(false);
     Refilter();
     FadeShadow(0);

@@ -556,3 +556,16 @@ TEST_F(CharTest, NamesFollowWhatSomebodyBecomes)
         EXPECT_TRUE(s_name != name || s_color != color) << c.what;
     }
 }
+
+// As when the player chooses how much detail people in towns have.
+TEST_F(CharTest, WhoeverIsMadeAnewKeepsTheSignOverTheHead)
+{
+    constexpr FileId SIGN{424928};
+    CharView& view = Add();
+    view.ShowBang(0);
+    view.RebuildDressed();
+    EXPECT_FALSE(view.AttachLink(LINK_BANG, 0, SIGN, 1, LINK_ONCE | LINK_UNLOADED)) << "there was none";
+    view.HideBangs();
+    view.RebuildDressed();
+    EXPECT_TRUE(view.AttachLink(LINK_BANG, 0, SIGN, 1, LINK_ONCE | LINK_UNLOADED)) << "there still was one";
+}

@@ -135,7 +135,14 @@ bool GcRequestFinish(uint32_t id, uint32_t result)
         return false;
     if (request->kind & GC_KIND_CHANGES && request->result == GC_CANCELLED && result)
     {
-        delete request;     // as if it had never been asked for
+        // Nothing more is told of it, once whoever asked knows that it was cancelled.
+        request->state = GcRequestState::DONE;
+        for (const GcRequest& each : s_givenUp)
+            if (&each == request)
+            {
+                delete request;
+                break;
+            }
         return true;
     }
     request->state = GcRequestState::DONE;

@@ -17,8 +17,8 @@ struct DlgImage
 
 DlgControl DlgFill(const OsRect& rect, uint32_t color);
 DlgControl DlgFrame(const OsRect& rect, uint32_t color);
-DlgControl DlgPattern(const OsRect& rect, std::initializer_list<uint32_t> columns);     // repeated, too
-DlgControl DlgPicture(const OsRect& rect, const DlgImage& image);                       // repeated to fill the place
+DlgControl DlgPattern(const OsRect& rect, std::initializer_list<uint32_t> columns);     // repeated to fill the place
+DlgControl DlgPicture(const OsRect& rect, const DlgImage& image);                       // repeated, too
 DlgControl DlgShade(const OsRect& rect, const DlgImage& image);     // darkens what is there by the picture
 
 DlgControl DlgText(uint32_t id, const OsRect& rect, uint32_t color, uint32_t textFlags, const char* text);
