@@ -10,6 +10,9 @@ import ledger
 from words import FriendStatus
 
 
+LETS_IN = {'banned': 0, 'card': False, 'confirmed': True}        # what an account is unless the world's file says otherwise
+
+
 def warn(text):
     """In the log, from which ./play shows it to the player."""
     print(f'Beware: {text}', flush=True)
@@ -39,8 +42,9 @@ class Keeper:
                 self.load()
 
     def load(self):
+        text = self.path.read_bytes()       # or else the realm doesn't start: what a disk or another owner withholds is there
         try:
-            self.take_over(*ledger.read(self.path.read_bytes()))
+            self.take_over(*ledger.read(text))
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
@@ -49,12 +53,13 @@ class Keeper:
     def take_over(self, accounts, guilds, described):
         """What the world's file says anew of an account or a guild counts; all else is as players have left it. The file speaks of an
         account by the name that it had there, whatever its player calls it now, or else of one that a player has made."""
-        known = {account.described['name']: account for account in accounts if account.described}
-        self.names = {account.name.lower(): account for account in accounts}
+        first = accounts[::-1]          # of two with one name, as former realms let them be, that is whom players find
+        known = {account.described['name'].lower(): account for account in first if account.described}
+        self.names = {account.name.lower(): account for account in first}
         self.people = {character.name.lower(): character for account in accounts for character in account.characters}
         kept = []
         for new in self.world.accounts:
-            former, other = known.pop(new.name, None), self.names.get(new.name.lower())
+            former, other = known.pop(new.name.lower(), None), self.names.get(new.name.lower())
             if not former and other and other.described:
                 warn(f'{new.name} is what a player calls another account, so that of the world\'s file is left out')
                 continue
@@ -64,6 +69,9 @@ class Keeper:
             else:
                 new.characters = [character for character in new.characters if self.is_free(character)]
             kept.append(former or new)
+        for account in known.values():          # of which the file says nothing any more
+            vars(account).update({name: value for name, value in LETS_IN.items() if name in account.described})
+            account.described = {name: value for name, value in account.described.items() if name not in LETS_IN}
         self.world.accounts = kept + [account for account in accounts if account not in kept]
         self.recall_guilds(guilds, described)
 
@@ -80,6 +88,8 @@ class Keeper:
         changed = {name for name in now.keys() | before.keys() if now.get(name) != before.get(name)} | {'described'}
         if 'password' in changed:           # which belongs to the name
             if self.names.get(new.name.lower(), account) is account:
+                if account.name.lower() != new.name.lower():
+                    warn(f'{account.name} is called {new.name} again, with the new password of the world\'s file')
                 changed |= {'name', 'credential'}
                 self.names[new.name.lower()] = account
             else:
@@ -101,9 +111,14 @@ class Keeper:
 
     def recall_guilds(self, guilds, described):
         """With their members. What the file says anew of one counts unless players have changed the same; one of which it says nothing
-        any more is gone."""
+        any more is gone, unless players have joined it."""
         before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_former_guilds(described), self.world.guilds))
+        for guild in guilds:
+            if guild.described and guild.described not in now and guild.members.keys() - before[guild.described].members:
+                warn(f'Players have joined {guild.name}, so it stays, though the world\'s file says nothing of it any more')
+                guild.described = ''        # as if they had founded it
         kept = [guild for guild in guilds if not guild.described or guild.described in now]
+        homes = {name: guild for guild in reversed(kept) for name in guild.members}
         for guild in guilds:
             if guild not in kept:
                 warn(f'The guild {guild.name} is gone, as the world\'s file says nothing of it any more')
@@ -118,9 +133,10 @@ class Keeper:
         for guild in kept:
             guild.allies[:] = [ally for ally in guild.allies if ally in kept]
             guild.asked = [ally for ally in guild.asked if ally in kept]
-            for name in guild.members:
-                self.world.leave_guild(name)
         self.world.guilds += kept
+        for name, guild in homes.items():
+            if name in guild.members:       # whatever others the file now says
+                self.world.leave_guilds(name, besides=guild)
 
     def find_place_aside(self):
         """Where nothing is yet."""

@@ -9,6 +9,7 @@ import struct
 import time
 import tomllib
 import uuid
+from collections import Counter
 from dataclasses import dataclass, field
 
 import ciphers
@@ -306,6 +307,13 @@ class Ticket:
         return spot if map == self.place and self.can_come_back else self.map.start
 
 
+def check_names(kind, described):
+    """Of two who are called the same, players would find now the one, now the other."""
+    for name, count in Counter(values['name'].lower() for values in described).items():
+        if count > 1:
+            raise SystemExit(f'There are {count} of the {kind} {name}: give them different names')
+
+
 class World:
     def __init__(self, path):
         with open(path, 'rb') as file:
@@ -326,6 +334,9 @@ class World:
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
+        check_names('account', self.described_accounts)
+        check_names('character', [character for account in self.described_accounts for character in account.get('character', ())])
+        check_names('guild', self.described_guilds)
         self.begin_anew()
         self.players = []            # those who are in the game
         self.guests = {}             # connections to the game server that were let in last, by their accounts
@@ -505,7 +516,7 @@ class World:
                         client.send(*self.describe_friend(heir.name))
         for guild in self.guilds:
             guild.invited.pop(character.name, None)
-        self.leave_guild(character.name)
+        self.leave_guilds(character.name)
         self.tell_friends(*(other.name for other in account.characters))       # the player is nobody until they choose another one
 
     def rank_guilds(self, tournament):
@@ -547,9 +558,9 @@ class World:
         else:
             self.tell_allies(others)
 
-    def leave_guild(self, name):
-        """Whoever led it leaves it to the highest of the others."""
-        for guild in [guild for guild in self.guilds if name in guild.members]:
+    def leave_guilds(self, name, besides=None):
+        """Whoever led one leaves it to the highest of the others."""
+        for guild in [guild for guild in self.guilds if name in guild.members and guild is not besides]:
             rank = guild.members.pop(name)
             self.tell_guild(guild, 'GuildMemberRemove', name)
             if not guild.members:

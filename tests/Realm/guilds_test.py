@@ -201,7 +201,7 @@ class Guilds(PlayersTest):
         self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
         await self.hero.invite_into_guild(1, "Last", GuildInvitationKind.ALLIANCE)
         await people[2].accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
-        self.realm.world.leave_guild(people[2].name)            # the only member is deleted
+        self.realm.world.leave_guilds(people[2].name)            # the only member is deleted
         self.assertEqual(self.hero.take("AllianceRemove")[-2:], [(guilds[2].guid,), (guilds[0].guid,)])
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):

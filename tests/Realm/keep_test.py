@@ -257,6 +257,39 @@ class Kept(unittest.TestCase):
         self.end(keeper)
         self.assertTrue(self.begin()[0].find_guild("Newcomer"))
 
+    def describe(self, described):
+        """Another file of the world."""
+        (self.folder / "news.txt").touch()
+        (self.folder / "world.toml").write_text(described)
+        return self.folder / "world.toml"
+
+    def test_nobody_is_described_twice(self):
+        """Players would find the one after this start, and the other after the next."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        for twice in ('[[account]]\nname = "Tester@example.test"', '[[account]]\nname = "a@b"\ncharacter = [{name = "old friend"}]',
+                      '[[guild]]\nname = "The Long Table"\ntag = "Oak"'):
+            with self.subTest(twice), self.assertRaisesRegex(SystemExit, "There are 2 of the"):
+                World(self.describe(f"{described}\n{twice}\n"))
+
+    def test_who_is_left_out_of_the_file_loses_nothing(self):
+        """Nor stays locked out."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        ada = Account("ada@example.test", "own")
+        ada.characters = [Character("Ada")]
+        world, keeper = self.begin()
+        world.accounts.append(ada)
+        world.find_guild("Odo").members["Ada"] = GuildRank.LOWEST
+        world.guilds.append(Guild("Ropes", "Rope", ["Old Friend"]))
+        self.end(keeper)
+        banned = '\n[[account]]\nname = "Ada@example.test"\nbanned = 90\nreason = 7\n'
+        for text, minutes in ((described + banned, 90), (described.replace("The Long Table", "The Table"), 0), (described + banned, 90),
+                              (described.replace('["Odo"]', '["Odo", "Old Friend"]'), 0)):
+            world, keeper = self.begin(self.describe(text))
+            found = world.find_account("ada@example.test")
+            self.assertEqual((found.banned, found.credential, found.block), (minutes, ada.credential, ada.block))
+            self.assertEqual((world.find_guild("Ada").name, world.find_guild("Old Friend").name), ("The Long Table", "Ropes"))
+            self.end(keeper)
+
     def test_what_the_file_says_of_one_changes_no_other(self):
         """Nor brings back whom the player has renamed."""
         described = (PROJECT / "realm/world.toml").read_text() + '\n[[guild]]\nname = "The Fourth Light"\ntag = "Four"\nmembers = []\n'
@@ -336,6 +369,13 @@ class Kept(unittest.TestCase):
                 self.assertEqual(self.path.with_name(f"players.unreadable-{number}").read_bytes(), stray)
                 self.end(keeper)
         self.assertFalse(trap.exists())
+
+    def test_what_cannot_be_opened_stays(self):
+        """Its owner gives the rights back, say."""
+        self.path.mkdir()
+        with self.assertRaises(OSError):
+            self.begin()
+        self.assertTrue(self.path.exists())
 
     def test_nobody_else_reads_the_files(self):
         """Not even those of a realm that let them."""
