@@ -611,6 +611,22 @@ BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes)
     return S_ISDIR(state.st_mode) || chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 
+namespace
+{
+// Who may write to its folder could replace the file anyway. Nobody else may write: here a game often lies where others
+// can look around.
+mode_t ModeForEveryone(const std::string& file, mode_t mode)
+{
+    constexpr mode_t OTHERS_WRITE = S_IWGRP | S_IWOTH;
+    struct stat folder;
+    const bool isShared =
+        stat(file.substr(0, file.rfind('/') + 1).c_str(), &folder) == 0 && !(folder.st_mode & S_ISVTX);
+    const mode_t writers = isShared ? folder.st_mode & OTHERS_WRITE : 0;
+    const mode_t readers = writers << 1;
+    return (mode & ~OTHERS_WRITE) | S_IRUSR | S_IWUSR | writers | readers;
+}
+}
+
 BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, void* newDescriptor)
 {
     const auto* descriptor = static_cast<const SECURITY_DESCRIPTOR*>(newDescriptor);
@@ -622,12 +638,10 @@ BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, void* newDescriptor)
         return FailForPath(host);
     if (!(parts & DACL_SECURITY_INFORMATION) || !descriptor->daclPresent)
         return TRUE;
-    const mode_t enter = S_ISDIR(state.st_mode) ? S_IXUSR | S_IXGRP | S_IXOTH : 0;
-    const mode_t everyone = S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES | enter;
     const mode_t program = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
     const mode_t mode = descriptor->dacl == WinAccessList(WinAccess::PROGRAM) ? program
                         : descriptor->dacl                                    ? state.st_mode & S_IRWXU
-                                                                              : state.st_mode | everyone;
+                                                                              : ModeForEveryone(host, state.st_mode);
     return chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 

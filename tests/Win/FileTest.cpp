@@ -195,6 +195,27 @@ TEST_F(Files, ArePrivateOrGoneWhenAskedFor)
     EXPECT_FALSE(std::filesystem::exists(m_root + "/passing"));
 }
 
+// An archive in somebody's home, say: others of the machine could damage the game.
+TEST_F(Files, AreForEveryoneOnlyWhereTheFolderIs)
+{
+    using std::filesystem::perms;
+    Write("shared");
+    SECURITY_DESCRIPTOR everyone = {TRUE, nullptr};
+    const perms all = perms(0666), own = perms(0644);
+    const struct
+    {
+        perms folder, before, after;
+    } cases[] = {
+        {perms(0755), own, own}, {perms(0755), all, own}, {perms(0777), perms(0600), all}, {perms(01777), own, own}};
+    for (const auto& [folder, before, after] : cases)
+    {
+        std::filesystem::permissions(m_root, folder);
+        std::filesystem::permissions(m_root + "/shared", before);
+        EXPECT_TRUE(SetFileSecurityW(u"C:\\shared", DACL_SECURITY_INFORMATION, &everyone));
+        EXPECT_EQ(std::filesystem::status(m_root + "/shared").permissions(), after) << std::oct << int(folder);
+    }
+}
+
 TEST_F(Files, MoveWithoutReplacingUnlessTold)
 {
     Write("a", "a");
