@@ -100,10 +100,14 @@ bool ReadQuoted(const char** at, std::u16string* text)
 // holds would be lost with the next change.
 bool Read(const std::string& path, Keys& keys)
 {
-    errno = 0;
+    struct stat state;
+    if (stat(path.c_str(), &state) != 0)
+        return errno == ENOENT;
+    if (!S_ISREG(state.st_mode))     // a pipe would let nobody go on
+        return false;
     std::ifstream file(path);
     if (!file)
-        return errno == ENOENT;
+        return false;
     Values* values = nullptr;
     for (std::string line; std::getline(file, line);)
     {

@@ -24,6 +24,7 @@ constexpr char16_t IMAGE[] = u".tmp";          // of a new program, or a number 
 constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written
 constexpr uint32_t IMAGE_NUMBERS = 1000;
 constexpr uint32_t MOST_LEFTOVERS = 100;
+constexpr int64_t MOST_BYTES = 1 << 29;     // of a program; whatever is larger is none, and would take minutes
 
 constinit HANDLE s_mutex = nullptr;     // while this process holds the lock
 
@@ -241,7 +242,7 @@ std::optional<std::vector<uint8_t>> OsPatchReadFile(const char16_t* path)
     LARGE_INTEGER size = {};
     std::vector<uint8_t> bytes;
     DWORD read = 0;
-    bool isWhole = GetFileSizeEx(file, &size) && size.QuadPart < INVALID_FILE_SIZE;
+    bool isWhole = GetFileSizeEx(file, &size) && size.QuadPart <= MOST_BYTES;
     if (isWhole)
     {
         bytes.resize(static_cast<size_t>(size.QuadPart));

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <sys/stat.h>
 
 namespace
 {
@@ -76,4 +77,17 @@ TEST_F(OsReg, MachineKeyHidesTheUsersOneAndNeedsRights)
     ASSERT_TRUE(create(HKEY_LOCAL_MACHINE, nullptr));
     OsRegReadSoftwareString(u"TuneLink", u"MusicPath", text, 16);
     EXPECT_EQ(std::u16string(text), u"");
+}
+
+// Such as a pipe, which would let nobody go on.
+TEST_F(OsReg, IsLockedWhereItsFileIsNone)
+{
+    OsRegCloseKey(OsRegCreateKey(HKEY_CURRENT_USER, u"Software", KEY_ALL_ACCESS));
+    std::filesystem::path file;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(root / ""))
+        if (entry.path().parent_path().filename() == "kyrovan-registry")
+            file = entry.path();
+    ASSERT_TRUE(std::filesystem::remove(file));
+    ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);
+    EXPECT_FALSE(OsRegOpenKey(HKEY_CURRENT_USER, u"Software", KEY_READ));
 }
