@@ -25,6 +25,8 @@ def open_private(path, flags):
 class Keeper:
     def __init__(self, world, path):
         """Only one realm at a time does so at a path. What stands there is nobody else's business: it logs players in."""
+        if path.is_symlink():           # to another disk, say, without which the realm doesn't start
+            path = path.resolve(strict=True)
         self.world, self.path, self.new = world, path, path.with_suffix('.new')
         path.parent.mkdir(parents=True, exist_ok=True)
         lock = path.with_suffix('.lock')

@@ -377,6 +377,22 @@ class Kept(unittest.TestCase):
             self.begin()
         self.assertTrue(self.path.exists())
 
+    def test_what_lies_on_another_disk_stays_there(self):
+        """Also while that is missing."""
+        disk, away = self.folder / "disk", self.folder / "away"
+        disk.mkdir()
+        self.end(self.begin()[1])
+        self.path.rename(disk / "players")
+        self.path.symlink_to(disk / "players")
+        disk.rename(away)
+        with self.assertRaises(FileNotFoundError):
+            self.begin()
+        away.rename(disk)
+        world, keeper = self.begin()
+        world.accounts.append(Account("ada@example.test"))
+        self.end(keeper)
+        self.assertIn("ada@example.test", (disk / "players").read_text())
+
     def test_nobody_else_reads_the_files(self):
         """Not even those of a realm that let them."""
         names = "players", "players.new", "players.lock", "players.unreadable-1"
