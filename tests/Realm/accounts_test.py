@@ -143,6 +143,16 @@ class Accounts(unittest.TestCase):
         self.assertIsNone(log_in())
         self.assertTrue(log_in(b"another one"))
 
+    def test_what_players_can_make_the_realm_keep_has_an_end(self):
+        world = self.client.realm.world
+        with unittest.mock.patch.multiple("authentication", MOST_FRIENDS=1, MOST_ACCOUNTS=len(world.accounts)):
+            self.assertIn(("AuthDone", 2, ServerResult.DONE), self.ask("AuthFriend", 2, FriendKind.FRIEND, "Mira"))
+            self.assertEqual(self.ask("AuthFriend", 2, FriendKind.FRIEND, "Old Friend"), [("AuthDone", 2, ServerResult.LIST_IS_FULL)])
+            self.assertEqual(self.ask("AuthCreateAccount", 2, "newer@example.test", bytes(20), ""), [("AuthDone", 2, ServerResult.IMPOSSIBLE)])
+        for shown in b"first", b"second":
+            world.keep_lost(shown, Ticket(self.account, self.account.chosen, world.maps[1], lost_at=1))
+        self.assertEqual([*world.tickets], [b"second"])
+
     def test_settings_that_nobody_announced_are_refused(self):
         self.assertEqual(self.ask("AuthSettingsPart", 2, b"new"), [("AuthDone", 2, ServerResult.IMPOSSIBLE)])
 
