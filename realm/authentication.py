@@ -21,7 +21,9 @@ AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by reg
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
-NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds
+NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds,
+MOST_ACCOUNTS = 2000                # and all that there may be: the realm writes them each minute
+MOST_FRIENDS = 100                  # on the lists of each
 MOST_SETTINGS = 1024                # bytes, as many as a client hears when it logs in
 MAY_WAIT = {FriendStatus.AWAY: TEXT_IS_AWAY, FriendStatus.BUSY: TEXT_IS_BUSY}         # what whoever whispers to them is told
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
@@ -29,6 +31,10 @@ NO_BLOCK = bytes(16)
 
 # Messages that tell something and ask for nothing.
 NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion'}
+
+# All that whoever isn't logged in may say. Clients ask for the card's values last, when the player has agreed to the rest.
+BEFORE_LOGIN = {'AuthKeepAlive', 'AuthBuild', 'AuthDataFileCrc', 'AuthLanguage', 'AuthCreateAccount', 'AuthLogin', 'AuthLoginTyped',
+                'AuthSecondaryAuth', 'AuthLoginSetting', 'AuthLoginText', 'AuthLogout', 'AuthChatText'}
 
 
 class AuthenticationConnection(MessageConnection):
@@ -38,11 +44,13 @@ class AuthenticationConnection(MessageConnection):
     language = 0                    # English, unless the client says otherwise
     status = FriendStatus.OFFLINE
     proof = bytes(16)               # that the client has logged in: nobody else knows it
+    machine = None                  # on which the client runs: it makes an id there once
+    entrant = None                  # who still owes the values of the security card: an account, and the character chosen
+    settings = None                 # as far as they have come, once their size is known
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
         self.character = None
-        self.fields = ()             # of the security card, that the player was asked for
         self.server_value = secrets.randbits(32)
 
     def end(self):
@@ -60,7 +68,7 @@ class AuthenticationConnection(MessageConnection):
             self.realm.world.clients.remove(self)       # the player may be here by another connection
             self.tell_status(FriendStatus.OFFLINE)
         self.realm.world.logins.pop(self.proof, None)
-        self.account, self.character = Account(), None
+        self.account, self.character, self.entrant = Account(), None, None
 
     def tell_status(self, status):
         """To those whose lists have the character, and to the guild: also to the player, whose own row it lists."""
@@ -78,9 +86,11 @@ class AuthenticationConnection(MessageConnection):
     def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)
 
-    def deny(self, request, code=Result.IMPOSSIBLE):
-        """What the account doesn't have, or what there is no account for: the client may have lost its connection."""
-        self.done(request, code if self in self.realm.world.clients else Result.NOT_LOGGED_IN)
+    async def answer(self, function, message, fields):
+        """The client may have lost its connection since it logged in, or owe the values of the card."""
+        if self in self.realm.world.clients or message in BEFORE_LOGIN:
+            return await super().answer(function, message, fields)
+        return self.refuse(Result.NOT_LOGGED_IN, message, fields)
 
     def refuse(self, code, message, fields):
         if message not in NOTICES and fields:
@@ -92,22 +102,18 @@ class AuthenticationConnection(MessageConnection):
     def knows_password(self, account, client_value, challenge):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
 
-    def send_account(self, request):
-        account = self.account
-        character = self.character.block if self.character else NO_BLOCK
+    def send_account(self, request, account, character):
+        block = character.block if character else NO_BLOCK
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
-        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, self.proof, character, 0,
+        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, self.proof, block, 0,
                   struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, account.slots, AccountFeature.RENAMES, account.renames),
-                  agreed, self.account.renamed)
+                  agreed, account.renamed)
 
-    def ask_more(self, request):
-        """What some accounts have to do before they may play."""
-        if not self.account.confirmed:
-            self.send('AuthNameKind', request, NOT_CONFIRMED)
-        if self.account.card:
-            self.fields = secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
-            self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
+    def needs_card(self, account):
+        """Clients that have lost their connection log in again by themselves, and ask the player for nothing."""
+        world = self.realm.world
+        return account.card and not (self.machine and world.machines.get(account) == self.machine and world.is_played(account))
 
     # ---------------------------------------------------------------------------------------------- the connection
 
@@ -117,6 +123,7 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthBuild')
     async def build(self, build, machine):
+        self.machine = machine
         no_portal = 0
         self.send('AuthHello', self.server_value, self.realm.world.region, no_portal, no_portal)
 
@@ -141,20 +148,29 @@ class AuthenticationConnection(MessageConnection):
         if account.banned:
             return self.send('AuthBan', request, account.banned, account.reason, Result.SUSPENDED)
         chosen = account.find(character) or account.chosen
-        self.enter(account, chosen)
+        self.leave()
         self.proof = secrets.token_bytes(len(self.proof))
-        self.realm.world.logins[self.proof] = self
         for each in sorted(account.characters, key=lambda each: each is not chosen):    # clients take the first as chosen
             is_town = not self.realm.world.find_place(each).kind
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
         self.send('AuthSettings', request, account.settings)
-        self.ask_more(request)
-        self.send_account(request)
+        if not account.confirmed:
+            self.send('AuthNameKind', request, NOT_CONFIRMED)
+        if self.needs_card(account):
+            self.entrant, self.fields = (account, chosen), secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
+            self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
+        self.send_account(request, account, chosen)
         self.done(request)
+        if not self.entrant:
+            self.come_in(account, chosen)
+
+    def come_in(self, account, character):
+        self.enter(account, character)
+        self.realm.world.logins[self.proof] = self
         for friend, kind in account.friends.items():
             self.send('AuthFriend', 0, kind, friend)
             self.send(*self.realm.world.describe_friend(friend))
-        self.log(f'{name} is logged in')
+        self.log(f'{account.name} is logged in')
 
     @answers('AuthLoginTyped')
     async def log_in_with_password(self, request, client_value, challenge, name, password, character, second_name):
@@ -172,12 +188,15 @@ class AuthenticationConnection(MessageConnection):
         self.enter(Account(name, region=self.realm.world.region), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
-        self.send_account(request)
+        self.send_account(request, self.account, None)
         self.done(request)
 
     def count_new_account(self):
         """Who isn't logged in could else fill the realm with them."""
         world, now = self.realm.world, time.monotonic()
+        if len(world.accounts) >= MOST_ACCOUNTS:
+            self.log(f'there are {MOST_ACCOUNTS} accounts, and no more')
+            return Result.IMPOSSIBLE
         world.new_accounts = [(address, at) for address, at in world.new_accounts if now < at + HOUR]
         if [address for address, _ in world.new_accounts].count(self.address) >= NEW_ACCOUNTS:
             self.log(f'{self.address} has made {NEW_ACCOUNTS} accounts lately')
@@ -196,8 +215,17 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthLoginText')
     async def check_card(self, request, text):
-        expected = ''.join(f'{field:02}' for field in self.fields)
-        self.done(request, Result.DONE if text == expected else Result.WRONG_PASSWORD)
+        """Once for each log-in. What the player has agreed to on the way there counts from then on."""
+        if not self.entrant:
+            return self.done(request, Result.NOT_LOGGED_IN)
+        (account, character), self.entrant = self.entrant, None
+        if text != ''.join(f'{field:02}' for field in self.fields):
+            self.log(f'wrong values of the card for {account.name}')
+            return self.done(request, Result.WRONG_PASSWORD)
+        account.agreed = self.account.agreed or account.agreed
+        self.realm.world.machines[account] = self.machine
+        self.done(request)
+        self.come_in(account, character)
 
     @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):
@@ -216,20 +244,19 @@ class AuthenticationConnection(MessageConnection):
     async def store_settings(self, request, size):
         """The former ones count until all of these are there."""
         if size > MOST_SETTINGS:
-            return self.deny(request)
+            return self.done(request, Result.IMPOSSIBLE)
         self.settings_size, self.settings = size, b''
         if not size:                 # no piece follows
             await self.store_settings_piece(request, b'')
 
     @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
+        if self.settings is None:
+            return self.done(request, Result.IMPOSSIBLE)
         self.settings = (self.settings + piece)[:self.settings_size]
-        if len(self.settings) < self.settings_size:
-            return
-        if self not in self.realm.world.clients:
-            return self.deny(request)
-        self.account.settings = self.settings
-        self.done(request)
+        if len(self.settings) == self.settings_size:
+            self.account.settings, self.settings = self.settings, None
+            self.done(request)
 
     @answers('AuthPersonalData')
     async def get_personal_data(self, request):
@@ -246,9 +273,9 @@ class AuthenticationConnection(MessageConnection):
     async def play_character(self, request, name):
         character = self.account.find(name)
         if not character:
-            return self.deny(request, Result.CHARACTER_IS_GONE)
+            return self.done(request, Result.CHARACTER_IS_GONE)
         self.enter(self.account, character)
-        self.send_account(request)
+        self.send_account(request, self.account, character)
         self.done(request)
 
     @answers('AuthCharacterFlag')
@@ -256,7 +283,7 @@ class AuthenticationConnection(MessageConnection):
         """Unless another client plays it: all that the player did from then on would be lost."""
         character, world = self.account.find(name), self.realm.world
         if not character:
-            return self.deny(request, Result.CHARACTER_IS_GONE)
+            return self.done(request, Result.CHARACTER_IS_GONE)
         if any(player.ticket.character is character for player in world.players):
             return self.done(request, Result.CHARACTER_IS_IN_GAME)
         world.delete(self.account, character)
@@ -266,7 +293,7 @@ class AuthenticationConnection(MessageConnection):
     async def store_character(self, request, name, summary):
         character = self.account.find(name)
         if not character:
-            return self.deny(request)
+            return self.done(request, Result.IMPOSSIBLE)
         character.summary = summary
         self.done(request)
 
@@ -278,7 +305,7 @@ class AuthenticationConnection(MessageConnection):
     def rename(self, request, old, new, is_paid):
         character, world = self.account.find(old), self.realm.world
         if not character or not (self.account.renamed < self.account.renames if is_paid else character.status):
-            return self.deny(request)
+            return self.done(request, Result.IMPOSSIBLE)
         if refusal := world.refuse_name(new, character):
             return self.done(request, refusal)
         world.rename(self.account, character, new)
@@ -332,18 +359,19 @@ class AuthenticationConnection(MessageConnection):
         """Also takes somebody from the list."""
         world = self.realm.world
         character = world.find_character(name)
-        if self not in world.clients:
-            return self.deny(request)
         if not character:
             return self.done(request, Result.NO_SUCH_CHARACTER)
         if kind > FriendKind.TRADED:
-            return self.deny(request)
+            return self.done(request, Result.IMPOSSIBLE)
         if kind != FriendKind.NONE and character in self.account.characters:
             return self.done(request, Result.NOT_YOURSELF)
+        friends = self.account.friends
+        if kind != FriendKind.NONE and character.name not in friends and len(friends) >= MOST_FRIENDS:
+            return self.done(request, Result.LIST_IS_FULL)
         if kind == FriendKind.NONE:
-            self.account.friends.pop(character.name, None)
+            friends.pop(character.name, None)
         else:
-            self.account.friends[character.name] = kind
+            friends[character.name] = kind
         self.send('AuthFriend', request, kind, character.name)
         self.done(request)          # after which clients take it for the character that is played
         if kind != FriendKind.NONE:
@@ -368,16 +396,14 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, number, region, language):
         character = self.character
-        if self not in self.realm.world.clients:
-            return self.deny(request)
         if kind == TransferKind.CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
             place = self.realm.world.find_place(character, map_id)
         else:                           # another client has deleted it
-            return self.deny(request, Result.CHARACTER_IS_GONE)
+            return self.done(request, Result.CHARACTER_IS_GONE)
         if character.status and place is not CREATION:      # it needs another name first
-            return self.deny(request)
+            return self.done(request, Result.IMPOSSIBLE)
         self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.
         lost = self.realm.world.take_lost(character) if place is not CREATION else None
@@ -411,8 +437,6 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthStorePurchase')
     async def buy(self, request, *fields):
-        if self not in self.realm.world.clients:        # it takes long to open them
-            return self.deny(request)
         credentials = fields[5]
         keys = self.realm.keys
         if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:

@@ -3,6 +3,7 @@
 import asyncio
 
 import coded
+import log
 from connection import carry_out
 from game_guild import Guilds
 from game_heroes import LEASH
@@ -79,7 +80,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         place.wake()                            # the others may never arrive
 
     def log(self, text):
-        print(f'{self.name}: {text}', flush=True)
+        log.tell(self.name, type(self), f'{self.name}: {text}')
 
     def send(self, message, *fields):
         if reaction := getattr(self, f'on_{message}', None):

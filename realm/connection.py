@@ -7,11 +7,12 @@ import random
 import secrets
 import socket
 import struct
+import sys
 import time
-import traceback
 from collections import Counter
 
 import ciphers
+import log
 import wire
 
 
@@ -119,7 +120,7 @@ class Connection:
         """On one line, whatever players call themselves."""
         if not text.isprintable():
             text = ''.join(sign if sign.isprintable() else ascii(sign)[1:-1] for sign in text)
-        print(time.strftime('%H:%M:%S'), f'{self.label}: {text}', flush=True)
+        log.tell(self.address, sys._getframe(1).f_code, f'{self.label}: {text}')      # whatever one function says is alike
 
     async def serve(self):
         line = self.NAME, self.address
@@ -191,7 +192,6 @@ class MessageConnection(Connection):
     """A connection to the authentication or the game server."""
     PREAMBLE = 0            # how long it is
     LEADING_AWAY = ()       # messages after which the client no longer shows what it did
-    faults = set()          # of the realm, that the log tells of
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
@@ -214,6 +214,8 @@ class MessageConnection(Connection):
             message, fields = await self.messages.read(self.take)
             left = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK)
             await self.take_turn()
+            if self.writer.is_closing():
+                raise Ended('somebody else has its place')
             began = time.thread_time()
             answer = self.functions.get(message)
             step = self.step(message)
@@ -241,9 +243,7 @@ class MessageConnection(Connection):
         except (Ended, Silent, wire.BadMessage, EOFError, OSError):
             raise
         except Exception as fault:
-            if (message, type(fault)) not in self.faults:       # the log has each once, however often somebody asks
-                self.faults.add((message, type(fault)))
-                traceback.print_exc()
+            log.tell_fault(fault)
             self.answer_other(message, fields)
 
     async def open(self):

@@ -44,7 +44,9 @@ TURN = 2 * math.pi / 3      # how far one turns in a second at most
 SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
 
-BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',       # what clients say while they make a character
+# What clients say while they load a map, and while they make a character.
+BEFORE_MAP = {'Leave', 'FrameRate', 'Ready', 'MapFilesDone', 'MapFailed', 'TextLanguageSet', 'PreferencesStore'}
+BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',
                *(function.message for function in vars(Creation).values() if hasattr(function, 'message'))}
 
 
@@ -116,18 +118,21 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         return self.number, map.id, map.kind, 0 if only_one else 1, district.language, int(self.ticket.observes)
 
     def end(self):
+        world = self.realm.world
+        if self.ticket and world.guests.get(self.ticket.account) is self:
+            del world.guests[self.ticket.account]
         if self.ticket and not self.has_left:
-            self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
+            world.keep_lost(self.shown, self.ticket)        # who lost the connection may come back
             self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
             if self.life and not self.agent.is_dead:
                 self.ticket.stood = self.ticket.place, self.agent.spot
             self.keep_party()
             self.tell_of_leaving(TEXT_HAS_LOST_CONNECTION)
-        for ticket in self.realm.world.tickets.values():
+        for ticket in world.tickets.values():
             if self.has_left and ticket.former == self.shown and not ticket.left_at:        # it may never come there
                 ticket.left_at = time.monotonic()
-        if self in self.realm.world.players:
-            self.realm.world.players.remove(self)
+        if self in world.players:
+            world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
                 self.inventory.player = None
         for task in (self.prober, self.deed, *self.timers):
@@ -148,6 +153,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         goes_on = self.has_made and message == 'TravelToMap'
         if self.ticket.map is CREATION and message not in BEFORE_PLAY and not goes_on:
             return self.log('refused: nobody plays here')
+        if self.ticket.map is not CREATION and not self.agent and message not in BEFORE_MAP:
+            return self.log('refused: the player is not there yet')
         return await super().answer(function, message, fields)
 
     def refuse(self, code, message='', fields=()):

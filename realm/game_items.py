@@ -18,7 +18,7 @@ MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
 BOOK_SOUND = 332785
 BOOK_EXPERIENCE, BOOK_GOLD = 500, 50            # for a whole one, whose pages cost more
-MOST_DROPPED = 100                              # things on a map that players of one account have left there
+MOST_DROPPED, MOST_LEFT = 100, 500              # things on a map that players of one account have left there, and all players
 TITLES, STORIES, RIDDLES = [[*range(first, first + 6), *range(more, more + 12)]
                             for first, more in ((TEXT_STORY_TITLE_1, TEXT_STORY_TITLE_7), (TEXT_STORY_1, TEXT_STORY_7),
                                                 (TEXT_STORY_RIDDLE_1, TEXT_STORY_RIDDLE_7))]
@@ -388,6 +388,10 @@ class Items(Person):
         expect(left < MOST_DROPPED, f'{left} things lie there already')
 
     def drop(self, thing):
+        """Where much lies, what has lain there longest vanishes."""
+        left = [agent for agent in self.place.agents.values() if agent.dropper]
+        if len(left) >= MOST_LEFT:
+            self.place.remove(left[0])
         self.place.lay(self.agent.spot, thing, self.agent).dropper = self.ticket.account
 
     @answers('GoldDrop')

@@ -18,6 +18,7 @@ from texts import (TEXT_AGREES_TO_TRADE, TEXT_ARENA_ISLAND, TEXT_BAGS_ARE_FULL, 
                    TEXT_TOURNAMENT_IS_ELSEWHERE, TEXT_TOURNAMENT_IS_HERE, TEXT_TRADES_WITH_OTHER)
 from words import ChatChannel, DealKind, DealRefusal, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
+MOST_UNSEEN = 100       # changes of an offer that a client hasn't heard of yet
 
 
 class Offer:
@@ -152,7 +153,7 @@ class Trades(Person):
     @answers('TradeSubmit')
     async def submit_offer(self, gold):
         own, other = self.get_offers()
-        is_possible = not own.is_submitted and gold <= self.inventory.gold
+        is_possible = not own.is_submitted and gold <= self.inventory.gold and own.unseen < MOST_UNSEEN
         if is_possible:
             own.submit(gold)
             for item in own.items:

@@ -27,7 +27,7 @@ class Keeper:
         """Only one realm at a time does so at a path. What stands there is nobody else's business: it logs players in."""
         if path.is_symlink():           # to another disk, say, without which the realm doesn't start
             path = path.resolve(strict=True)
-        self.world, self.path, self.new = world, path, path.with_suffix('.new')
+        self.world, self.path, self.new, self.is_kept = world, path, path.with_suffix('.new'), True
         path.parent.mkdir(parents=True, exist_ok=True)
         lock = path.with_suffix('.lock')
         for file in path, self.new, lock, *path.parent.glob(f'{path.name}.unreadable-*'):
@@ -145,8 +145,9 @@ class Keeper:
         places = (self.path.with_name(f'{self.path.name}.unreadable-{number}') for number in itertools.count(1))
         return next(place for place in places if not place.exists())
 
-    def save(self):
-        """At every moment there is a whole file."""
+    def save(self, is_last=False):
+        """At every moment there is a whole file. Where there is no room for another one, everybody plays on, and the next time it
+        may work."""
         if not self.path:
             return
         for client in self.world.clients:       # who may end with the realm; those who hide were last seen before
@@ -158,5 +159,13 @@ class Keeper:
                 file.flush()
                 os.fsync(file.fileno())
             os.replace(self.new, self.path)
-        except Exception as reason:         # a full disk, say: everybody plays on, and the next time it may work
-            warn(f'What players have now is not kept: {reason!r}')
+        except Exception as reason:
+            with contextlib.suppress(OSError):
+                self.new.unlink()           # others need what room there is
+            if self.is_kept or is_last:
+                warn(f'What players have now is not kept: {reason!r}')
+            self.is_kept = False
+        else:
+            if not self.is_kept:
+                print('What players have is kept again', flush=True)
+            self.is_kept = True

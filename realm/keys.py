@@ -68,13 +68,14 @@ def load(path, make=make):
     if not path.exists():
         path.parent.mkdir(parents=True, exist_ok=True)
         mine = path.with_suffix(f'.{os.getpid()}')
-        with open(os.open(mine, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600), 'w') as file:
-            json.dump(make(), file)
         try:
-            os.link(mine, path)     # another realm that was faster keeps its own
-        except FileExistsError:
+            with open(os.open(mine, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600), 'w') as file:
+                json.dump(make(), file)
+            os.link(mine, path)
+        except FileExistsError:     # another realm that was faster keeps its own
             pass
-        mine.unlink()
+        finally:
+            mine.unlink(missing_ok=True)
     return json.loads(path.read_text())
 
 
@@ -94,5 +95,8 @@ def write_settings(keys, program_key, path):
     if text == former:      # a full disk keeps nobody from playing
         return
     changed = path.with_suffix(f'.{os.getpid()}')
-    changed.write_text(text, encoding='utf-8')
-    changed.replace(path)     # whole or not at all: the client may be starting
+    try:
+        changed.write_text(text, encoding='utf-8')
+        changed.replace(path)     # whole or not at all: the client may be starting
+    finally:
+        changed.unlink(missing_ok=True)

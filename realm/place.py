@@ -10,9 +10,9 @@ import itertools
 import math
 import random
 import time
-import traceback
 
 import coded
+import log
 from deeds import SPELLS, find_skill
 from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
@@ -367,7 +367,7 @@ class Place(Fights):
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.shut = []                  # their outlines
-        self.task, self.faults = None, set()
+        self.task = None
 
     # ------------------------------------------------------------------------------------------------- who is told
 
@@ -425,13 +425,11 @@ class Place(Fights):
                 self.let_go_on(life.live)
 
     def let_go_on(self, step):
-        """A fault in one must not stop the map for all; the log has each fault once."""
+        """A fault in one must not stop the map for all."""
         try:
             step()
         except Exception as fault:
-            if repr(fault) not in self.faults:
-                self.faults.add(repr(fault))
-                traceback.print_exc()
+            log.tell_fault(fault)
 
     def begin_match(self, match):
         self.match = match(self)

@@ -341,6 +341,7 @@ class World:
         self.players = []            # those who are in the game
         self.guests = {}             # connections to the game server that were let in last, by their accounts
         self.clients = []            # those to the authentication server whose account is known
+        self.machines = {}           # on which players have given the values of the security card last, by their accounts
         self.party_numbers = count_round(self.find_party_numbers)
 
     def begin_anew(self):
@@ -421,6 +422,11 @@ class World:
         self.tickets[struct.pack('<III', token, ticket.map.id, connect_value)] = ticket
         ticket.is_used, ticket.left_at = False, 0
         return token, connect_value
+
+    def keep_lost(self, shown, ticket):
+        """One for each account: somebody may lose the connection again and again."""
+        self.tickets = {key: other for key, other in self.tickets.items() if other.account is not ticket.account or not other.lost_at}
+        self.tickets[shown] = ticket
 
     def take_ticket(self, shown):
         """Once: whoever reads the line can show it, too."""
@@ -587,6 +593,11 @@ class World:
     def find_players_of(self, account):
         """Also who is on the way to another map, and may hang there."""
         return [player for player in self.players if player.ticket.account is account]
+
+    def is_played(self, account):
+        """Also by somebody who lost the connection not long ago."""
+        return bool(self.find_players_of(account)) or any(
+            ticket.account is account and ticket.lost_at and ticket.can_come_back for ticket in self.tickets.values())
 
     def find_host(self, map):
         """The guild whose hall the map is."""

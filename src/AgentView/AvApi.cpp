@@ -413,6 +413,11 @@ void AvCharRevertForm(AgentId agent)
     WithChar(agent, &CharView::RevertForm);
 }
 
+void AvCharUpdateName(AgentId agent)
+{
+    WithChar(agent, &CharView::UpdateName);
+}
+
 void AvCharUpdatePartyMember(AgentId agent)
 {
     const bool isInTown = !g_avServices.isInTown || g_avServices.isInTown();

@@ -203,6 +203,7 @@ void AvCharRebuildModel(AgentId agent);
 void AvCharUpdateAllResolutions();     // PR_FLAG_FULL_CHARACTER_DETAIL has changed
 void AvCharTransform(AgentId agent, DefinitionId form);
 void AvCharRevertForm(AgentId agent);
+void AvCharUpdateName(AgentId agent);     // the group of its player, which colours it, has changed
 void AvCharUpdatePartyMember(AgentId agent);
 void AvCharUpdateAllPartyMembers();
 

@@ -13,6 +13,13 @@ from words import FriendKind, ServerResult, TransferKind
 from world import SUMMARY, Account, Character, Ticket, World
 
 
+# What is for those who are logged in.
+REQUESTS = (("AuthSelectCharacter", 2, "Test Hero"), ("AuthCharacterFlag", 2, "Test Hero"), ("AuthFriend", 2, FriendKind.FRIEND, "Mira"),
+            ("AuthTransfer", 2, TransferKind.CREATION, 0, 0, 0, 0), ("AuthSettings", 2, 0), ("AuthSettingsPart", 2, b"new"),
+            ("AuthChangeAccount", 2, 0, b"", b"new", "new@example.test"), ("AuthChangePassword", 2, 0, b"", b"new"),
+            ("AuthPersonalData", 2), ("AuthSetPersonalData", 2, *[""] * 7))
+
+
 class Accounts(unittest.TestCase):
     def setUp(self):
         world = World(PROJECT / "realm/world.toml")
@@ -25,6 +32,12 @@ class Accounts(unittest.TestCase):
         self.client.writer = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
         self.account.played = "Second Hero"
         asyncio.run(self.client.log_in(1, 0, b"", self.account.name, "", ""))
+
+    def ask(self, message, *fields):
+        """As it comes from the line. Answers what the client hears."""
+        self.told.clear()
+        asyncio.run(self.client.answer(self.client.functions[message], message, fields))
+        return list(self.told)
 
     def test_who_played_last_is_chosen(self):
         """Clients that name nobody take the first of the list, and go into the world as them."""
@@ -95,14 +108,53 @@ class Accounts(unittest.TestCase):
     def test_whoever_was_cut_off_logs_in_again(self):
         """The client asks for the password when it hears so."""
         self.client.leave()
-        self.told.clear()
-        for deed in (self.client.play_character(2, "Test Hero"), self.client.delete_character(2, "Test Hero"),
-                     self.client.transfer(2, TransferKind.CREATION, 0, 0, 0, 0), self.client.store_settings(2, 0),
-                     self.client.change_friend(2, FriendKind.FRIEND, "Mira")):
-            asyncio.run(deed)
-        self.assertEqual(self.told, [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)] * 5)
+        for request in REQUESTS:
+            self.assertEqual(self.ask(*request), [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)], request)
         asyncio.run(self.client.whisper('"Mira,Hello'))
         self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.LOG_IN_AGAIN, 0, "Mira", ""))
+
+    def test_the_card_is_asked_for_before_all_else(self):
+        """Whatever an altered client says without its values. It has one try for each log-in."""
+        client, world = self.client, self.client.realm.world
+        careful = world.find_account("careful@example.test")
+        careful.agreed = 1
+
+        def log_in(machine=b"a machine"):
+            client.machine = machine
+            told = self.ask("AuthLogin", 1, 0, b"", careful.name, "", "")
+            return next((struct.unpack("<3I", message[2]) for message in told if message[0] == "AuthMatrix"), None)
+
+        for text in None, "", "000000":
+            log_in()
+            if text is not None:
+                self.assertEqual(self.ask("AuthLoginText", 2, text), [("AuthDone", 2, ServerResult.WRONG_PASSWORD)])
+            for request in REQUESTS:
+                self.assertEqual(self.ask(*request), [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)], request)
+            self.assertNotIn(client.proof, world.logins)
+        values = "".join(f"{field:02}" for field in log_in())
+        self.ask("AuthLoginSetting", 3)
+        self.assertEqual(careful.agreed, 1)
+        self.assertIn(("AuthDone", 2, ServerResult.DONE), self.ask("AuthLoginText", 2, values))
+        self.assertEqual((client.account, careful.agreed, world.logins), (careful, 3, {client.proof: client}))
+
+        # Whoever plays and has lost this connection only isn't asked again, as the client wouldn't show it.
+        self.assertTrue(log_in())
+        world.players.append(SimpleNamespace(ticket=Ticket(careful, careful.chosen, world.maps[1]), name="Careful Hero"))
+        self.assertIsNone(log_in())
+        self.assertTrue(log_in(b"another one"))
+
+    def test_what_players_can_make_the_realm_keep_has_an_end(self):
+        world = self.client.realm.world
+        with unittest.mock.patch.multiple("authentication", MOST_FRIENDS=1, MOST_ACCOUNTS=len(world.accounts)):
+            self.assertIn(("AuthDone", 2, ServerResult.DONE), self.ask("AuthFriend", 2, FriendKind.FRIEND, "Mira"))
+            self.assertEqual(self.ask("AuthFriend", 2, FriendKind.FRIEND, "Old Friend"), [("AuthDone", 2, ServerResult.LIST_IS_FULL)])
+            self.assertEqual(self.ask("AuthCreateAccount", 2, "newer@example.test", bytes(20), ""), [("AuthDone", 2, ServerResult.IMPOSSIBLE)])
+        for shown in b"first", b"second":
+            world.keep_lost(shown, Ticket(self.account, self.account.chosen, world.maps[1], lost_at=1))
+        self.assertEqual([*world.tickets], [b"second"])
+
+    def test_settings_that_nobody_announced_are_refused(self):
+        self.assertEqual(self.ask("AuthSettingsPart", 2, b"new"), [("AuthDone", 2, ServerResult.IMPOSSIBLE)])
 
     def test_nobody_whispers_to_themselves_or_lists_themselves(self):
         asyncio.run(self.client.whisper('"Second Hero,Hello'))

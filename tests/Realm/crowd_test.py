@@ -69,11 +69,17 @@ class Line:
     def close(self):
         pass
 
+    def at_eof(self):
+        return False
+
     def is_closing(self):
         return False
 
     def get_write_buffer_size(self):
         return 0
+
+    def get_extra_info(self, name):
+        return "127.0.0.1", 1
 
     @property
     def transport(self):
@@ -117,8 +123,8 @@ class Login(AuthenticationConnection):
     def log(self, text):
         pass
 
-    def knows_password(self, *values):
-        return True
+    def knows_password(self, account, *values):
+        return account
 
     def send(self, message, *fields):
         super().send(message, *fields)
@@ -129,7 +135,7 @@ class Login(AuthenticationConnection):
 class Client(KnowsParty, GameConnection):
     """Keeps what it is told of its things, of its party and of who is there, as clients do."""
     def __init__(self, realm):
-        super().__init__(realm, None, Line())
+        super().__init__(realm, Line(), Line())
         self.outgoing, self.order, self.neighbours = Line(), None, set()
         self.slots, self.counts, self.owners, self.purse, self.stored = {}, {}, {}, 0, 0
 
@@ -206,6 +212,8 @@ class Person:
         """From the start, or back after the connection was lost."""
         login = Login(self.realm)
         await login.log_in(1, 0, b"", self.account.name, self.character.name, "")
+        if login.entrant:
+            await login.check_card(1, "".join(f"{field:02}" for field in login.fields))
         self.proof = login.proof
         if self.shown and chance.random() < 0.6:
             return self.connect(self.shown)
@@ -434,7 +442,7 @@ class Crowd:
             stack.enter_context(contextlib.redirect_stdout(io.StringIO()))
             for name in "destroy", "receive":
                 stack.enter_context(unittest.mock.patch.object(Inventory, name, self.note_gone(getattr(Inventory, name))))
-            stack.enter_context(unittest.mock.patch("traceback.print_exc", lambda: self.note_fault(sys.exception())))
+            stack.enter_context(unittest.mock.patch("log.tell_fault", self.note_fault))
             loop = asyncio.SelectorEventLoop(clock)
             loop.set_task_factory(self.make_task)
             loop.set_exception_handler(lambda _, context: "handle" in context and self.note_fault(context["exception"]))

@@ -1,7 +1,10 @@
 """What the realm keeps until it runs again."""
+import contextlib
+import io
 import json
 import pickle
 import re
+import resource
 import tempfile
 import time
 import unittest.mock
@@ -440,6 +443,27 @@ class Kept(unittest.TestCase):
         self.path.unlink()
         keeper.save()
         self.assertTrue(self.path.exists())
+
+    def test_a_full_disk_is_told_once_and_costs_nothing(self):
+        """Also if what the realm writes first finds room."""
+        world, keeper = self.begin()
+        keeper.save()
+        before, most = self.path.read_bytes(), resource.getrlimit(resource.RLIMIT_FSIZE)
+        world.accounts[0].friends["Old Friend"] = FriendKind.FRIEND
+        with contextlib.redirect_stdout(io.StringIO()) as told:
+            resource.setrlimit(resource.RLIMIT_FSIZE, (len(before) // 2, most[1]))
+            try:
+                for is_last in False, False, False, True:
+                    keeper.save(is_last)
+                    self.assertEqual((self.path.read_bytes(), keeper.new.exists()), (before, False))
+            finally:
+                resource.setrlimit(resource.RLIMIT_FSIZE, most)
+            self.assertEqual(told.getvalue().count("Beware"), 2, "as it begins and as the realm ends")
+            for _ in range(2):
+                keeper.save()
+        self.assertEqual(told.getvalue().count("\n"), 3, "and when it works again")
+        self.end(keeper)
+        self.assertEqual(self.begin()[0].accounts[0].friends, world.accounts[0].friends)
 
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]

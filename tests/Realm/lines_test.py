@@ -204,9 +204,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         greedy, other = [await self.call(AuthenticationConnection) for _ in range(2)]
         for caller in greedy, other:
             await caller.open(bytes(16))
-        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthSecondaryAuth=work):
             for number in range(5000):
-                greedy.say("AuthCharacterSelect", number)
+                greedy.say("AuthSecondaryAuth", number)
             for number in range(5):
                 other.say("AuthKeepAlive", number)
                 self.assertEqual(await other.hear("AuthKeepAlive"), (number,))
@@ -217,7 +217,7 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             greedy, done = await self.call(AuthenticationConnection), 0
             await greedy.open(bytes(16))
             for number in range(20000):
-                greedy.say("AuthCharacterSelect", number)
+                greedy.say("AuthSecondaryAuth", number)
             await greedy.is_gone()
             self.assertLess(done, 100, "so many need not be looked at")
         other.say("AuthKeepAlive", 7)
@@ -235,10 +235,10 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         lines, other = [await self.call(AuthenticationConnection) for _ in range(40)], await self.call(AuthenticationConnection, "127.0.0.2")
         for caller in *lines, other:
             await caller.open(bytes(16))
-        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthCharacterSelect=work):
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthSecondaryAuth=work):
             for caller in lines:
                 for number in range(100):
-                    caller.say("AuthCharacterSelect", number)
+                    caller.say("AuthSecondaryAuth", number)
             while not done:
                 await asyncio.sleep(0)
             for number in range(5):

@@ -29,7 +29,7 @@ class Requests(unittest.TestCase):
         client = GameConnection(None, None, None)
         client.ticket = Ticket(Account(), Character("Ada"), CREATION)
         client.answer_other, broken = unittest.mock.Mock(), unittest.mock.AsyncMock(side_effect=AttributeError)
-        with unittest.mock.patch("traceback.print_exc") as told:
+        with unittest.mock.patch("log.tell_fault") as told:
             asyncio.run(client.answer(broken, "TextLanguageSet", (3,)))
         told.assert_called_once()
         client.answer_other.assert_called_once()

@@ -2,11 +2,12 @@
 import contextlib
 import unittest.mock
 
-from players import Client, PlayersTest, load_run, read     # it finds the realm, too
+from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from connection import Refused, carry_out
 from game import GameConnection
 from inventory import Item, Kind
+from log import Log
 from place import Agent
 from words import AgentType, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
 from world import Account, Character, Guild
@@ -66,7 +67,7 @@ class Talks(PlayersTest):
 
     async def test_are_heard_though_the_log_finds_no_room(self):
         full = unittest.mock.Mock(**{"write.side_effect": OSError, "flush.side_effect": OSError})
-        with contextlib.redirect_stdout(load_run().Log(full)):
+        with contextlib.redirect_stdout(Log(full)):
             print("What was asked", flush=True)
             await self.hero.chat("!Good day", 0)
         self.assertEqual(self.friend.take("ChatPlayerLine"), [(self.hero.number, 3)])

@@ -172,7 +172,7 @@ class Travels(PlayersTest):
         world, self.realm.game_address, account = self.realm.world, ("127.0.0.4", 6112), Account()
         self.realm.place = lambda map, district: self.place
         self.friend.ticket = Ticket(account, Character("Old Friend"), world.maps[2], 7, leads=True)
-        client = GameConnection(self.realm, None, unittest.mock.Mock())
+        client = GameConnection(self.realm, None, unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)}))
         client.send, client.shown, client.ticket = unittest.mock.Mock(), b"there", Ticket(account, Character("Hero"), world.maps[2], 7)
         client.greet()
         self.friend.ticket.map = world.maps[19]

@@ -131,7 +131,7 @@ class Ways(PlayersTest):
         broken, other = (SimpleNamespace(agent=None, victim=None, live=unittest.mock.Mock()) for _ in range(2))
         broken.live.side_effect = ZeroDivisionError
         self.place.lives += [broken, other]
-        with unittest.mock.patch("traceback.print_exc") as told:
+        with unittest.mock.patch("traceback.print_exception") as told:
             await self.until(lambda: other.live.call_count > 1)
             told.assert_called_once()
             with unittest.mock.patch.object(self.place, "turn_corner", side_effect=ValueError):

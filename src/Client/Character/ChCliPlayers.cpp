@@ -29,6 +29,13 @@ void SetLink(PlayerId number, CharPlayer& player, PlayerId link)
     members.Insert(link == number ? 0 : members.Count(), number);
 }
 
+// The name over a player's head has the colour of the group.
+void TellGroup(PlayerId player)
+{
+    GamePost(PlayerGroupChanged{player});
+    AvCharUpdateName(CharCliPlayerGetAgentId(player));
+}
+
 struct Receiver
 {
     static void On(const In::PlayerDefine& in)
@@ -67,7 +74,7 @@ struct Receiver
         for (const PlayerId member : Array(player->group.members))
         {
             SetLink(member, *s_client->players.Find(member), {});
-            GamePost(PlayerGroupChanged{member});
+            TellGroup(member);
         }
         CharPlayer left;
         left.name = std::move(player->name);
@@ -82,7 +89,7 @@ struct Receiver
             return;
         player->group.value = in.value;
         for (const PlayerId member : Array(player->group.members))
-            GamePost(PlayerGroupChanged{member});
+            TellGroup(member);
     }
     static void On(const In::PlayerLink& in)
     {
@@ -92,7 +99,7 @@ struct Receiver
         if (!player || player->link == in.linkedPlayer)
             return;
         SetLink(in.player, *player, in.linkedPlayer);
-        GamePost(PlayerGroupChanged{in.player});
+        TellGroup(in.player);
     }
 
     static void On(const In::PlayerTitle& in)

@@ -6,6 +6,7 @@
 #include "Client/Trade/TrdCli.h"
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnInt.h"
+#include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/ControlEvents.h"
 #include "Events/GuildEvents.h"
@@ -118,11 +119,14 @@ class Listener : public CtlInstance
 public:
     void Hear(const LeaveWanted& in) { s_heard += in.isWanted ? "leave " : "stay "; }
     void HearLine(const ChatLine&) { s_heard += "line "; }
+    void SeeName(const TagChanged& in) { s_nameColors[in.agent] = in.color; }
 
     static inline std::string s_heard;
+    static inline std::map<AgentId, uint32_t> s_nameColors;
 };
 constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>,
-                                             FrHear<ChatLine, &Listener::HearLine>};
+                                             FrHear<ChatLine, &Listener::HearLine>,
+                                             FrHear<TagChanged, &Listener::SeeName>};
 constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
 }
 
@@ -1382,6 +1386,35 @@ TEST_F(GmViewTest, PartiesHaveOneMark)
     EXPECT_TRUE(isMarked(2, 2, 2));
     EXPECT_FALSE(isMarked(3, 2, 0));
     EXPECT_TRUE(isMarked(4, 4, 0));
+}
+
+// Nobody points at a name just to see whether it still holds.
+TEST_F(GmViewTest, NamesOfPlayersFollowTheirParty)
+{
+    constexpr uint32_t ALONE = 0xFF9BBEFF, TOGETHER = 0xFF6060FF;
+    constexpr PlayerId LEADER{2}, MATE{3};
+    constexpr AgentId LEADER_BODY{32}, MATE_BODY{33};
+    m_server.Enter(InstanceKind::TOWN, MapId{2});
+    FrCreate(OpenView(), {.proc = &LISTENER});
+    for (const auto& [player, body] : {std::pair(LEADER, LEADER_BODY), std::pair(MATE, MATE_BODY)})
+    {
+        m_server.Say(In::PlayerJoin{.player = player, .agent = body, .name = u"Mira"});
+        Spawn(body, CharCliPlayerDefinition(player), PLACE, OWN_SIDE);
+        m_server.Say(In::PlayerLink{.player = player, .linkedPlayer = player});
+    }
+    AvManagerSetTagFilter(FILTER_PLAYERS);
+    Settle();
+    const auto colors = [&]
+    {
+        Settle();
+        return std::pair(Listener::s_nameColors[LEADER_BODY], Listener::s_nameColors[MATE_BODY]);
+    };
+    m_server.Say(In::PlayerGroupValue{.player = LEADER, .value = 2});
+    m_server.Say(In::PlayerLink{.player = MATE, .linkedPlayer = LEADER});
+    EXPECT_EQ(colors(), std::pair(TOGETHER, TOGETHER));
+    m_server.Say(In::PlayerGroupValue{.player = LEADER, .value = 0});
+    m_server.Say(In::PlayerLink{.player = MATE, .linkedPlayer = MATE});
+    EXPECT_EQ(colors(), std::pair(ALONE, ALONE));
 }
 
 TEST_F(GmViewTest, CreditsOpenWithThoseThatThereAre)

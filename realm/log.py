@@ -1,0 +1,76 @@
+"""What the realm says, in a log that stays small whatever strangers do."""
+
+import contextlib
+import os
+import time
+import traceback
+from collections import Counter
+
+MOST_SIZE = 64 << 20        # bytes of its file: then the older half goes
+MOST_ALIKE = 1000           # lines of a kind because of one address, until they are summed up
+
+told = Counter()            # lines since the last sum, by whose they are and their kind
+left_out = {}               # the last one of those that the log doesn't have, in the same way
+faults = set()              # of the realm, that it has
+
+
+class Log:
+    """Everybody plays on when it can't be written, as its disk is full or its terminal closed."""
+    def __init__(self, file):
+        self.file = file
+
+    def write(self, text):
+        with contextlib.suppress(OSError):
+            self.file.write(text)
+
+    def flush(self):
+        with contextlib.suppress(OSError):
+            self.file.flush()
+            if os.fstat(self.file.fileno()).st_size > MOST_SIZE:
+                self.shorten()
+
+    def shorten(self):
+        file, newer = self.file.fileno(), b''
+        with contextlib.suppress(OSError), open(f'/proc/self/fd/{file}', 'rb') as written:      # one may only write it, perhaps
+            written.seek(-MOST_SIZE // 2, os.SEEK_END)
+            newer = written.read()
+        os.ftruncate(file, 0)
+        os.lseek(file, 0, os.SEEK_SET)
+        self.file.buffer.write(newer[newer.find(b'\n') + 1:])
+        self.file.flush()
+
+
+def say(text):
+    print(time.strftime('%H:%M:%S'), text, flush=True)
+
+
+def tell(whose, kind, text):
+    told[whose, kind] += 1
+    if told[whose, kind] > MOST_ALIKE:
+        left_out[whose, kind] = text
+    else:
+        say(text)
+
+
+def sum_up():
+    """What has been left out since the last time."""
+    for (whose, kind), text in left_out.items():
+        say(f'{whose}: {told[whose, kind] - MOST_ALIKE} more lines such as "{text}"')
+    told.clear()
+    left_out.clear()
+
+
+def tell_fault(fault):
+    """Each once, however often somebody causes it."""
+    *_, place = [None, *((frame.f_code, line) for frame, line in traceback.walk_tb(fault.__traceback__))]
+    if (type(fault), place) not in faults:
+        faults.add((type(fault), place))
+        traceback.print_exception(fault)
+
+
+def tell_of_task(loop, context):
+    """What goes wrong where nobody waits for it."""
+    if fault := context.get('exception'):
+        tell_fault(fault)
+    else:
+        tell('The realm', context['message'], context['message'])
