@@ -1,7 +1,4 @@
-"""What is wrong with the files that the build has made for the client.
-
-    content_test.py      of the whole project
-"""
+"""What the build finds wrong with the files that it has made for the client."""
 import subprocess
 import tempfile
 import unittest
