@@ -17,7 +17,7 @@ function(ky_content name)
         OUTPUT ${content}/${name}.done
         COMMAND ${CMAKE_COMMAND} -E make_directory ${content}/${name}
         ${arg_UNPARSED_ARGUMENTS}
-        COMMAND ${CMAKE_COMMAND} -E touch ${content}/${name}.done
+        COMMAND ${CMAKE_SOURCE_DIR}/cmake/end-content ${content}/${name}
         DEPENDS ${arg_DEPENDS}
         VERBATIM)
     set_property(GLOBAL APPEND PROPERTY KY_CONTENT ${content}/${name})
@@ -121,8 +121,8 @@ list(TRANSFORM stamps APPEND .done)
 # The archive is no output of the build, which would delete it when it cleans up: the player's preferences are in it.
 add_custom_target(
     content
-    COMMAND ${CMAKE_SOURCE_DIR}/cmake/add-content $<TARGET_FILE:archive> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${steps}
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tools/check-content ${content}
+    COMMAND ${CMAKE_SOURCE_DIR}/cmake/add-content $<TARGET_FILE:archive> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${steps}
     DEPENDS ${stamps}
     COMMENT "Bringing Ky.dat up to date"
     VERBATIM)

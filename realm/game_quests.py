@@ -11,10 +11,11 @@ from inventory import KINDS
 from person import GREETING, Person
 from place import PLANE
 from shared import by_id, read_table
-from texts import (TEXT_ARENA_ISLAND, TEXT_BATTLES, TEXT_HAS_FIRST_TASK, TEXT_HAS_TASK, TEXT_HAS_WANTED_THING,
+from texts import (TEXT_ARENA_ISLAND, TEXT_BATTLES, TEXT_EMPTY, TEXT_HAS_FIRST_TASK, TEXT_HAS_TASK, TEXT_HAS_WANTED_THING,
                    TEXT_HEROES_COME_ALONG, TEXT_NEEDED_ELSEWHERE, TEXT_NEEDED_IN_SAME_CHAPTER, TEXT_PARTY_ENTER,
                    TEXT_QUESTS_ARE_DONE, TEXT_RECEIVE_ALL, TEXT_RECEIVE_GOLD_TOO, TEXT_STAR_SHOWS_WAY, TEXT_WELCOME,
                    TEXT_WELCOME_TO_BATTLES)
+from wire import pack_bits
 from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
@@ -86,7 +87,7 @@ class Quests(Person):
     def show_quests(self):
         """On entering: they have no details until the client asks for them."""
         for quest in self.taken:
-            self.send('QuestDefine', quest.id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
+            self.send('QuestDefine', quest.id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(TEXT_EMPTY), 0)
             self.send('QuestMarkerKnown', quest.id, *self.find_goal(quest))
         followed, here = self.ticket.character.followed, self.taken_here
         if self.quests.get(followed) is False and (not here or QUESTS[followed] in here):
@@ -114,7 +115,7 @@ class Quests(Person):
         return coded.text(TEXT_WELCOME_TO_BATTLES, coded.text(TEXT_BATTLES)) if is_new else None
 
     def show_done(self):
-        self.send('QuestsCompleted', [sum(1 << id for id, is_done in self.quests.items() if is_done)])
+        self.send('QuestsCompleted', pack_bits(id for id, is_done in self.quests.items() if is_done))
 
     def show_signs(self):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
@@ -200,7 +201,7 @@ class Quests(Person):
         self.end_greeting()
         self.quests[quest.id], self.ticket.character.followed = False, quest.id
         self.send('QuestAdd', quest.id, *self.find_goal(quest), QuestFlags.MARKER_KNOWN, coded.text(quest.name),
-                  coded.text(quest.summary), coded.text(1), 0)
+                  coded.text(quest.summary), coded.text(TEXT_EMPTY), 0)
         self.show_task(quest)
         if is_first:
             self.send('ObjectiveTextAdd', coded.text(TEXT_STAR_SHOWS_WAY), 0)

@@ -37,7 +37,7 @@ class Reader:
 
 
 class World(unittest.TestCase):
-    def run_tool(self, lines, *options):
+    def run_tool(self, lines, *options, other=None):
         """All files that come out, and what went wrong."""
         with tempfile.TemporaryDirectory() as folder:
             data, out, models = Path(folder, "data"), Path(folder, "out"), Path(folder, "files")
@@ -47,6 +47,8 @@ class World(unittest.TestCase):
             (data / "models/all.txt").write_text("model mast 90 radius 10 height 300\nbox grass root 0,0,150 10,10,150\n"
                                                  "model herb 91 radius 5 height 9\nball grass root 0,0,5 5,5,5\n")
             (data / "world/some.txt").write_text(lines)
+            if other:
+                (data / "world/other.txt").write_text(other)
             arguments = ["-picture", data / "world/some.txt", out / "picture"] if options else [data, models, out]
             run = subprocess.run([WORLD, *arguments], capture_output=True, text=True)
             return {file.name: file.read_bytes() for file in out.iterdir()}, run.stderr
@@ -152,6 +154,7 @@ class World(unittest.TestCase):
                 self.assertFalse(files)
                 self.assertIn("some.txt:6: ", errors)
         self.assertIn("there is no zone heath", self.run_tool(PLAIN + "texture grass 8 in heath\n")[1])
+        self.assertIn("another map has the file 7", self.run_tool(PLAIN, other=PLAIN)[1])
 
 
 unittest.main()

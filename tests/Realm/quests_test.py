@@ -1,6 +1,7 @@
 """Quests, and the talks that lead to them."""
 import asyncio
 import unittest
+from unittest import mock
 
 from players import PlayersTest, read     # it finds the realm, too
 import coded
@@ -21,6 +22,7 @@ class Quests(PlayersTest):
     async def test_quests_come_one_after_the_other(self):
         for name in ("Maren", "Storage Keeper"):
             self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), name))
+        self.enterContext(mock.patch.dict(QUESTS, {id: QUESTS[id] for id in range(1, 7)}, clear=True))
         hero = self.hero
 
         async def say(name, expected):
@@ -93,6 +95,11 @@ class Quests(PlayersTest):
             hero.show_quests()
             told = [read(text) for text, _ in hero.take("ObjectiveTextAdd")]
             self.assertEqual((["missions go on" in text for text in told], hero.take("Hint")), ([True] * times, []))
+
+    def test_quests_may_have_any_number(self):
+        self.hero.quests.update({3: True, 40: True, 41: False})
+        self.hero.show_done()
+        self.assertEqual(self.hero.take("QuestsCompleted"), [([1 << 3, 1 << 8],)])
 
     async def test_another_quest_is_followed_once_one_has_ended(self):
         hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
@@ -168,7 +175,8 @@ class Quests(PlayersTest):
         names = {person["name"] for place in self.realm.world.maps.values()
                  for person in (*place.walker, *place.keeper, *place.chest)}
         things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
-        self.assertLessEqual(said | names | things, coded.KNOWN.keys())
+        self.assertEqual((said | names | things) - coded.KNOWN.keys(), set(), "data/texts/en.txt lacks it, in the part of the realm")
+        self.assertEqual({name for quest in QUESTS.values() for name in (quest.giver, quest.ends_with)} - names, set(), "nobody is called so")
         self.assertEqual(coded.translate(3, TEXT_YOU_SAID, "Hallo"), "Ihr habt gesagt: Hallo")
 
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):

@@ -616,7 +616,11 @@ bool Output::SaveBytes(const std::string& name, std::span<const uint8_t> bytes) 
         const std::lock_guard guard(m_lock);
         if (!m_names.insert(name).second)
         {
-            std::fprintf(stderr, "models: two models make %s. Items need the next even number, too\n", name.c_str());
+            std::fprintf(
+                stderr,
+                "models: two make the file %s. Textures have 5000 more than their models, and items need the next "
+                "even number, too\n",
+                name.c_str());
             return false;
         }
     }

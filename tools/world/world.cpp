@@ -18,6 +18,7 @@
 #include <filesystem>
 #include <fstream>
 #include <numbers>
+#include <set>
 
 namespace
 {
@@ -155,11 +156,16 @@ bool Save(const std::string& path, std::span<const uint8_t> bytes)
     return false;
 }
 
-bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
+bool MakeFiles(const std::filesystem::path& path, const std::string& folder, std::set<FileId>& made)
 {
     WorldDescription world;
     if (!ReadWorld(path, world))
         return false;
+    if (!made.insert(world.file).second)
+    {
+        std::fprintf(stderr, "%s: another map has the file %u\n", path.c_str(), IdNumber(world.file));
+        return false;
+    }
     const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
     const std::vector<Standing> props = Furnish(world, land, terrain);
@@ -205,8 +211,9 @@ int main(int argc, char** argv)
         return 2;
     }
     const ModelArchive models(arguments[1]);
+    std::set<FileId> made;
     for (const auto& entry : std::filesystem::directory_iterator(arguments[0] + "/world"))
-        if (!MakeFiles(entry.path(), arguments[2]))
+        if (!MakeFiles(entry.path(), arguments[2], made))
             return 1;
     return 0;
 }
