@@ -105,7 +105,8 @@ TEST_P(TroubledStart, DISABLED_LeadsToTheLogInOrSaysWhyNot)
     // A full disk shows when something is written: before anybody logs in, or not until the end.
     if (trouble.sees == DISK_IS_FULL && SeesOneOf({DISK_IS_FULL, LOG_IN}) == LOG_IN)
     {
-        ASSERT_TRUE(QuitByKey());
+        // The game, not the message that may have come meanwhile.
+        ASSERT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' windowfocus --sync key alt+F4"));
     }
     ASSERT_TRUE(Sees(trouble.sees));
     See(std::string("start-") + trouble.name);
