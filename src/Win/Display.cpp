@@ -816,6 +816,12 @@ bool OpenDisplay(std::string* failure)
 }
 }     // namespace
 
+bool WinCanOpenDisplay()
+{
+    std::lock_guard guard(s_startLock);
+    return WinIsDisplayNamed() && (SDL_WasInit(SDL_INIT_VIDEO) || OpenDisplay(nullptr));
+}
+
 bool WinVideoStart(std::string* failure)
 {
     std::lock_guard guard(s_startLock);

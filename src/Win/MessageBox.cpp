@@ -1,3 +1,4 @@
+#include "Win/Crash.h"
 #include "Win/File.h"
 #include "Win/KernelInt.h"
 #include "Win/System.h"
@@ -57,7 +58,7 @@ void BeginCopy()
 bool ShowOnHost(const SDL_MessageBoxData& box, int* answer)
 {
     [[maybe_unused]] static const int s_registered = pthread_atfork(BeforeCopy, nullptr, BeginCopy);
-    if (WinIsUnattended() || TheBoxes().areOver)
+    if (!WinMayHaveUser() || TheBoxes().areOver)     // the host knows ways to show one that need no display of ours
         return false;
     for (std::atomic<pid_t>& process : TheBoxes().processes)
         if (pid_t none = 0; !t_box && process.compare_exchange_strong(none, getpid()))
@@ -122,7 +123,12 @@ void WinUncoverScreen()
 
 BOOL WinIsUnattended()
 {
-    return getenv("KY_UNATTENDED") || !WinIsDisplayNamed();
+    return !WinMayHaveUser() || !WinCanOpenDisplay();
+}
+
+bool WinMayHaveUser()
+{
+    return !getenv("KY_UNATTENDED") && WinIsDisplayNamed();
 }
 
 int MessageBoxW(HWND, const WCHAR* text, const WCHAR* caption, UINT type)

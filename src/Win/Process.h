@@ -12,7 +12,7 @@ using ExceptionFilter = LONG (*)(struct _EXCEPTION_POINTERS* exception);
 // it stands, without destructors, and the exception's code is the answer; else 0.
 DWORD CallGuarded(void (*body)(void*), void* parameter, ExceptionFilter filter);
 
-// Nobody is there who could answer: KY_UNATTENDED is set.
+// Nobody is there who could answer: KY_UNATTENDED is set, or there is no display.
 BOOL WinIsUnattended();
 
 // Overwrites the value of an option, -NAME=VALUE and the like, where the list of processes shows it to every user of the

@@ -18,6 +18,7 @@ extern constinit WinProgram g_winProgram;
 
 // Whether the environment names a display. Where it names none, windows are meant to be seen by nobody.
 bool WinIsDisplayNamed();
+bool WinCanOpenDisplay();     // and whether it is there; opens it if nobody has
 
 // Every window learns of the session's end by WM_ENDSESSION, also those that are still to come. From any thread.
 void WinEndSession();

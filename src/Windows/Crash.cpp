@@ -111,6 +111,11 @@ void WinGuardExit()
 {
 }
 
+bool WinMayHaveUser()
+{
+    return !getenv("KY_UNATTENDED");
+}
+
 // The data lies in memory that both processes see; the new one gets it as its standard input.
 bool WinStartAnew(const WinData* parts, size_t count)
 {

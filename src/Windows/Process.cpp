@@ -1,5 +1,6 @@
 #include "Win/Process.h"
 
+#include "Win/Crash.h"
 #include "Win/Ghost.h"
 #include "Win/Kernel.h"
 #include "Win/Uncover.h"
@@ -13,7 +14,7 @@
 
 BOOL WinIsUnattended()
 {
-    return getenv("KY_UNATTENDED") != nullptr;
+    return !WinMayHaveUser();
 }
 
 // The thread that shows the picture may be at work.

@@ -4,6 +4,7 @@
 #include "Download/Alert/DnImage.h"
 #include "Download/Dn/DnArchive.h"
 #include "Platform/Os/OsUrl.h"
+#include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 
@@ -36,6 +37,22 @@ TEST(Alert, IsPrintedWhereNobodyCanAnswer)
     for (const char* text :
          {"No device", "Old driver", "Go on?", "No archive", "Spiele und Ähnliches ж/Ky.dat. Please"})
         EXPECT_NE(printed.find(text), std::string::npos) << text;
+}
+
+// It would wait for an answer in a window that nobody sees.
+TEST(Alert, IsPrintedWhereTheDisplayCantBeOpened)
+{
+    ChildProcess program(
+        []
+        {
+            unsetenv("KY_UNATTENDED");
+            unsetenv("WAYLAND_DISPLAY");
+            setenv("DISPLAY", ":none", 1);
+            testing::internal::CaptureStderr();
+            DnErrorShow("No archive");
+            return testing::internal::GetCapturedStderr().find("No archive") == std::string::npos;
+        });
+    EXPECT_EQ(program.Wait(), 0);
 }
 
 TEST_ON_DISPLAY(Alert, IsAnsweredByKeys)

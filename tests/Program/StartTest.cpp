@@ -31,12 +31,13 @@ std::string TextOf(const fs::path& file)
     return text.str();
 }
 
-constexpr char LOG_IN[] = "Account name";
+constexpr char LOG_IN[] = "Account name", DISK_IS_FULL[] = "Disk full!";
 
 const Trouble TROUBLES[] = {
     {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 2); },
      "Files Are Missing"},
-    {"ArchiveIsText", [](const fs::path& root) { Fill(root / "Ky.dat", "What was here?\n"); }, "Files Are Missing"},
+    // Not to start it again: this one fetches nothing.
+    {"ArchiveIsText", [](const fs::path& root) { Fill(root / "Ky.dat", "What was here?\n"); }, "Please copy"},
     {"ArchiveIsElsewhere",
      [](const fs::path& root)
      {
@@ -69,6 +70,7 @@ const Trouble TROUBLES[] = {
      LOG_IN},
     {"DocumentsAreElsewhere", [](const fs::path& root) { fs::create_symlink("/unmounted", root / "home/Documents"); },
      LOG_IN},
+    {"DiskIsFull", [](const fs::path&) {}, DISK_IS_FULL, "trap '' XFSZ; ulimit -f 100;"},
 };
 
 std::string NameOf(const testing::TestParamInfo<Trouble>& info)
@@ -100,9 +102,15 @@ TEST_P(TroubledStart, DISABLED_LeadsToTheLogInOrSaysWhyNot)
                            "CredentialModulus = A1\nCredentialExponent = 10001\n");
     trouble.make(m_root / "");
     ChildProcess client = Start({"-windowed"}, trouble.variables);
+    // A full disk shows when something is written: before anybody logs in, or not until the end.
+    if (trouble.sees == DISK_IS_FULL && SeesOneOf({DISK_IS_FULL, LOG_IN}) == LOG_IN)
+    {
+        // The game, not the message that may have come meanwhile.
+        ASSERT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' windowfocus --sync key alt+F4"));
+    }
     ASSERT_TRUE(Sees(trouble.sees));
     See(std::string("start-") + trouble.name);
-    EXPECT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' | wc -l | grep -qx 1")) << "another window is open";
+    EXPECT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' | wc -l | grep -qx '[01]'")) << "another window is open";
     ASSERT_TRUE(leadsToLogIn ? QuitByKey() : Press("Return"));
     EXPECT_EQ(client.Wait(), leadsToLogIn ? 0 : 1) << Errors();
 }

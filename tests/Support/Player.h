@@ -181,6 +181,21 @@ protected:
         return sees;
     }
 
+    // Which of them stands there first; empty when none comes.
+    std::string SeesOneOf(const std::vector<std::string>& all) const
+    {
+        std::string seen;
+        WaitUntil(
+            [&]
+            {
+                for (const std::string& words : all)
+                    if (seen.empty() && Find(words))
+                        seen = words;
+                return !seen.empty();
+            });
+        return seen;
+    }
+
     // --- Mouse and keys ---
 
     void Click(const std::string& words) const

@@ -523,7 +523,7 @@ void EdShowCrashDialog(const EdReport& report, const EdCrash& crash)
     constexpr size_t SHOWN = 300;
     WinWriteError(report.text, std::min(report.used.load(), SHOWN));
     WinWriteError("\n", 1);
-    if (!s_isShown || WinIsUnattended())
+    if (!s_isShown || !WinMayHaveUser())
         return;
 
     StrCopyA(s_handed.kind, crash.kind, std::size(s_handed.kind));
@@ -544,6 +544,8 @@ bool EdShowHandedReport()
     if (data.size < sizeof(Handed))
         return false;
     s_isShown = false;     // if the viewer fails, too
+    if (WinIsUnattended())
+        return true;
     const auto* bytes = static_cast<const char*>(data.bytes);
     CrashReport report = {*reinterpret_cast<const Handed*>(bytes),
                           {bytes + sizeof(Handed), data.size - sizeof(Handed)}};

@@ -84,11 +84,10 @@ struct ErrorWindow : Dlg
 
     explicit ErrorWindow(const char* text) : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, false)
     {
-        constexpr uint32_t DARK_STRIPE = 0xFF737373, LIGHT_STRIPE = 0xFF7D7D7D, PANEL_COLOR = 0xF0804040;
+        constexpr uint32_t PANEL_COLOR = 0xF0804040;
         constexpr OsRect PANEL = {32, 158, 480, 294};
         const DlgImage& banner = DnImageGetBanner();
-        DlgAddControls(*this, {DlgPattern({0, 0, DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT},
-                                          {DARK_STRIPE, DARK_STRIPE, LIGHT_STRIPE, LIGHT_STRIPE}),
+        DlgAddControls(*this, {DlgPicture({0, 0, DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT}, DnImageGetTile()),
                                DlgPicture(DnImageCenter(banner, {28, 50, 488, 186}), banner),
                                DlgFill(PANEL, PANEL_COLOR), DlgFrame(PANEL, DLG_BLACK),
                                DlgText(0, RectInset(PANEL, 4), DLG_WHITE, DLG_TEXT_WRAP | DLG_TEXT_BOLD, text),

@@ -5,6 +5,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Profile.h"
 #include "Download/Alert/Alert.h"
+#include "Download/Dn/DnApi.h"
 #include "Download/Dn/DnWindow.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
@@ -285,8 +286,8 @@ void DnArchiveTellFailure(const char16_t* path)
 
 void DnArchiveTellLack()
 {
-    constexpr uint32_t LACK_TEXT = 64;
-    DnErrorShow(ConstTxtEmbGet(LACK_TEXT));
+    constexpr uint32_t FETCHED_TEXT = 64, COPIED_TEXT = 66;
+    DnErrorShow(ConstTxtEmbGet(DnIsEnabled() ? FETCHED_TEXT : COPIED_TEXT));
 }
 
 void DnArchiveClose()

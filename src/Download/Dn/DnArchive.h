@@ -13,7 +13,7 @@ bool DnArchiveOpen(bool really, bool isForInstall = false);
 void DnArchiveClose();
 HArchive DnArchiveGet();                             // null while it isn't open
 void DnArchiveTellFailure(const char16_t* path);     // it can't be opened
-void DnArchiveTellLack();                            // of what every start needs; the next one fetches it
+void DnArchiveTellLack();                            // of what every start needs
 
 // Off: its tables are written when this is called again only.
 void DnArchiveSetWriteThrough(bool on);

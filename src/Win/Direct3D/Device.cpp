@@ -206,13 +206,17 @@ HRESULT GfxDevice::Reset(D3DPRESENT_PARAMETERS* parameters)
         m_lost = true;     // until a Reset succeeds
         return D3DERR_INVALIDCALL;
     }
-    m_target = m_depth = m_backBuffer = m_ownDepth = m_resolved = nullptr;
     const HRESULT result = Configure(*parameters);
+    if (result == D3D_OK)     // the last picture is gone, also where its buffers are not
+        Clear(0, nullptr, D3DCLEAR_TARGET | (m_depth ? D3DCLEAR_ZBUFFER : 0), 0, 1, 0);
+    else
+        m_target = m_depth = m_backBuffer = m_ownDepth = m_resolved = nullptr;
     m_lost = result != D3D_OK;
     return result;
 }
 
-// Makes the back buffer and its depth buffer, and sets every state to its default.
+// Makes the back buffer and its depth buffer, and sets every state to its default. Buffers that would be the same again stay:
+// drivers keep some memory of each that goes.
 HRESULT GfxDevice::Configure(D3DPRESENT_PARAMETERS& parameters)
 {
     m_gl->Use();
@@ -232,18 +236,32 @@ HRESULT GfxDevice::Configure(D3DPRESENT_PARAMETERS& parameters)
     if (samples == D3DMULTISAMPLE_NONMASKABLE)
         samples = static_cast<D3DMULTISAMPLE_TYPE>(std::min<DWORD>(2 + parameters.MultiSampleQuality, 4));
 
-    IDirect3DSurface9* made = nullptr;
-    HRESULT result = CreateRenderTarget(parameters.BackBufferWidth, parameters.BackBufferHeight,
-                                        parameters.BackBufferFormat, samples, 0, FALSE, &made, nullptr);
-    if (result != D3D_OK)
-        return result;
-    m_backBuffer = static_cast<GfxSurface*>(made);
-    made->Release();
-    if (parameters.EnableAutoDepthStencil)
+    const auto isSame = [&](const GfxRef<GfxSurface>& buffer, D3DFORMAT format)
     {
-        result = CreateDepthStencilSurface(parameters.BackBufferWidth, parameters.BackBufferHeight,
-                                           parameters.AutoDepthStencilFormat, samples, 0, TRUE, &made, nullptr);
-        if (result != D3D_OK)
+        return buffer && buffer->desc.Width == parameters.BackBufferWidth &&
+               buffer->desc.Height == parameters.BackBufferHeight && buffer->desc.Format == format &&
+               buffer->desc.MultiSampleType == samples;
+    };
+    m_target = m_depth = nullptr;
+    if (!isSame(m_backBuffer, parameters.BackBufferFormat))
+        m_backBuffer = m_resolved = nullptr;
+    if (!parameters.EnableAutoDepthStencil || !isSame(m_ownDepth, parameters.AutoDepthStencilFormat))
+        m_ownDepth = nullptr;
+
+    IDirect3DSurface9* made = nullptr;
+    if (!m_backBuffer)
+    {
+        if (const HRESULT result = CreateRenderTarget(parameters.BackBufferWidth, parameters.BackBufferHeight,
+                                                      parameters.BackBufferFormat, samples, 0, FALSE, &made, nullptr))
+            return result;
+        m_backBuffer = static_cast<GfxSurface*>(made);
+        made->Release();
+    }
+    if (parameters.EnableAutoDepthStencil && !m_ownDepth)
+    {
+        if (const HRESULT result =
+                CreateDepthStencilSurface(parameters.BackBufferWidth, parameters.BackBufferHeight,
+                                          parameters.AutoDepthStencilFormat, samples, 0, TRUE, &made, nullptr))
             return result;
         m_ownDepth = static_cast<GfxSurface*>(made);
         made->Release();

@@ -342,6 +342,40 @@ TEST_F(DeviceTest, ComesBackFromALossOnceEverythingIsReleased)
     EXPECT_EQ(Read()[0], GREEN);
 }
 
+// Without memory for another buffer, only a Reset that wants another one fails.
+TEST_F(DeviceTest, KeepsTheBuffersThatAResetLeavesAsTheyAre)
+{
+    const auto reset = [&]
+    {
+        for (const GfxCall call : {GfxCall::CREATE_RENDER_TARGET, GfxCall::CREATE_DEPTH_STENCIL_SURFACE})
+            GfxFailNext(call, D3DERR_OUTOFVIDEOMEMORY);
+        const HRESULT result = device->Reset(&parameters);
+        GfxFailNothing();
+        return result;
+    };
+    Fill(RED);
+    device->EndScene();
+    ASSERT_EQ(reset(), D3D_OK);
+    EXPECT_EQ(Pixel(), 0u);
+
+    const D3DPRESENT_PARAMETERS before = parameters;
+    for (const auto& change : {+[](D3DPRESENT_PARAMETERS& now) { now.BackBufferHeight *= 2; },
+                               +[](D3DPRESENT_PARAMETERS& now) { now.BackBufferFormat = D3DFMT_X8R8G8B8; },
+                               +[](D3DPRESENT_PARAMETERS& now) { now.AutoDepthStencilFormat = D3DFMT_D16; },
+                               +[](D3DPRESENT_PARAMETERS& now) { now.MultiSampleType = D3DMULTISAMPLE_4_SAMPLES; }})
+    {
+        change(parameters = before);
+        EXPECT_EQ(reset(), D3DERR_OUTOFVIDEOMEMORY);
+        EXPECT_EQ(device->Reset(&parameters), D3D_OK);
+        EXPECT_EQ(reset(), D3D_OK);
+        parameters = before;
+        EXPECT_EQ(device->Reset(&parameters), D3D_OK);
+    }
+    Start();
+    Fill(GREEN);
+    EXPECT_EQ(Pixel(), GREEN);
+}
+
 TEST_F(DeviceTest, CallsFailOnRequestAndChangeNothing)
 {
     Held<IDirect3DTexture9> texture;
