@@ -317,8 +317,8 @@ bool CIComposite::Update()
         if (!link.next)
             link.next.reset(MakeLinkedModel(link));
         holds |= link.model != nullptr;
-        isLoading |= link.next && ModelIsLoaded(link.next.get()) &&
-                     !ModelMaterialsReady(*MdlGetInstance(link.next.get()));
+        isLoading |=
+            link.next && ModelIsLoaded(link.next.get()) && !ModelMaterialsReady(*MdlGetInstance(link.next.get()));
     }
     if (holds && isLoading)
         return false;

@@ -183,8 +183,8 @@ TEST_F(CpsPlayer, AWeaponStaysUntilTheNextOneCanBeSeen)
     {
         size_t seen = 0;
         for (const MdlLinkLocation& location : MdlGetInstance(owner.get())->locations)
-            seen += static_cast<size_t>(std::ranges::count_if(
-                location.children, [](const auto& child) { return ModelMaterialsReady(*child); }));
+            seen += static_cast<size_t>(std::ranges::count_if(location.children, [](const auto& child)
+                                                              { return ModelMaterialsReady(*child); }));
         return seen;
     };
     const auto arrives = [&](FileId file)
