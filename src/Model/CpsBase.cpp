@@ -1,6 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Messages/ItemType.h"
 #include "Model/CpsInt.h"
+#include "Model/MdlInt.h"
 #include "Model/ModelLocation.h"
 #include "Text/Const/ConstCostume.h"
 #include "Text/Const/ConstItem.h"
@@ -256,7 +257,7 @@ void CIComposite::AttachItem(uint32_t slot)
         if (IsHeldAt(m_slots[slot].shown, link))
         {
             m_links[link].slot = slot;
-            m_links[link].isDirty = true;
+            m_links[link].Change();
             Queue();
         }
 }
@@ -268,7 +269,7 @@ void CIComposite::RemoveItem(uint32_t slot)
         if (m_links[link].slot == slot)
         {
             m_links[link].slot = FindFeedingSlot(link, slot);
-            m_links[link].isDirty = true;
+            m_links[link].Change();
             Queue();
         }
 }
@@ -286,7 +287,8 @@ uint32_t CIComposite::FindFeedingSlot(uint32_t link, uint32_t besides) const
 void CIComposite::RefreshItem(uint32_t slot)
 {
     for (Link& link : m_links)
-        link.isDirty |= link.slot == slot;
+        if (link.slot == slot)
+            link.Change();
     Queue();
 }
 
@@ -304,44 +306,60 @@ uint32_t CIComposite::GetItemClassFlags(uint32_t slot) const
     return model ? ModelGetFileFlags(model.get()) : 0;
 }
 
+// What the hands hold stays there until all that comes in its place can be seen: nobody fights with empty ones.
 bool CIComposite::Update()
 {
+    bool holds = false, isLoading = false;
+    for (Link& link : m_links)
+    {
+        if (!link.isDirty)
+            continue;
+        if (!link.next)
+            link.next.reset(MakeLinkedModel(link));
+        holds |= link.model != nullptr;
+        isLoading |=
+            link.next && ModelIsLoaded(link.next.get()) && !ModelMaterialsReady(*MdlGetInstance(link.next.get()));
+    }
+    if (holds && isLoading)
+        return false;
+
     bool isWhole = true;
     for (size_t i = 0; i < m_links.size(); ++i)
-        if (m_links[i].isDirty)
-        {
-            m_links[i].isDirty = !UpdateLink(i);
-            isWhole &= !m_links[i].isDirty;
-        }
+    {
+        Link& link = m_links[i];
+        if (!link.isDirty)
+            continue;
+        if (link.model)
+            ModelUnlink(m_model.get(), LINK_LOCATIONS[i], link.model.get());
+        link.model = std::move(link.next);
+        if (link.model)
+            ModelLink(m_model.get(), LINK_LOCATIONS[i], link.model.get());
+        link.isDirty = IsOnItsWay(link);
+        isWhole &= !link.isDirty;
+    }
     return isWhole;
 }
 
-// False while the model's file is still to come.
-bool CIComposite::UpdateLink(size_t index)
+// While the item's file is still to come.
+bool CIComposite::IsOnItsWay(const Link& link) const
 {
-    Link& link = m_links[index];
-    const ModelLocationId location = LINK_LOCATIONS[index];
-    if (link.model)
-    {
-        ModelUnlink(m_model.get(), location, link.model.get());
-        link.model.reset();
-    }
-    if (link.slot == COMPOSITE_EQUIPMENT_SLOTS)
-        return true;
+    const uint32_t file = link.slot != COMPOSITE_EQUIPMENT_SLOTS ? m_slots[link.slot].shown.id : 0;
+    return file && !FileArchiveFindStream(nullptr, FileId{file}, 0);
+}
+
+// Null for an empty place.
+HModel CIComposite::MakeLinkedModel(const Link& link) const
+{
+    if (link.slot == COMPOSITE_EQUIPMENT_SLOTS || !m_slots[link.slot].shown.id || IsOnItsWay(link))
+        return nullptr;
     const ModelItem& item = m_slots[link.slot].shown;
-    if (!item.id)
-        return true;
-    if (!FileArchiveFindStream(nullptr, FileId{item.id}, 0))
-        return false;
     Owned<HModel> model(ModelCreate(FileId{item.id}, {}, MODEL_NO_IMPOSTOR));
     if (!AcceptLinkedModel(model.get()))
-        return true;
+        return nullptr;
     ModelSetScale(model.get(), GetLinkedScale());
-    ModelLink(m_model.get(), location, model.get());
     if (!ConstItemColorIsNeutral(item.color, item.flags))
         CompositeColorLinkedModel(model.get(), item);
-    link.model = std::move(model);
-    return true;
+    return model.release();
 }
 
 // Weapons fit the size of whoever holds them.

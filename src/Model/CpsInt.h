@@ -221,8 +221,15 @@ private:
     struct Link
     {
         Owned<HModel> model;
+        Owned<HModel> next;                            // takes its place as soon as it can be seen
         uint32_t slot = COMPOSITE_EQUIPMENT_SLOTS;     // which feeds it; or none
         bool isDirty = false;
+
+        void Change()
+        {
+            isDirty = true;
+            next.reset();
+        }
     };
 
     bool UpdateCostumeOverride(uint32_t slot, ItemId item);
@@ -230,7 +237,8 @@ private:
     ModelItem FindShown(uint32_t slot, ItemId item) const;
     void ReapplyCostumeSlots(uint32_t slot);
     uint32_t FindFeedingSlot(uint32_t link, uint32_t besides) const;
-    bool UpdateLink(size_t link);
+    bool IsOnItsWay(const Link& link) const;
+    HModel MakeLinkedModel(const Link& link) const;
     float GetLinkedScale() const;
 
     std::array<Slot, COMPOSITE_EQUIPMENT_SLOTS> m_slots;

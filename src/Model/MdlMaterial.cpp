@@ -2,6 +2,7 @@
 #include "Graphics/Core/GrMat.h"
 #include "Model/Amet.h"
 #include "Model/MdlMatBuild.h"
+#include "Model/ModelLighting.h"
 
 #include <algorithm>
 #include <bit>
@@ -10,7 +11,8 @@ namespace
 {
 constexpr MdlTime KEPT_UNUSED = 10 * MDL_SECOND;
 
-bool s_hasHalfLight = false;
+bool s_hasHalfLight = false;     // on this map
+int32_t s_lightingHolds = 0;
 int32_t s_loadingDraws = 0;
 
 struct UnusedSets
@@ -46,7 +48,7 @@ uint32_t OptionsOf(const MdlInstance& instance)
     } PAIRS[] = {{MODEL_SCENERY, GR_MATERIAL_NO_DIRECTIONAL},
                  {MODEL_NO_FOG, GR_MATERIAL_NO_FOG},
                  {MODEL_WRAPPED_LIGHT, GR_MATERIAL_WRAPPED_LIGHT}};
-    uint32_t options = s_hasHalfLight ? 0 : uint32_t{GR_MATERIAL_HALF_LIGHT};
+    uint32_t options = ModelGetLightingMode() ? 0 : uint32_t{GR_MATERIAL_HALF_LIGHT};
     if (!instance.Has(MODEL_READY_AT_ONCE) && s_loadingDraws == 0)
         options |= GR_MATERIAL_WAITS;
     for (const auto& [flag, option] : PAIRS)
@@ -168,13 +170,24 @@ bool ModelMaterialsReady(const MdlInstance& instance)
 
 void ModelSetLightingMode(bool on)
 {
-    if (std::exchange(s_hasHalfLight, on) != on)
+    const bool before = ModelGetLightingMode();
+    s_hasHalfLight = on;
+    if (ModelGetLightingMode() != before)
+        ModelMaterialSetsFreeReleased();
+}
+
+void ModelHoldLightingMode(bool on)
+{
+    const bool before = ModelGetLightingMode();
+    s_lightingHolds += on ? 1 : -1;
+    ED_CHECK(s_lightingHolds >= 0);
+    if (ModelGetLightingMode() != before)
         ModelMaterialSetsFreeReleased();
 }
 
 bool ModelGetLightingMode()
 {
-    return s_hasHalfLight;
+    return s_hasHalfLight || s_lightingHolds > 0;
 }
 
 void ModelSetLoadingDraw(bool on)

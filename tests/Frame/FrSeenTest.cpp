@@ -184,3 +184,23 @@ TEST_F(FrSeen, TextFillsJustTheRoomThatItNeeds)
     EXPECT_EQ(last, X + 3 * SIDE - 1);
     FrFontRelease();
 }
+
+// Also where it is all of one colour, as the sea of a map.
+TEST_F(FrSeen, WhatFadesLetsOneSeeThrough)
+{
+    struct Sea : CtlInstance
+    {
+        void Build(const FrBuildMsg& in)
+        {
+            if (in.Has(0))
+                FrContentAddModel(Frame(), FrModelColorMaterial(0xFFFFFFFF), in.rect, 0);
+        }
+    };
+    static constexpr FrRow<Sea> ROWS[] = {FrOn<FrBuildMsg, &Sea::Build>};
+    static constinit const FrClass SEA = {.rows = ROWS};
+    const FrameId frame = FrCreate(FR_ROOT, {.proc = &SEA, .style = FR_STYLE_FILL});
+    const auto brightness = [&] { return Draw()[SCREEN.width * SCREEN.height / 2 + SCREEN.width / 2] & 0xFF; };
+    EXPECT_EQ(brightness(), 0xFFu);
+    FrSetAlpha(frame, 0.5f);
+    EXPECT_NEAR(static_cast<int>(brightness()), 0x80, 2);
+}

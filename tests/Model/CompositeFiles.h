@@ -191,7 +191,8 @@ protected:
     static inline std::map<ItemId, ModelItem> s_items;
 
     // Lies at x = id.
-    static std::string Triangle(uint32_t id)
+    // With a texture of its own it is a whole model, and else a piece of one.
+    static std::string Triangle(uint32_t id, const std::u16string& texture = {})
     {
         GeometryFile file;
         file.header.hasSlots = 1;
@@ -202,8 +203,10 @@ protected:
                                std::array<float, 18>{x, 0, 0, 0, 0, 1, x, 1, 0, 0, 0, 1, x, 0, -5, 0, 0, 1},
                                uint32_t{1}, uint32_t{0});
         ChunkedFile riff;
+        if (!texture.empty())
+            riff.Add(MDL_SKELETON, SkeletonFile().Chunk());
         riff.Add(MDL_GEOMETRY, file.Chunk());
-        riff.Add(MDL_TEXTURES, NamesChunk({u"cloth"}));
+        riff.Add(MDL_TEXTURES, NamesChunk({texture.empty() ? u"cloth" : texture}));
         return riff.Save();
     }
 

@@ -1,6 +1,9 @@
 #include "CompositeFiles.h"
+#include "Graphics/Core/grint.h"
 #include "Text/Const/ConstCostume.h"
 #include "Text/Const/ConstItemColor.h"
+
+#include <thread>
 
 namespace
 {
@@ -165,6 +168,48 @@ TEST_F(CpsPlayer, HandsHoldWhatTheServerSays)
     EXPECT_EQ(countHeld(), 1u);
     Equip(WEAPON, 0);
     EXPECT_FALSE(CompositeGetSlotModel(m_knight.get(), WEAPON));
+}
+
+TEST_F(CpsPlayer, AWeaponStaysUntilTheNextOneCanBeSeen)
+{
+    constexpr uint32_t WEAPON = 0;
+    constexpr struct
+    {
+        FileId file, texture;
+        uint8_t type;     // the second one is for the other hand
+    } WEAPONS[] = {{FileId{1234567}, CLOTH, 27}, {FileId{1234568}, CAPE_CLOTH, 5}};
+    const Owned<HModel> owner(CompositeGetModel(m_knight.get()));
+    const auto countSeen = [&]
+    {
+        size_t seen = 0;
+        for (const MdlLinkLocation& location : MdlGetInstance(owner.get())->locations)
+            seen += static_cast<size_t>(std::ranges::count_if(location.children, [](const auto& child)
+                                                              { return ModelMaterialsReady(*child); }));
+        return seen;
+    };
+    const auto arrives = [&](FileId file)
+    {
+        const Owned<HModel> held(CompositeGetSlotModel(m_knight.get(), WEAPON));
+        return held && ModelGetFileName(held.get()).id == file && countSeen() > 0;
+    };
+    for (uint32_t i = 0; i < std::size(WEAPONS); ++i)
+    {
+        constexpr uint32_t FRAMES = 10000;
+        const auto& weapon = WEAPONS[i];
+        char16_t texture[FILE_ID_NAME_SIZE];
+        FileIdToNameNoStream(weapon.texture, texture);
+        WriteTexture(weapon.texture, {512, 512}, 255);     // takes longer than a frame
+        WriteModel(weapon.file, Triangle(1, texture));
+        Equip(WEAPON, 7 + i, {IdNumber(weapon.file), weapon.type, 0, ITEM_COLOR_NEUTRAL, 0});
+        for (uint32_t frame = 0; frame < FRAMES && !arrives(weapon.file); ++frame)
+        {
+            ASSERT_GE(countSeen(), i) << "in frame " << frame;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            GrTextureFrameUpdate();
+            CompositeProcessPending();
+        }
+        EXPECT_TRUE(arrives(weapon.file));
+    }
 }
 
 // Servers and windows change one slot after the other, in either order, and both may want the same hand for a moment.

@@ -9,6 +9,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Model/ModelApi.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcConn.h"
@@ -174,6 +175,17 @@ TEST_F(UiGameTest, LeadsIntoTheGameAndBack)
     Answer(GcGameClosed{GC_GAME_GIVEN_UP});
     EXPECT_TRUE(IsUsable(PREGAME));
     EXPECT_FALSE(MapIsLoaded());
+}
+
+TEST_F(UiGameTest, ThePlaceOfTheCharactersKeepsItsLightingWhateverMapGoes)
+{
+    EXPECT_TRUE(ModelGetLightingMode());
+    MapLoad(u"(null)");
+    MapUnload();
+    EXPECT_TRUE(ModelGetLightingMode());
+    EnterGame();
+    MapUnload();
+    EXPECT_FALSE(ModelGetLightingMode());
 }
 
 TEST_F(UiGameTest, MakesACharacterAndPlaysIt)

@@ -4,7 +4,9 @@
 #include "Ui/BareControls/CtlDef.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <numeric>
 #include <vector>
 
 namespace
@@ -81,6 +83,7 @@ public:
 private:
     void Show(int32_t page, bool isByUser);
     void MarkTab(int32_t page, bool isShown);
+    void WidenWindow(float missing) const;
     void Dress(FrameId frame, const CtlPageLook& look, bool isNew);
 
     FrameId GetTab(int32_t page) const
@@ -200,6 +203,9 @@ void Page::Layout(const FrLayoutMsg& in)
         const float row = std::max(in.width - look.indent, 0.0f);
         const float gaps = look.gap * static_cast<float>(tabs.Count());
         const float most = hasRows ? row : FindMostWidth(tabs, std::max(row - gaps, 0.0f));
+        if (!hasRows)
+            WidenWindow(std::accumulate(tabs.begin(), tabs.end(), gaps - row,
+                                        [](float sum, const Tab& tab) { return sum + tab.width; }));
 
         uint32_t rows = 1;
         float x = look.indent, y = in.height - look.tabHeight;
@@ -225,6 +231,16 @@ void Page::Layout(const FrLayoutMsg& in)
             if (!isTab)
                 FrSetPlacement(child, {0, 0, in.width, height});
         });
+}
+
+// One that the player can make smaller keeps room for all tabs, whatever language they are in.
+void Page::WidenWindow(float missing) const
+{
+    const FrameId window = FrGetParent(Frame());
+    if (missing <= 0 || !FrTestStyle(window, FR_STYLE_WINDOW))
+        return;
+    const FrArea least = FrGetMinSize(window);
+    FrSetMinSize(window, {std::max(least.width, FrGetSize(window).width + std::ceil(missing)), least.height});
 }
 
 void Page::Measure(FrMeasureMsg& in)

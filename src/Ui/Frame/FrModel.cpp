@@ -145,8 +145,8 @@ HGrMaterial FrModelColorMaterial(uint32_t argb)
             return color.material.get();
     if (colors.Count() == MOST)
         colors.Clear();
-    Owned<HGrMaterial> material(GrBuildColorMaterialEx(argb, GR_MATERIAL_OVERLAY, GR_TEX_ONE_LEVEL));
-    return colors.Add(ColorMaterial{argb, std::move(material)}).material.get();
+    const Owned<HGrTexture> texture(GrBuildColorTextureEx(argb, GR_TEX_ONE_LEVEL));
+    return colors.Add(ColorMaterial{argb, MakeMaterial(texture.get(), GR_OP_BLEND, GR_LAYER_FADES)}).material.get();
 }
 
 void FrModelForgetColors()

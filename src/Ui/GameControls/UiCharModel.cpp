@@ -4,6 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrModel.h"
+#include "Model/ModelLighting.h"
 
 #include <string_view>
 
@@ -103,7 +104,7 @@ void UiCharModelLightsAcquire()
 {
     if (s_rig.users++ != 0)
         return;
-    const float factor = ModelGetLightingMode() ? 0.5f : 1.0f;
+    const float factor = ModelGetLightShare();
     s_rig.zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
     for (size_t i = 0; i < s_rig.lights.size(); ++i)
     {

@@ -205,8 +205,7 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
     FrSetTextSize(-1);
     FrSetScreenSize({800, 600});
     FrRectResetAll();
-    for (const uint32_t language :
-         {LANGUAGE_ENGLISH, LANGUAGE_GERMAN, LANGUAGE_FRENCH, LANGUAGE_ITALIAN, LANGUAGE_SPANISH, LANGUAGE_RUSSIAN})
+    for (uint32_t language = LANGUAGE_ENGLISH; language <= LANGUAGE_RUSSIAN; ++language)
     {
         Context().cache.groups[language] = {};
         LoadTexts(language);
@@ -222,8 +221,7 @@ TEST_F(InterfaceSizeTest, WindowsHaveRoomForTheirTexts)
             if (GmWindowGetRow(GmWindow(number)).skin & (UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT))
                 FrSetSize(window, {10, 10});     // it keeps its least
             Settle();
-            if (GmWindow(number) != GmWindow::FEAT_BOARD)     // a heading repeats its tabs in full
-                ExpectRoomForLabels(window, Read);
+            ExpectRoomForLabels(window, Read);
             GmWindowClose(GmWindow(number));
         }
     }

@@ -8,7 +8,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Model/ModelApi.h"
+#include "Model/ModelLighting.h"
 #include "Ui/Screens/Character/UiCardModel.h"
 
 #include <cmath>
@@ -23,9 +23,10 @@ std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
     portrait->m_texture.reset(GrTextureCreateRenderTarget(size, false));
     portrait->m_material = UiCardMakeMaterial(portrait->m_texture.get());
     portrait->m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
-    portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f));
+    const float share = ModelGetLightShare();
+    portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f * share));
     GrLightSetDirection(portrait->m_sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder
-    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f);
+    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f * share);
     return portrait;
 }
 

@@ -16,9 +16,11 @@
 namespace
 {
 constexpr float FAR = 48000;
+// Models take the lights twice, and the sum of all isn't cut off before it is twice as bright as their textures.
+constexpr float SHARE = 0.5f;
 
 // An evening: the sun is low in the west, and a fire burns beside whoever stands there.
-constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFF0A050, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
+constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFFFC480, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
 constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.9f, 0.1f, -0.25f},
                FROM_VIEWER = {0.3f, -0.85f, 0.44f};
 
@@ -61,17 +63,17 @@ constexpr PartFile PARTS[] = {
 }
 
 UiPregameScene::UiPregameScene()
-    : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f)), m_zone(GrLightZoneCreate(0)),
-      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 1.5f)),
-      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.45f)),
+    : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f * SHARE)), m_zone(GrLightZoneCreate(0)),
+      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.75f * SHARE)),
+      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.5f * SHARE)),
       m_shining(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
       m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
 {
     GrLightSetDirection(m_sun.get(), FROM_SUN, false);
-    GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f);
+    GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f * SHARE);
     GrLightSetDirection(m_fire.get(), FROM_FIRE, false);
     GrLightSetDirection(m_moon.get(), FROM_VIEWER, false);
-    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, 1);     // everywhere alike
+    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, SHARE);     // everywhere alike
     PostProcReset();
 
     std::vector<Owned<HFile>> files;

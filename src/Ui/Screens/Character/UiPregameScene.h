@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Graphics/Core/GrHandle.h"
+#include "Model/ModelLighting.h"
 #include "Ui/Screens/Character/UiChModel.h"
 #include "Ui/Screens/Character/UiPregameCam.h"
 
@@ -28,6 +29,15 @@ private:
     void AddShining(uint32_t part, float seconds);
     void AddHalo(const UiChFigure& figure, float seconds);
     void DrawSky(const UiPregameCam::View& view, float seconds, FrameId frame);
+
+    // Its models and lights are those of maps with half the light.
+    struct Lighting
+    {
+        Lighting() { ModelHoldLightingMode(true); }
+        ~Lighting() { ModelHoldLightingMode(false); }
+        Lighting(const Lighting&) = delete;
+        Lighting& operator=(const Lighting&) = delete;
+    } m_lighting;
 
     std::array<Owned<HModel>, 10> m_parts;
     UiChPlace m_stand{{}, {0, 1, 0}};

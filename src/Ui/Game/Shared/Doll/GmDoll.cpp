@@ -8,6 +8,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Model/ModelLighting.h"
 #include "Model/ModelLocation.h"
 #include "Text/Const/ConstChar.h"
 #include "Ui/ArtNames.h"
@@ -180,7 +181,7 @@ public:
     static std::shared_ptr<const Lights> From(float side, std::shared_ptr<const Lights> before)
     {
         static std::vector<std::weak_ptr<const Lights>>& all = *new std::vector<std::weak_ptr<const Lights>>;
-        const float factor = ModelGetLightingMode() ? 0.5f : 1.0f;
+        const float factor = ModelGetLightShare();
         const auto suits = [=](const Lights& lights) { return lights.m_side == side && lights.m_factor == factor; };
         if (before && suits(*before))
             return before;
