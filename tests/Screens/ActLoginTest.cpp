@@ -178,3 +178,11 @@ TEST_F(ActLoginTest, WhoeverNeedsHelpGetsToTheSupport)
     Click(At(u"Login", u"UrlSupport"));
     EXPECT_TRUE(address.ends_with("/support.html")) << address;
 }
+
+// A server that says it by the thousand would keep the player waiting for minutes.
+TEST_F(ActLoginTest, NewsAreShownAnewOnceAFrame)
+{
+    const FrameId news = At(u"Motd");
+    Arrives(GcDataFileNotice{});
+    EXPECT_EQ(At(u"Motd"), news);
+}
