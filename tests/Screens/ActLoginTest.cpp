@@ -180,9 +180,11 @@ TEST_F(ActLoginTest, WhoeverNeedsHelpGetsToTheSupport)
 }
 
 // A server that says it by the thousand would keep the player waiting for minutes.
-TEST_F(ActLoginTest, NewsAreShownAnewOnceAFrame)
+TEST_F(ActLoginTest, NewsAreNoNewWindowEachTime)
 {
-    const FrameId news = At(u"Motd");
-    Arrives(GcDataFileNotice{});
-    EXPECT_EQ(At(u"Motd"), news);
+    constexpr uint32_t MARK = 99;
+    const FrameId mark = FrCreate(At(u"Motd"), {.id = MARK, .proc = &CtlTextProc});
+    const EvtApp notice{0, static_cast<uint32_t>(GcEvent::DATA_FILE), 0};
+    FrBroadcast(FrAppMsg{&notice});
+    EXPECT_EQ(FrGetChild(At(u"Motd"), MARK), mark);
 }
