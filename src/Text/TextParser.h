@@ -62,8 +62,9 @@ constexpr char16_t TextShowTyped(char16_t character)
 constexpr uint32_t CODED_MOST_NESTING = 128;
 constexpr uint32_t CODED_MOST_NESTING_OUTSIDE = 64;
 
-// Decoded text stops growing there: a hostile string can name long texts inside one another.
-constexpr size_t CODED_MOST_WORDS = 1 << 18;
+// Decoded text stops growing there: a hostile string can name texts inside one another, and each line of the chat is laid
+// out anew. No window shows that much at once.
+constexpr size_t CODED_MOST_WORDS = 1 << 14;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.

@@ -178,3 +178,13 @@ TEST_F(ActLoginTest, WhoeverNeedsHelpGetsToTheSupport)
     Click(At(u"Login", u"UrlSupport"));
     EXPECT_TRUE(address.ends_with("/support.html")) << address;
 }
+
+// A server that says it by the thousand would keep the player waiting for minutes.
+TEST_F(ActLoginTest, NewsAreNoNewWindowEachTime)
+{
+    constexpr uint32_t MARK = 99;
+    const FrameId mark = FrCreate(At(u"Motd"), {.id = MARK, .proc = &CtlTextProc});
+    const EvtApp notice{0, static_cast<uint32_t>(GcEvent::DATA_FILE), 0};
+    FrBroadcast(FrAppMsg{&notice});
+    EXPECT_EQ(FrGetChild(At(u"Motd"), MARK), mark);
+}

@@ -31,6 +31,15 @@ protected:
 
     static constexpr uint32_t REFUSAL = 17, WAIT = 18;
 };
+
+uint32_t s_shown;
+class Page : public CtlInstance
+{
+public:
+    void Show() { ++s_shown; }
+};
+constexpr FrRow<Page> ROWS[] = {FrHear<CrProfessionChanged, &Page::Show>};
+constinit const FrClass PageProc = {.rows = ROWS};
 }
 
 TEST_F(CharCreateTest, WhoeverWaitsForASilentServerCanGiveUp)
@@ -49,4 +58,16 @@ TEST_F(CharCreateTest, ARefusalTakesThePlaceOfTheWait)
     Settle();
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, WAIT)));
     EXPECT_TRUE(FrIsVisible(At(REFUSAL)));
+}
+
+// Else a server that repeats itself by the thousand leaves the player waiting for minutes, and fills the memory.
+TEST_F(CharCreateTest, WhatTheServerSaysAgainIsShownOnceAFrame)
+{
+    Settle();
+    s_shown = 0;
+    FrCreate(m_window, {.proc = &PageProc});
+    for (int i = 0; i < 3; ++i)
+        CrContextConfirmProfession(CrContextGetProfession());
+    CrContextUpdate();
+    EXPECT_EQ(s_shown, 1u);
 }

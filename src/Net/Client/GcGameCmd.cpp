@@ -25,6 +25,7 @@ struct Game
     bool isReady;
     bool mustSayLeave;
     bool isClosing;     // the timer runs
+    bool isDeaf;        // it has run out: what the server has said until then may take minutes to work through
 };
 Game s_game;
 
@@ -106,6 +107,7 @@ void OnClosed()
 void CloseNow(uintptr_t, float)
 {
     s_game.isClosing = false;
+    s_game.isDeaf = true;
     GcConnCloseKind(GcServer::GAME);
 }
 
@@ -154,7 +156,7 @@ bool GcGameOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_
         OnDestroyed();
         return true;
     default:
-        return s_game.connection && MsgConnReceive(s_game.connection, data, nullptr);
+        return s_game.isDeaf || (s_game.connection && MsgConnReceive(s_game.connection, data, nullptr));
     }
 }
 

@@ -105,6 +105,29 @@ TEST_F(Game, EntersAnswersAndLeaves)
     EXPECT_EQ(s_told.size(), 3u);
 }
 
+// What a server had said by then may take minutes to work through.
+TEST_F(Game, HearsNothingMoreOnceThePlayerHasLeft)
+{
+    static constexpr uint32_t ASKED = 10'000;     // for a millisecond each
+    static uint32_t s_answered;
+    s_answered = 0;
+    Enter();
+    Do(
+        []
+        {
+            g_gcGameServices.getFrameRate = []
+            {
+                ExeSleep(1);
+                return ++s_answered;
+            };
+        });
+    for (uint32_t i = 0; i < ASKED; ++i)
+        server.Send(In::FrameRateAsked{});
+    Do(GcGameLeave);
+    EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(GC_GAME_GIVEN_UP)));
+    Do([] { EXPECT_LT(s_answered, ASKED); });
+}
+
 TEST_F(Game, TellsWhyItEnded)
 {
     const std::string refusal("\2\6\x0B\0\0\0", 6);

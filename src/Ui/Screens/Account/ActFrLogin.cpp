@@ -169,7 +169,6 @@ private:
         Open(dialog, parameter);
     }
     void UpdateRating();
-    void ShowNews();
     void Arrange() { FrFormApply(Frame(), u"ActFrLogin"); }
 
     uint32_t m_region = NO_REGION, m_ownRegion = 0;
@@ -191,7 +190,8 @@ void FrLogin::Create(const FrCreateMsg& in)
     GcAuthGetRegion(&m_region);
     UpdateRating();
     Open(LOGIN, in.Get<ActLoginDefaults>());
-    ShowNews();
+    FrCreate(Frame(), {.id = NEWS, .proc = &ActMotdProc, .name = u"Motd"});
+    Arrange();
     ShowLogin();
 }
 
@@ -203,14 +203,6 @@ void FrLogin::Open(uint32_t dialog, const FrParam& parameter)
     const FrameId frame = FrCreate(Frame(), {.id = dialog, .proc = row.proc, .parameter = parameter, .name = row.name});
     FrHandlerPush(frame, &UiCtlDlgProc);
     FrSetLabel(frame, row.label);
-    Arrange();
-}
-
-void FrLogin::ShowNews()
-{
-    End(NEWS);
-    FrCreate(Frame(), {.id = NEWS, .proc = &ActMotdProc, .name = u"Motd"});
-    FrShow(Child(NEWS), FrIsShown(Child(LOGIN)));
     Arrange();
 }
 
@@ -269,8 +261,6 @@ void FrLogin::Hear(const FrAppMsg& in)
         m_region = hello->region;
         UpdateRating();
     }
-    else if (GcEventAs<GcDataFileNotice>(in.event))
-        ShowNews();
     else if (in.event->code == ACT_ACCOUNTS_EVENT && FrIsVisible(Frame()))     // else the account pages have asked
         Open(CHOOSE_ACCOUNT);
 }

@@ -212,8 +212,13 @@ public:
     }
     void Hear(const FrAppMsg& in)
     {
-        if (GcEventAs<GcHello>(in.event))
-            Fill();
+        if (GcEventAs<GcHello>(in.event) || GcEventAs<GcDataFileNotice>(in.event))
+            FrMsgSubscribe<FrTickMsg>(*this);     // once, however often the server says it
+    }
+    void Tick()
+    {
+        FrMsgUnsubscribe<FrTickMsg>(*this);
+        Fill();
     }
     void Fill();
 
@@ -265,7 +270,7 @@ void Motd::AddFromFile(uint32_t reader)
 
 constexpr FrRow<Motd> ROWS[] = {
     FrOn<FrCreateMsg, &Motd::Create>,    FrOn<FrMarginsMsg, &Motd::GetMargins>, FrOn<FrBuildMsg, &Motd::Build>,
-    FrHear<FrFontTableMsg, &Motd::Fill>, FrHear<FrAppMsg, &Motd::Hear>,
+    FrHear<FrFontTableMsg, &Motd::Fill>, FrHear<FrAppMsg, &Motd::Hear>,         FrHearWhile<FrTickMsg, &Motd::Tick>,
 };
 }
 

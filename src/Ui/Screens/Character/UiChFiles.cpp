@@ -15,6 +15,5 @@ bool UiChFilesRequest(std::span<const FileId> files)
 
 bool UiChFilesAreThere(std::span<const FileId> files)
 {
-    return std::ranges::all_of(files,
-                               [](FileId file) { return Owned<HFile>(FileOpenId(file, FILE_ACCESS_READ)) != nullptr; });
+    return std::ranges::all_of(files, [](FileId file) { return FileArchiveFindStream(nullptr, file, 0); });
 }

@@ -16,6 +16,7 @@
 #include <array>
 #include <bit>
 #include <optional>
+#include <utility>
 
 namespace
 {
@@ -43,6 +44,10 @@ struct State
     std::array<ItemId, CR_SLOTS> items = {};
     std::array<uint32_t, CR_SLOTS> colors = {};
     uint32_t pendingSlots = 0, awaitingSlots = 0;     // a bit for each
+
+    // --- What is still to be told: once a frame, however often the server says it ---
+    bool hasNewProfession = false;
+    uint32_t changedSlots = 0;
 };
 State s_state;
 
@@ -123,6 +128,20 @@ void PlayMusic()
     constexpr int32_t CREATION = 4;
     if (s_state.state == CrState::PROFESSION)
         SndMusicSetState(CREATION, static_cast<int32_t>(MUSIC[IdNumber(s_state.profession)]));
+}
+
+void TellChanges()
+{
+    if (std::exchange(s_state.hasNewProfession, false))
+    {
+        FrBroadcast(CrProfessionChanged{});
+        FrBroadcast(CrAppearanceChanged{APPEARANCE_PROFESSION});
+        PlayMusic();
+    }
+    const uint32_t changed = std::exchange(s_state.changedSlots, 0);
+    for (uint32_t slot = 0; slot < CR_SLOTS; ++slot)
+        if (changed >> slot & 1)
+            FrBroadcast(CrSlotChanged{slot});
 }
 }
 
@@ -352,10 +371,8 @@ void CrContextConfirmProfession(ProfessionId profession)
     if (profession == PROFESSION_NONE || profession >= PROFESSION_UNKNOWN)
         return;     // of a server that errs
     s_state.profession = profession;
-    FrBroadcast(CrProfessionChanged{});
-    FrBroadcast(CrAppearanceChanged{APPEARANCE_PROFESSION});
+    s_state.hasNewProfession = true;
     SetWaiting(false);
-    PlayMusic();
 }
 
 void CrContextTakeItem(ItemId item)
@@ -367,7 +384,7 @@ void CrContextTakeItem(ItemId item)
         {
             s_state.items[slot] = item;
             s_state.awaitingSlots &= ~(1u << slot);
-            FrBroadcast(CrSlotChanged{slot});
+            s_state.changedSlots |= 1u << slot;
         }
     SetWaiting(false);
 }
@@ -380,7 +397,7 @@ void CrContextDropItem(ItemId item)
         {
             s_state.items[slot] = {};
             s_state.awaitingSlots &= ~(1u << slot);
-            FrBroadcast(CrSlotChanged{slot});
+            s_state.changedSlots |= 1u << slot;
         }
     SetWaiting(false);
 }
@@ -392,6 +409,7 @@ void CrContextMarkSubmitted()
 
 void CrContextUpdate()
 {
+    TellChanges();
     if (s_state.isSubmitted || s_state.isWaiting)
         return;
     if (s_state.pendingProfession != PROFESSION_UNKNOWN)
