@@ -215,7 +215,8 @@ uint32_t SlotOfPlaceholder(std::u16string_view name)
 class Substitution
 {
 public:
-    Substitution(TextId text, const TextTemplate& filler, Array<char16_t>& target, Array<TextId>& newLeaves, size_t most)
+    Substitution(TextId text, const TextTemplate& filler, Array<char16_t>& target, Array<TextId>& newLeaves,
+                 size_t most)
         : m_text(text), m_template(filler), m_target(target), m_newLeaves(newLeaves), m_most(most)
     {
     }
@@ -535,8 +536,8 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
     result.isSimple = std::all_of(result.text.begin(), result.text.end(), TextIsPlain);
 }
 
-bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
-                         Array<TextId>& newLeaves)
+bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler,
+                         Array<char16_t>& target, Array<TextId>& newLeaves)
 {
     const size_t most = std::min(data.size() + CODED_MOST_GROWTH, CODED_MOST_WORDS);
     Substitution substitution(text, filler, target, newLeaves, most);

@@ -112,8 +112,8 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 
 // Copies the string with every leaf that names the text replaced by the template, its placeholders filled. Appends the
 // ids of references that have just become leaves. False when the result would be too long.
-bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
-                         Array<TextId>& newLeaves);
+bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler,
+                         Array<char16_t>& target, Array<TextId>& newLeaves);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
 void TextParseMapParams(const char16_t* data, TextMapProc proc, Array<char16_t>& target);
