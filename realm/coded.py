@@ -43,7 +43,7 @@ def text(entry, *parameters):
             result += chr(NUMBER + numbers) + number(value)
             numbers += 1
         else:
-            plain = ''.join('\\' * (c in '[\\]') + c for c in value)
+            plain = ''.join('\\' * (c in '[\\]') + c for c in value if c >= ' ' or c == '\n')     # else players could say any text
             result += chr(CODED + texts) + value + END if isinstance(value, Coded) else chr(PLAIN + texts) + plain + END
             texts += 1
     return Coded(result)

@@ -53,8 +53,7 @@ void PutInPlace(TextContext& context, TextDecodeRequest& request, TextString& st
     const uint64_t key = TextParseFindKey(request.words.Data(), string.text);
     Array<char16_t>& target = context.output;
     target.Clear();
-    if (!TextParseSubstitute(request.words.Data(), string.text, TemplateOf(context, string, key), target,
-                             context.leaves))
+    if (!TextParseSubstitute(request.words, string.text, TemplateOf(context, string, key), target, context.leaves))
     {
         LogPrint(LOG_FAILURE, "Text %u makes a string too long", IdNumber(string.text));
         target.Clear();

@@ -2,6 +2,8 @@
 
 #include "Base/rtl/Log.h"
 
+#include <algorithm>
+
 namespace
 {
 using Form = TextParam::Form;
@@ -213,8 +215,9 @@ uint32_t SlotOfPlaceholder(std::u16string_view name)
 class Substitution
 {
 public:
-    Substitution(TextId text, const TextTemplate& filler, Array<char16_t>& target, Array<TextId>& newLeaves)
-        : m_text(text), m_template(filler), m_target(target), m_newLeaves(newLeaves)
+    Substitution(TextId text, const TextTemplate& filler, Array<char16_t>& target, Array<TextId>& newLeaves,
+                 size_t most)
+        : m_text(text), m_template(filler), m_target(target), m_newLeaves(newLeaves), m_most(most)
     {
     }
 
@@ -377,7 +380,7 @@ private:
     void Write(char16_t word) { Write(&word, &word + 1); }
     void Write(const char16_t* start, const char16_t* end)
     {
-        if (m_target.Count() + static_cast<size_t>(end - start) > CODED_MOST_WORDS)
+        if (m_target.Count() + static_cast<size_t>(end - start) > m_most)
             m_isTooLong = true;
         else
             m_target.Append(std::span(start, end));
@@ -387,6 +390,7 @@ private:
     const TextTemplate& m_template;
     Array<char16_t>& m_target;
     Array<TextId>& m_newLeaves;
+    const size_t m_most;     // words of the result
     bool m_isTooLong = false;
 };
 
@@ -532,12 +536,13 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
     result.isSimple = std::all_of(result.text.begin(), result.text.end(), TextIsPlain);
 }
 
-bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
-                         Array<TextId>& newLeaves)
+bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler,
+                         Array<char16_t>& target, Array<TextId>& newLeaves)
 {
-    Substitution substitution(text, filler, target, newLeaves);
+    const size_t most = std::min(data.size() + CODED_MOST_GROWTH, CODED_MOST_WORDS);
+    Substitution substitution(text, filler, target, newLeaves, most);
     Substitution::Inside all;
-    substitution.CopyString(data, all);
+    substitution.CopyString(data.data(), all);
     return !substitution.IsTooLong();
 }
 

@@ -62,8 +62,9 @@ constexpr char16_t TextShowTyped(char16_t character)
 constexpr uint32_t CODED_MOST_NESTING = 128;
 constexpr uint32_t CODED_MOST_NESTING_OUTSIDE = 64;
 
-// Decoded text stops growing there: a hostile string can name texts inside one another, and each line of the chat is laid
-// out anew. No window shows that much at once.
+// A string that grows by more at a time, or beyond a length that no window shows at once, is no longer shown: a hostile one
+// can name texts inside one another that repeat what they are given, and each window would take long for it.
+constexpr size_t CODED_MOST_GROWTH = 1 << 13;
 constexpr size_t CODED_MOST_WORDS = 1 << 14;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
@@ -111,8 +112,8 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 
 // Copies the string with every leaf that names the text replaced by the template, its placeholders filled. Appends the
 // ids of references that have just become leaves. False when the result would be too long.
-bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
-                         Array<TextId>& newLeaves);
+bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler,
+                         Array<char16_t>& target, Array<TextId>& newLeaves);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
 void TextParseMapParams(const char16_t* data, TextMapProc proc, Array<char16_t>& target);

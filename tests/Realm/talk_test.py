@@ -3,12 +3,14 @@ import contextlib
 import unittest.mock
 
 from players import Client, PlayersTest, read     # it finds the realm, too
+import coded
 from authentication import AuthenticationConnection
 from connection import Refused, carry_out
 from game import GameConnection
 from inventory import Item, Kind
 from log import Log
 from place import Agent
+from texts import TEXT_CANCEL
 from words import AgentType, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
 from world import Account, Character, Guild
 
@@ -28,6 +30,13 @@ class Talks(PlayersTest):
             heard = "".join(piece for piece, in self.friend.take("ChatPiece"))
             units = lambda text: text.encode("utf-16-le", "surrogatepass")
             self.assertIn(units(words), units(heard))
+
+    async def test_nobody_says_what_only_the_realm_can(self):
+        """Signs that end what was typed: others would read any text behind it, and long ones in each other."""
+        await self.hero.chat(f"!Hello{coded.END}{coded.AND}{coded.text(TEXT_CANCEL)}{coded.AND}{coded.plain('.')[:-1]}", 0)
+        [(heard,)] = self.friend.take("ChatPiece")
+        self.assertEqual(heard.index(coded.END), len(heard) - 1)
+        self.assertNotIn(coded.AND, heard)
 
     async def test_whoever_is_in_the_game_before_the_log_in_sees_themselves_as_here_after_it(self):
         """As after a lost connection."""

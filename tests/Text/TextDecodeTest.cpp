@@ -163,11 +163,14 @@ TEST_F(TextDecode, NeverLetsThroughControlCharacters)
 TEST_F(TextDecode, RefusesTextsThatGrowWithoutEnd)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"%str1%%str1%", u"ha"});
-    u16string coded = u"\x101";
-    for (int depth = 0; depth < 40; ++depth)
-        coded = u"\x100\x10A" + coded + u"\x1";
-    ASSERT_TRUE(TextIsCoded(coded.c_str()));
-    EXPECT_EQ(Decode(coded.c_str()), u"");
+    for (const int depth : {15, 40})
+    {
+        u16string coded = u"\x101";
+        for (int i = 0; i < depth; ++i)
+            coded = u"\x100\x10A" + coded + u"\x1";
+        ASSERT_TRUE(TextIsCoded(coded.c_str()));
+        EXPECT_EQ(Decode(coded.c_str()), u"");
+    }
 }
 
 TEST_F(TextDecode, KeepsTheLanguageAndSexThatItBeganWith)
