@@ -32,7 +32,12 @@ std::string DescribeCrowd()
     std::ostringstream text;
     const auto place = [&text](int i, int side)
     { text << '[' << 450 + i / IN_ROW * side << ".0, " << (i % IN_ROW - 2) * side << ".0]"; };
-    text << "[[map]]\nid = 1\nfile = 410000\nstart = [0.0, 0.0]\nkind = 1\n";
+    text << "[[account]]\nname = \"fighter@example.test\"\npassword = \"throw-away\"\nregion = 2\n"
+            "[[account.character]]\nname = \"Fighter\"\nprofession = 1\nsecondary_profession = 3\nlevel = 5\nmap = 14\n"
+            "appearance = 0x02008C40\nitems = [[4011, 2], [4012, 2], [4013, 2], [4014, 2]]\n"
+            "owns = [\"blade\", \"shield\", \"longbow\", \"pouch\", \"red dye\"]\ngold = 500\n"
+            "skills = [1, 3, 4, 166, 6, 155, 167, 150]\n"
+            "[[map]]\nid = 14\nfile = 410000\nstart = [0.0, 0.0]\nkind = 1\n";
     for (int i = 0; i < PLAYERS; ++i)
     {
         const auto& look = LOOKS[i % std::size(LOOKS)];
@@ -118,7 +123,7 @@ private:
                 << '.' << std::setw(9) << std::setfill('0') << now.tv_nsec;
         command << " exec " << m_root / "Ky.exe"
                 << " -nodownload -oldauth -authsrv=" << m_realm->AuthAddress()
-                << " -email=tester@example.test '-character=Test Hero' >" << m_root / "log"
+                << " -email=fighter@example.test -character=Fighter >" << m_root / "log"
                 << " 2>&1";
         constexpr int MOST_AROUND = 60;
         ChildProcess client({"/bin/sh", "-c", command.str()});

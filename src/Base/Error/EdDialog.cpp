@@ -378,7 +378,7 @@ private:
     // False for what all dialogs do with it.
     bool TakeKey(uint32_t key)
     {
-        if (OsInputIsKeyDown(KEY_ALT) && !OsInputIsKeyDown(KEY_CTRL))
+        if (OsInputIsCommand(KEY_ALT))
             return PressMarked(OsInputKeyCodeToChar(key));
         const bool writes = HasFocus(NOTES), reads = HasFocus(REPORT);
         switch (key)

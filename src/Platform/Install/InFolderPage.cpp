@@ -483,10 +483,10 @@ private:
             isDone = true;
             return true;
         }
-        if (Focused() == FIELD && OsInputIsKeyDown(KEY_CTRL) && !OsInputIsKeyDown(KEY_ALT) && OnCommandKey(key))
+        if (Focused() == FIELD && OsInputIsCommand(KEY_CTRL) && OnCommandKey(key))
             return true;
         if (Focused() == FIELD)
-            return m_field.OnKey(key, OsInputIsKeyDown(KEY_SHIFT));
+            return m_field.OnKey(key, OsInputIsShiftDown(KEY_SHIFT));
         if (Focused() != TREE || (key != KEY_UP && key != KEY_DOWN && key != KEY_LEFT && key != KEY_RIGHT))
             return false;
         if (m_tree.OnKey(key))
@@ -527,7 +527,7 @@ private:
         Focus(*control);
         m_isMarking = control->id == FIELD;
         if (m_isMarking)
-            m_field.OnMouse(input.x, OsInputIsKeyDown(KEY_SHIFT));
+            m_field.OnMouse(input.x, OsInputIsShiftDown(KEY_SHIFT));
         else if (m_tree.OnClick(control->rect, input.x, input.y))
             FollowMark();
         return true;

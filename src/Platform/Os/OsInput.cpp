@@ -342,12 +342,14 @@ bool TranslateCharacter(const OsInputEntry& entry, OsInputKind kind, OsInputReco
 
 constexpr uint32_t MODIFIERS[] = {KEY_ALT, KEY_CTRL, KEY_SHIFT};
 uint32_t s_heldModifiers = 0;     // one bit a key, as records have told
+bool s_isSystemKey = false;       // the last one: Alt was held, and wrote nothing
 
 bool TranslateKey(const OsInputEntry& entry, OsInputRecord* record)
 {
     if (entry.first == VK_PROCESSKEY)
         return false;
     const uint32_t keyCode = KeyCodeOf(entry.first, entry.second);
+    s_isSystemKey = entry.message == WM_SYSKEYDOWN || entry.message == WM_SYSKEYUP;
     // Alt+Enter and Alt+F4 mean something to the system.
     if (entry.message == WM_SYSKEYDOWN && (keyCode == KEY_ENTER || keyCode == KEY_F1 + 3))
         return false;
@@ -525,6 +527,14 @@ bool OsInputIsKeyDown(uint32_t keyCode)
 bool OsInputIsShiftDown(uint32_t keyCode)
 {
     return ED_CHECK(keyCode == KEY_SHIFT) && GetKeyState(VK_SHIFT) < 0;
+}
+
+bool OsInputIsCommand(uint32_t keyCode)
+{
+    if (!ED_CHECK(keyCode == KEY_ALT || keyCode == KEY_CTRL))
+        return false;
+    const bool hasAlt = GetKeyState(VK_MENU) < 0;
+    return keyCode == KEY_ALT ? hasAlt && s_isSystemKey : !hasAlt && GetKeyState(VK_CONTROL) < 0;
 }
 
 bool OsInputIsCapsLockOn(uint32_t keyCode)

@@ -141,7 +141,11 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record);     // 
 void OsInputCompact(HWND window);
 
 bool OsInputIsKeyDown(uint32_t keyCode);     // now; only Alt, Ctrl, Shift, Space and Right
+
+// When the message came that is being handled, however long ago that was: for those who translate each as it comes.
 bool OsInputIsShiftDown(uint32_t keyCode);
+bool OsInputIsCommand(uint32_t keyCode);     // whether Alt or Ctrl alone makes a command of the key; AltGr writes
+
 bool OsInputIsCapsLockOn(uint32_t keyCode);
 char16_t OsInputKeyCodeToChar(uint32_t keyCode);     // unshifted, in the current layout; 0 for none
 

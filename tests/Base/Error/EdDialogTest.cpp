@@ -47,8 +47,12 @@ TEST(DISABLED_CrashDialog, OpensAndCloses)
     EXPECT_TRUE(run("xdotool type 'It fell. Why?'"));
     if (std::getenv("SHOW_DETAILS"))
     {
-        EXPECT_TRUE(run("xdotool key $SHOW_DETAILS; timeout 30 bash -c \"until xdotool search --onlyvisible --name "
-                        "'^Ky.exe$' getwindowgeometry | grep -q x4..; do sleep 0.1; done\""));
+        // On a busy machine the keys are released long before anybody looks.
+        EXPECT_TRUE(
+            run("viewer=$(xdotool search --onlyvisible --name '^Ky.exe$' getwindowpid) && kill -STOP $viewer && "
+                "xdotool key $SHOW_DETAILS; kill -CONT $viewer"));
+        EXPECT_TRUE(run("timeout 30 bash -c \"until xdotool search --onlyvisible --name '^Ky.exe$' getwindowgeometry | "
+                        "grep -q x4..; do sleep 0.1; done\""));
         EXPECT_TRUE(run(GOES_THERE));
     }
     if (std::getenv("KY_PICTURES"))

@@ -19,7 +19,12 @@ public:
     explicit TestWindow(int width = 301, int height = 100) { OsWindowCreate(this, u"Test", width, height, true); }
     ~TestWindow() override { OsWindowDestroy(this); }
     void OnIdle() override { ++idle; }
-    void OnInput(const OsInputRecord& record) override { input.push_back(record.kind); }
+    void OnInput(const OsInputRecord& record) override
+    {
+        input.push_back(record.kind);
+        if (hear)
+            hear(record);
+    }
     void OnPaint(uint8_t* painted, int paintedWidth) override
     {
         pixels = painted;
@@ -38,6 +43,7 @@ public:
 
     int idle = 0;
     std::vector<OsInputKind> input;
+    std::function<void(const OsInputRecord&)> hear;
     std::function<void()> draw;
     uint8_t* pixels = nullptr;
     int width = 0;
@@ -71,6 +77,47 @@ TEST(OsWindow, GivesItsOwnerInputAndIdleTime)
     OsWindowStopTimer(&window);
     OsWindowClose(&window);
     EXPECT_FALSE(OsWindowGetCurrent());
+}
+
+// A busy program hears of a key when all that was held with it is long released.
+TEST(OsWindow, KnowsWhatWasHeldWhenAKeyWentDown)
+{
+    constexpr int ALT = 0x38, CTRL = 0x1D, SHIFT = 0x2A, RIGHT_ALT = 0x138, RIGHT_CTRL = 0x11D, RIGHT_SHIFT = 0x36,
+                  W = 0x11;
+    const struct
+    {
+        std::vector<int> held;
+        const char* expected;
+    } cases[] = {{{}, ""},
+                 {{ALT}, "Alt "},
+                 {{CTRL}, "Ctrl "},
+                 {{RIGHT_CTRL}, "Ctrl "},
+                 {{SHIFT}, "Shift "},
+                 {{RIGHT_SHIFT}, "Shift "},
+                 {{ALT, SHIFT}, "Alt Shift "},
+                 {{RIGHT_ALT}, ""},     // writes, as it does where it is reported with Ctrl
+                 {{CTRL, RIGHT_ALT}, ""}};
+    TestWindow window;
+    std::string seen;
+    window.hear = [&](const OsInputRecord& record)
+    {
+        if (record.kind == OsInputKind::KEY_DOWN && record.first == 'W')
+            seen = std::string(OsInputIsCommand(KEY_ALT) ? "Alt " : "") + (OsInputIsCommand(KEY_CTRL) ? "Ctrl " : "") +
+                   (OsInputIsShiftDown(KEY_SHIFT) ? "Shift " : "");
+    };
+    for (const auto& c : cases)
+    {
+        seen = "no key";
+        std::vector<int> keys = c.held;
+        keys.push_back(W);
+        for (const int key : keys)
+            WinInject::Key(OsWindowGetCurrent(), key, true);
+        for (const int key : keys)
+            WinInject::Key(OsWindowGetCurrent(), key, false);
+        for (window.idle = 0; window.idle == 0;)
+            OsWindowPumpMessage(false);
+        EXPECT_EQ(seen, c.expected) << "case " << &c - cases;
+    }
 }
 
 TEST(OsWindow, DrawsLinesWhereTheyBelong)
