@@ -116,6 +116,13 @@ class Connection:
     def address(self):
         return (self.writer.get_extra_info('peername') or ('',))[0]     # none when it is closed already
 
+    @property
+    def has_hung_up(self):
+        """Whether the client has closed the line, though some of what it said before may still wait here."""
+        ESTABLISHED = b'\1'
+        line = self.writer.get_extra_info('socket')
+        return self.writer.is_closing() or line.getsockopt(socket.IPPROTO_TCP, socket.TCP_INFO, 1) != ESTABLISHED
+
     def log(self, text):
         """On one line, whatever players call themselves."""
         if not text.isprintable():

@@ -26,7 +26,7 @@ EARSHOT, BESIDE, RING = 1000, 150, 250      # how far skills reach around somebo
 BODY = 40                       # half as long as a large one is
 SWEEP, MOST_SWEPT = 130, 2      # how far a glaive reaches, and whom besides the one that it is meant for
 STEP = 90                       # and a snare: it catches those, too, who strike whoever stands on it
-SHOWS = 4000                    # milliseconds, until one sees again what a skill has left on the ground
+SHOWS = 3900                    # milliseconds, until one sees again what a skill has left on the ground
 LIES = 90                       # seconds, of a snare
 INTERVAL = 1750                 # milliseconds, of blows
 EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or less than the victim's changes, and what always is left
@@ -84,13 +84,13 @@ class Ground:
         place, user = self.place, self.user
         if place.clock >= self.ends or user.is_dead or user.id not in place.agents:
             return self.end()
+        if self.skill.look.ground and self.shows <= place.clock < self.ends - 1000:
+            self.show()
         if place.clock < self.next:
             return None
         self.next += 1000
         if self.whom == 'around' and self.target.id in place.agents:
             self.follow()
-        if self.skill.look.ground and self.shows <= place.clock < self.ends - 1000:
-            self.show()
         if self.whom == 'near':
             return self.hold([other for other in place.agents.values() if user.helps(other) and distance(other.at, self.at) <= RING])
         near = [other for other in place.agents.values()

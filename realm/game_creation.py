@@ -74,7 +74,7 @@ class Creation(Person):
     @answers('CharacterCreate')
     async def create_character(self, name, block):
         expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
-        expect(not self.reader.at_eof(), 'the player has given it up')
+        expect(not self.has_hung_up, 'the player has given it up')
         world, account = self.realm.world, self.ticket.account
         expect(len(account.characters) < GIVEN_SLOTS + account.slots, 'the account has no room for another one')
         if refusal := world.refuse_name(name):

@@ -7,7 +7,6 @@ from types import SimpleNamespace
 from stage import PROJECT     # it finds the realm, too
 from players import NewCharacter, PlayersTest, Realm
 from authentication import AuthenticationConnection
-from connection import Refused
 from inventory import Item, armour
 from words import FriendKind, ServerResult, TransferKind
 from world import SUMMARY, Account, Character, Ticket, World
@@ -206,15 +205,6 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
         SECOND_CHAPTER = 377
         self.assertEqual((character.appearance, character.items[0], character.map), (8 << 20 | 7, (2081, 5), SECOND_CHAPTER))
-
-    async def test_whoever_has_gone_gets_no_character(self):
-        """The client lists what there is as soon as it has closed the connection."""
-        new = NewCharacter(Realm())
-        await new.show_creation()
-        new.reader.at_eof = lambda: True
-        with self.assertRaises(Refused):
-            await new.create_character("Late Hero", bytes(8))
-        self.assertFalse(new.ticket.account.characters)
 
 
 if __name__ == "__main__":

@@ -1,5 +1,6 @@
 """Fights in the realm: skills do what their tips say, and cost nothing when they can't."""
 import asyncio
+import itertools
 import math
 import unittest
 from types import SimpleNamespace
@@ -213,6 +214,19 @@ class Fights(PlaceTest):
         self.use(GASH, self.foe, seconds=3)
         told = [value for kind, agent, value in self.hero.take("AgentValue") if kind == Event.HEALTH_FRACTION]
         self.assertEqual(told, [])
+
+    def test_one_always_sees_where_a_snare_lies(self):
+        """However the steps of the place fall."""
+        LASTS = 4.2                                             # as data/models/Spells.txt has it
+        self.foe.motion.place = self.other.motion.place = 600.0, 0.0
+        self.use(SNARE)
+        seen = []
+        for step in [0.11, 0.1, 0.12, 0.13] * 80:
+            self.now += step - 0.1
+            self.live(0.1)
+            seen += [self.now] * len(self.friend.take("GroundEffect"))
+            self.friend.told.clear()
+        self.assertLess(max(after - before for before, after in itertools.pairwise(seen)), LASTS)
 
     def test_what_lies_in_wait_strikes_later(self):
         """A snare, a spirit, and what spells cost or bring when somebody casts the next one."""

@@ -16,7 +16,7 @@ from files import MOST_WANTED, FileConnection
 from game import GameConnection
 from place import Place
 from words import ServerResult, TransferKind
-from world import World
+from world import Fault, World
 
 KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1)}
 ACCOUNT, PASSWORD, HERO = "tester@example.test", "throw-away", "Test Hero"
@@ -191,6 +191,23 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         player.say("ReadyAlternate")
         await player.hear("CreationOpen")
         self.assertNotIn("TransferOrder", player.heard)
+
+    async def test_whoever_has_gone_gets_no_character(self):
+        """The client lists what there is as soon as it has closed the connection, and says before that it leaves."""
+        self.realm.world.faults = [Fault("game.create_character", "delay", seconds=0.5)]
+        caller, blocks = await self.log_in()
+        caller.say("AuthTransfer", 2, TransferKind.CREATION, 0, 0, 0, 0)
+        _, token, map, _, value = await caller.hear("AuthTransfer")
+        player, _ = await self.play(self.show(struct.pack("<III", token, map, value), blocks))
+        player.say("ReadyAlternate")
+        player.say("Character99", 1, 1)
+        await player.hear("CreationOpen")
+        player.say("CharacterCreate", "Late Hero", bytes(8))
+        player.say("Leave")
+        for line in player, caller:
+            line.writer.close()
+        await asyncio.gather(*self.serving)
+        self.assertIsNone(self.realm.world.find_account(ACCOUNT).find("Late Hero"))
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
         done = 0

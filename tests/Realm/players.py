@@ -65,7 +65,7 @@ class NewCharacter(Told, Creation):
     def __init__(self, realm):
         super().__init__()
         self.realm, self.ticket = realm, Ticket(Account(), Character(""), CREATION)
-        self.log, self.reader = print, unittest.mock.Mock(at_eof=lambda: False)
+        self.log, self.has_hung_up = print, False
 
 
 def load_run():

@@ -15,6 +15,7 @@ from shared import DATA
 from world import CREATION, Account, Character, Ticket
 
 
+@unittest.mock.patch.object(GameConnection, "has_hung_up", False)
 class Requests(unittest.TestCase):
     def test_a_dead_line_is_no_fault(self):
         """Whatever the system calls it; but a file that is missing, say, is one."""
@@ -57,7 +58,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((client.ticket, ticket.account.characters), (ticket, []))
 
     def test_new_characters_go_to_their_map_and_nobody_before_them(self):
-        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
+        client = GameConnection(Realm(), None, None)
         client.ticket, client.profession, client.chapter = Ticket(Account(), Character(""), CREATION), 1, 1
         client.send, client.send_away = unittest.mock.Mock(), unittest.mock.Mock()
         client.log = print
@@ -74,7 +75,7 @@ class Requests(unittest.TestCase):
         self.assertEqual((ticket.character.name, ticket.map), ("Anna Lee", home))
 
     def test_an_account_has_so_many_characters(self):
-        client = GameConnection(Realm(), unittest.mock.Mock(at_eof=lambda: False), None)
+        client = GameConnection(Realm(), None, None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
         for name in "Anna Lee", "Berta Lee":
             asyncio.run(client.create_character(name, bytes(8)))

@@ -100,7 +100,7 @@ void UnlockBlurb::ShowHero(const HeroUnlocked& in)
     FrHandlerPush(doll, &UiCtlFrameArtProc, UI_CTL_FRAME_ART_BORDER);
     const CompositeMade<HComposite> look = CompositeCreate(in.modelFile, in.skinFile, {});
     FrSendMessage(doll, GmDollCompositeMsg{look.composite.get(), look.model.get()});
-    FrSendMessage(doll, GmDollColorMsg{0xFFFFFFFF, true});
+    FrSendMessage(doll, GmDollColorMsg{GM_PORTRAIT_COLOR, true});
     FrSendMessage(doll, GmDollMouseMsg{{.turns = false}});
     FrSendMessage(doll, GmDollFocusMsg{GmDollPreset::HEAD, true});
     Say(TEXT_NEW_HERO, hero.name, hero.text2, {TEXT_HERO_HAS_JOINED, Str1(hero.name)});
