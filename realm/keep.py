@@ -19,7 +19,8 @@ def warn(text):
 
 
 def open_private(path, flags):
-    return os.open(path, flags, 0o600)
+    """Or fails, where it is a pipe that nobody reads."""
+    return os.open(path, flags | os.O_NONBLOCK, 0o600)
 
 
 class Keeper:
@@ -41,6 +42,8 @@ class Keeper:
             warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
             if path.exists():
+                if not path.is_file():          # of a pipe, the realm would wait for the end
+                    raise OSError(f'{path} is no file, so what players have can not be kept there')
                 self.load()
 
     def load(self):

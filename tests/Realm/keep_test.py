@@ -2,6 +2,7 @@
 import contextlib
 import io
 import json
+import os
 import pickle
 import re
 import resource
@@ -374,11 +375,15 @@ class Kept(unittest.TestCase):
         self.assertFalse(trap.exists())
 
     def test_what_cannot_be_opened_stays(self):
-        """Its owner gives the rights back, say."""
-        self.path.mkdir()
-        with self.assertRaises(OSError):
-            self.begin()
-        self.assertTrue(self.path.exists())
+        """Its owner gives the rights back, say. Nobody waits for a pipe."""
+        for name, make in ("players", Path.mkdir), ("players", os.mkfifo), ("players.lock", os.mkfifo):
+            with self.subTest(name, make=make), tempfile.TemporaryDirectory() as folder:
+                self.path = Path(folder, "players")
+                stray = self.path.with_name(name)
+                make(stray)
+                with self.assertRaises(OSError):
+                    self.begin()
+                self.assertTrue(stray.exists())
 
     def test_what_lies_on_another_disk_stays_there(self):
         """Also while that is missing."""
