@@ -220,9 +220,11 @@ TEST_F(Files, AreForEveryoneOnlyWhereTheFolderIs)
     const struct
     {
         perms folder, before, after;
-    } cases[] = {
-        {perms(0755), own, own}, {perms(0755), all, own}, {perms(0775), own, perms(0660)}, {perms(0777), own, all},
-        {perms(01777), perms(0644), own}};
+    } cases[] = {{perms(0755), own, own},
+                 {perms(0755), all, own},
+                 {perms(0775), own, perms(0660)},
+                 {perms(0777), own, all},
+                 {perms(01777), perms(0644), own}};
     for (const auto& [folder, before, after] : cases)
     {
         std::filesystem::permissions(m_root, folder);
