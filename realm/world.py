@@ -354,6 +354,8 @@ class World:
             raise SystemExit(f'{path} is mistyped: {reason}') from None
         if strays := values.keys() - PARTS:
             raise SystemExit(f'{path}: "{min(strays)}" means nothing there. There are: {", ".join(PARTS)}')
+        if single := [name for name, part in values.items() if isinstance(part, dict) and name != 'program']:
+            raise SystemExit(f'{path}: there can be several of {single[0]}, so it is written [[{single[0]}]]')
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)

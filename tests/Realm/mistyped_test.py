@@ -11,6 +11,7 @@ DESCRIBED = (PROJECT / "realm/world.toml").read_text()
 MISTAKES = (
     ('password = "throw-away"', 'password = "throw-away', r"world\.toml is mistyped: .*line"),
     ("[[guild]]", "[[gild]]", '"gild" means nothing there. There are: .*guild'),
+    (DESCRIBED, "[guild]\nname = 'Ropes'", r"written \[\[guild\]\]"),
     ("[[account]]", "[[account]]\npasword = 1", 'account .*"pasword" means nothing there'),
     ('name = "tester@example.test"', "", "one account has no name"),
     ('members = ["Odo"]', 'members = "Odo"', "guild The Long Table: .*a list in brackets, and is 'Odo'"),
