@@ -90,6 +90,19 @@ TEST_F(Obstacles, PartsAndLinksCountOnFromPropToProp)
     EXPECT_EQ(progress.Done(), 1);
 }
 
+TEST_F(Obstacles, ThousandsOfHousesWithThousandsOfCornersAreNoMap)
+{
+    std::vector<ModelOutlinePoint> outline;
+    for (int i = 0; i < 5000; ++i)
+        outline.push_back({.position = {10.0f * static_cast<float>(i), i % 2 ? 50.0f : 0.0f, 0}});
+    SaveHouse(outline);
+    std::vector<PropExpanded> props(2000, HouseAt({}));
+    PropObstacles obstacles;
+    MsProgress progress;
+    EXPECT_FALSE(PropObstaclesDerive(props, progress, obstacles));
+    EXPECT_LT(obstacles.outlines.size(), 2'000'000u);
+}
+
 TEST_F(Obstacles, OutlinesHaveNoNeedlessPoints)
 {
     struct Case
