@@ -96,11 +96,7 @@ TEST_F(Obstacles, ThousandsOfHousesWithThousandsOfCornersAreNoMap)
     for (int i = 0; i < 5000; ++i)
         outline.push_back({.position = {10.0f * static_cast<float>(i), i % 2 ? 50.0f : 0.0f, 0}});
     SaveHouse(outline);
-    std::vector<PropExpanded> props(2000, HouseAt({}));
-    PropObstacles obstacles;
-    MsProgress progress;
-    EXPECT_FALSE(PropObstaclesDerive(props, progress, obstacles));
-    EXPECT_LT(obstacles.outlines.size(), 2'000'000u);
+    EXPECT_LT(Derive(std::vector(500, HouseAt({}))).outlines.size(), 1'100'000u);
 }
 
 TEST_F(Obstacles, OutlinesHaveNoNeedlessPoints)

@@ -38,8 +38,8 @@ std::optional<Vec3> PointOnPlanes(const GrPlane& a, const GrPlane& b, const GrPl
 }
 
 // Planes that may be compared for all hulls of a map. Each is compared with all corners that three others may have: so a
-// hull of 16 counts for 8960, and one of 256 for most of this.
-constexpr uint64_t MOST_COMPARED = 1'000'000'000;
+// hull of 16 counts for 8960, and one of 150 for most of this.
+constexpr uint64_t MOST_COMPARED = 100'000'000;
 
 // Whether there were any. Few planes bound a hull, so each three of them are tried.
 bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners, uint64_t& compared)
