@@ -351,7 +351,7 @@ void UiCardSelect::ChangeFonts(const FrFontTableMsg&)
             card->label.OnFontTable(Frame(), card->cookie);
 }
 
-// Longer ones make the text smaller, so that none is broken; as its letters get narrow rather than low, it can still be read.
+// Longer ones make the text smaller, so that none is broken: narrow rather than low, so that it can still be read.
 float UiCardSelect::MeasureWidestWord(std::u16string_view text) const
 {
     constexpr Rect ROOM = {0, 0, 1e5f, 1e5f};
