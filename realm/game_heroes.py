@@ -425,6 +425,7 @@ class Heroes(Combat, Looks):
         for hero in filter(None, map(self.realm.world.heroes.get, numbers)):
             if not self.knows_hero(hero):
                 self.complete(QUESTS[hero.joins_after])
+                self.show_tasks_left()
         return f'{", ".join(map(self.add, numbers)) or "nobody"} comes along'
 
     @command('pet')

@@ -219,6 +219,11 @@ class Quests(Person):
             if quest.id in self.provided:
                 self.send('ObjectiveTextAdd', coded.text(TEXT_HAS_WANTED_THING, coded.say(quest.ends_with)), 0)
 
+    def show_tasks_left(self):
+        """On the screen, in place of one that is over."""
+        self.send('ObjectiveTextsClear')
+        self.show_task_here()
+
     def follow_another(self, ended):
         """One that is left, if the player has followed this one."""
         character = self.ticket.character
@@ -253,8 +258,7 @@ class Quests(Person):
         self.complete(quest)
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
-        self.send('ObjectiveTextsClear')
-        self.show_task_here()
+        self.show_tasks_left()
         self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
@@ -305,6 +309,7 @@ class Quests(Person):
         quest = expect(QUESTS.get(int(id)), f'there is no quest {id}')
         if self.quests.get(quest.id) is False:
             self.complete(quest)
+            self.show_tasks_left()
             self.show_signs()
             return f'quest {id} is done'
         self.take_quest(quest)
@@ -331,8 +336,7 @@ class Quests(Person):
         del self.quests[quest]
         self.send('QuestRemove', quest)
         self.follow_another(quest)
-        self.send('ObjectiveTextsClear')
-        self.show_task_here()
+        self.show_tasks_left()
         self.show_signs()
         self.show_way_on()
 

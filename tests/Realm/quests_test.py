@@ -101,6 +101,15 @@ class Quests(PlayersTest):
         self.hero.show_done()
         self.assertEqual(self.hero.take("QuestsCompleted"), [([1 << 3, 1 << 8],)])
 
+    def test_the_task_of_a_quest_that_a_command_ends_leaves_the_screen(self):
+        hero, after = self.hero, self.realm.world.heroes[2].joins_after
+        for end in lambda: hero.take_by_command(after), lambda: hero.choose_heroes(2):
+            hero.quests.clear()
+            hero.take_by_command(after)
+            hero.take("ObjectiveTextsClear")
+            end()
+            self.assertEqual((hero.quests[after], hero.take("ObjectiveTextsClear")), (True, [()]))
+
     async def test_another_quest_is_followed_once_one_has_ended(self):
         hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
         hero.quests.update(dict.fromkeys((ended, given_up, left), False))

@@ -351,7 +351,7 @@ void UiCardSelect::ChangeFonts(const FrFontTableMsg&)
             card->label.OnFontTable(Frame(), card->cookie);
 }
 
-// Longer ones make the text smaller, so that none is broken.
+// Longer ones make the text smaller, so that none is broken: narrow rather than low, so that it can still be read.
 float UiCardSelect::MeasureWidestWord(std::u16string_view text) const
 {
     constexpr Rect ROOM = {0, 0, 1e5f, 1e5f};
@@ -380,7 +380,7 @@ void UiCardSelect::LayOutText(size_t index)
     const Rect place = m_row->Face();
     const float within = 1 - 2 * UI_CARD_RING_WIDTH / (place.x1 - place.x0);     // the light around the card
     const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / (m_textBox.width * within), 1.0f);
-    const FrArea& face = card.textBox = {m_textBox.width * shrink, m_textBox.height * shrink};
+    const FrArea& face = card.textBox = {m_textBox.width * shrink, m_textBox.height * std::sqrt(shrink)};
     const FrArea box = card.isUpright ? FrArea{face.height, face.width} : FrArea{face.width * within, face.height};
     FrTextLayoutRequest request = {.text = text,
                                    .rect = {0, 0, box.width, box.height},
