@@ -1,6 +1,7 @@
 #include "AgentRun.h"
 
 #include "Base/rtl/Random.h"
+#include "Events/AgentEvents.h"
 #include "Support/Allocations.h"
 
 #include <bit>
@@ -136,6 +137,8 @@ TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
     s_sent.clear();
     const GameSendProc former =
         GameSetSendProc([](uint32_t, const uint32_t* record) { s_sent += std::to_string(*record) + " "; });
+    GameSetPostProc([](const FrType&, void* event)
+                    { s_sent += static_cast<const ServerSilence*>(event)->isSilent ? "told " : "over "; });
     AgTrackSetConnection(reinterpret_cast<MsgConn*>(this));
     AgContext& context = *AgGetContext();
     const struct
@@ -147,7 +150,7 @@ TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
         context.silence = c.silence;
         EXPECT_EQ(AgTrackRegulateStep(context, c.step), c.expected) << "after " << c.silence;
     }
-    EXPECT_EQ(s_sent, "11 12 ");
+    EXPECT_EQ(s_sent, "11 told 12 over ") << "the player hears of a long one";
 
     context.drift = 300;
     TimeMs steps[8];
@@ -159,6 +162,7 @@ TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
     EXPECT_EQ(steps[0], 103u);
     EXPECT_EQ(steps[7], 104u);
     AgTrackSetConnection(nullptr);
+    GameSetPostProc(nullptr);
     GameSetSendProc(former);
 }
 

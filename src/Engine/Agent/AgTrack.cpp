@@ -1,12 +1,16 @@
 #include "Engine/Agent/agint.h"
 
+#include "Events/AgentEvents.h"
 #include "Messages/AgentMsg.h"
 #include "Net/Client/Groups/GameMsg.h"
+
+#include <utility>
 
 namespace
 {
 // --- The clock. Times are milliseconds, factors 32nds. ---
 constexpr TimeMs SILENCE_BEGINS = 1250, SILENCE_STOPS = 3250;
+constexpr TimeMs SILENCE_TOLD = 6000;     // to the player: shorter ones are over before anybody has read it
 constexpr TimeMs LONGEST_SILENT_STEP = 250;
 constexpr int32_t BEHIND = 250, AHEAD = -50;
 constexpr uint32_t FULL_SPEED = 32;
@@ -350,12 +354,14 @@ TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds)
     const uint64_t carry = track.stepCarry + uint64_t(milliseconds) * speed;
     track.stepCarry = static_cast<uint32_t>(carry % FULL_SPEED);
 
-    const bool isSilent = silence >= SILENCE_BEGINS, wasSilent = track.formerSilence >= SILENCE_BEGINS;
-    track.formerSilence = silence;
+    const TimeMs former = std::exchange(track.formerSilence, silence);
+    const bool isSilent = silence >= SILENCE_BEGINS, wasSilent = former >= SILENCE_BEGINS;
     if (track.connection && isSilent && !wasSilent)
         GameSend(Out::ClockLost());
     if (track.connection && !isSilent && wasSilent)
         GameSend(Out::ClockFound());
+    if (const bool isLong = silence >= SILENCE_TOLD; track.connection && isLong != (former >= SILENCE_TOLD))
+        GamePost(ServerSilence{isLong});
     return static_cast<TimeMs>(carry / FULL_SPEED);
 }
 

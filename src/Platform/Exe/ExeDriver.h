@@ -25,6 +25,7 @@ struct ExeDriver
     decltype(&W9xFileWrite) writeFile;
     decltype(&W9xFileQueueFlush) queueFlush;
     decltype(&W9xFileWait) waitForFile;
+    decltype(&W9xFileCancelRead) cancelRead;
     decltype(&W9xFileQueueMarker) queueMarker;
     decltype(&W9xFileSetTimeSlot) setFileTime;
 

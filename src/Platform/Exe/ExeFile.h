@@ -1,8 +1,9 @@
 // Archive streams and whole files of the operating system, for the whole process.
 //
-// Opening for reading starts the read; the data are collected later. One lock guards everything here, and any thread
-// may call. Bytes stay valid until they are released, even when the stream is rewritten meanwhile. Who has a stream open
-// keeps it when its file is deleted, or when its id goes to another file.
+// Opening for reading starts the read; the data are collected later. A stream that is closed before its turn comes isn't
+// read. One lock guards everything here, and any thread may call. Bytes stay valid until they are released, even when the
+// stream is rewritten meanwhile. Who has a stream open keeps it when its file is deleted, or when its id goes to another
+// file.
 #pragma once
 
 #include "Base/rtl/Types.h"

@@ -94,7 +94,12 @@ void ExeFileData::Terminate()
 
 void ExeFileData::Release()
 {
-    if (!ED_CHECK(references != 0) || --references != 0)
+    if (!ED_CHECK(references != 0))
+        return;
+    --references;
+    if (references == 1 && io == Io::READING && ExeIoCancelRead(owner->io, key))
+        return Complete(ExeIoKind::READ, false, false);     // which was the last to hold the block
+    if (references != 0)
         return;
     if (content)
         content->Release();

@@ -68,6 +68,11 @@ bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout)
     return !ED_CHECK(file) || g_exeDriver.waitForFile(file, key, timeout);
 }
 
+bool ExeIoCancelRead(W9xFileRec* file, uint32_t key)
+{
+    return ED_CHECK(file) && g_exeDriver.cancelRead(file, key);
+}
+
 bool ExeIoDelete(const char16_t* path)
 {
     return ED_CHECK(path) && OsAnsiDeleteFile(path);

@@ -89,4 +89,8 @@ void ExeIoMakeCalls();
 // True when the operation is done and its completion has returned; false after the time, in milliseconds.
 bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout);
 
+// Takes a read back that nobody wants any more: it is never carried out, and its completion isn't called. False when it has
+// begun already.
+bool ExeIoCancelRead(W9xFileRec* file, uint32_t key);
+
 bool ExeIoDelete(const char16_t* path);

@@ -294,6 +294,14 @@ uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t l
     return 0;
 }
 
+bool W9xFileCancelRead(W9xFileRec* file, uint32_t key)
+{
+    if (!W9xFileUnqueueRead(key))
+        return false;
+    file->DropUser();
+    return true;
+}
+
 uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
                       uintptr_t param, ExeFileError* error)
 {

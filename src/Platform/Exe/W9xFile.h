@@ -50,6 +50,7 @@ void* W9xFileAlloc(size_t size);
 void W9xFileFree(void* block);
 uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
                      ExeFileError* error);
+bool W9xFileCancelRead(W9xFileRec* file, uint32_t key);
 uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
                       uintptr_t param, ExeFileError* error);
 uint32_t W9xFileQueueFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param);

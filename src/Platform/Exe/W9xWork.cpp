@@ -272,6 +272,25 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation, bool isAwaited)
     return key;
 }
 
+bool W9xFileUnqueueRead(uint32_t key)
+{
+    W9xWorkItem* item;
+    {
+        std::lock_guard guard(s_lock);
+        // What was queued last is given up most often.
+        for (item = s_state->pending.Last(); item && item->key != key;)
+            item = s_state->pending.Prev(*item);
+        if (!item || !ED_CHECK(W9xFileIsRead(*item->operation)) || !ED_CHECK(item->waiters.IsEmpty()))
+            return false;
+        item->link.Unlink();
+        --s_state->pendingReads;
+        W9xFileDropRef(item->file);
+    }
+    W9xFileFreeBlock(item->operation);
+    delete item;
+    return true;
+}
+
 bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
 {
     Waiter waiter{{}, nullptr};

@@ -2,6 +2,7 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Download/Dn/DnApi.h"
+#include "Events/AgentEvents.h"
 #include "Graphics/Core/GrPerf.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
@@ -34,11 +35,13 @@ enum class Link : uint32_t     // the cells of the light
     BAD,
     NONE
 };
-Link Judge(uint32_t ping, uint32_t average)
+Link Judge(uint32_t ping, uint32_t average, bool isSilent)
 {
     constexpr uint32_t SLOW_MS = 250, BAD_MS = 750;
     if (!ping && !average)
         return Link::NONE;
+    if (isSilent)
+        return Link::BAD;     // the last values are from before
     return ping < SLOW_MS ? Link::GOOD : ping < BAD_MS ? Link::SLOW : Link::BAD;
 }
 
@@ -58,11 +61,12 @@ public:
         m_ping = m_average = 0;
         if (MsCliIsGameConnected())     // the last game's values stay
             GcGetLatency(&m_ping, &m_average);
-        const Link link = Judge(m_ping, m_average);
+        const Link link = Judge(m_ping, m_average, m_isSilent);
         if (std::exchange(m_link, link) != link)
             FrInvalidate(Frame());
         WriteTip();
     }
+    void HearSilence(const ServerSilence& in) { m_isSilent = in.isSilent; }
     void Follow(const FrTickMsg& in);
     void WriteTip();
     FrFlow Measure(FrMeasureMsg& in)
@@ -84,6 +88,7 @@ private:
 
     uint32_t m_ping = 0, m_average = 0;
     Link m_link = Link::NONE;
+    bool m_isSilent = false;     // the game's server
     uint32_t m_bytes = 0;
     float m_sinceChange = std::numeric_limits<float>::infinity();
     bool m_isSignShown = false;
@@ -145,8 +150,9 @@ void Stat::WriteTip()
 }
 
 constexpr FrRow<Stat> ROWS[] = {
-    FrOn<FrCreateMsg, &Stat::Create>,   FrOn<FrTimerMsg, &Stat::OnSecond>, FrHear<FrTickMsg, &Stat::Follow>,
-    FrOn<FrMeasureMsg, &Stat::Measure>, FrOn<FrBuildMsg, &Stat::Build>,    FrOn<FrHoverMsg, &Stat::WriteTip>,
+    FrOn<FrCreateMsg, &Stat::Create>,          FrOn<FrTimerMsg, &Stat::OnSecond>, FrHear<FrTickMsg, &Stat::Follow>,
+    FrOn<FrMeasureMsg, &Stat::Measure>,        FrOn<FrBuildMsg, &Stat::Build>,    FrOn<FrHoverMsg, &Stat::WriteTip>,
+    FrHear<ServerSilence, &Stat::HearSilence>,
 };
 }
 

@@ -1569,3 +1569,23 @@ TEST_F(GmViewTest, KeysDoNothingBehindTheWorldMap)
     m_user.Key(FrKeyMapFind(ACTION_QUESTS));
     EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::QUEST)));
 }
+
+// Whatever else is refused meanwhile.
+TEST_F(GmViewTest, SaysThatTheServerIsSilentForAsLongAsItIs)
+{
+    OpenView();
+    const auto read = [&]
+    {
+        m_user.Wait(5);
+        Settle();
+        const FrameId line = GmViewFind(GmChild::ERROR_TEXT);
+        return FrIsValid(line) ? Read(line) : "";
+    };
+    GamePost(ServerSilence{true});
+    const std::string why = read();
+    EXPECT_NE(why, "");
+    GamePost(ChatLine{CHAT_ERROR, CodedText(TEXT_CANCEL)});
+    EXPECT_EQ(read(), why);
+    GamePost(ServerSilence{false});
+    EXPECT_EQ(read(), "");
+}

@@ -1,5 +1,6 @@
 #include "Platform/Exe/ExeFile.h"
 
+#include "Platform/Exe/ExeFileInt.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/CheckRecorder.h"
 #include "Support/OnDisplay.h"
@@ -123,6 +124,31 @@ TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
     EXPECT_EQ(Read(archive, FileId(5), 0), after);
     ExeFileReleaseData(held);
     ExeFileClose(archive, FileId(5), 0, &open);
+    Close(archive);
+}
+
+// Whoever opens and closes much at once, as a flood from a server makes the game do, waits for none of it and holds no
+// memory for it.
+TEST_F(ExeFile, ReadsNothingThatIsClosedBefore)
+{
+    constexpr uint32_t SIZE = 1 << 20, TIMES = 1000;
+    constexpr uint64_t UNDER_WAY = 4 * SIZE;     // what the threads that read had begun
+    ExeArchiveFile* archive = Open();
+    const std::string content = SomeText(SIZE, 1);
+    Write(archive, FileId(5), 0, content, ExeFileStore::PLAIN);
+    Close(archive);
+    archive = Open();
+    for (uint32_t i = 0; i < TIMES; ++i)
+    {
+        bool open = false;
+        ASSERT_TRUE(ExeFileOpen(archive, FileId(5), 0, EXE_FILE_READ, &open));
+        ExeFileClose(archive, FileId(5), 0, &open);
+    }
+    {
+        FileLock lock(g_fileLock);
+        EXPECT_LE(ExeFileGetBytesUnderWay(), UNDER_WAY);
+    }
+    EXPECT_EQ(Read(archive, FileId(5), 0), content);
     Close(archive);
 }
 

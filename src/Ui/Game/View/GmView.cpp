@@ -170,8 +170,22 @@ public:
     }
     void FadeRefusal(const FrTimerMsg& in)
     {
-        if (in.timer == REFUSAL_TIMER)
+        if (in.timer != REFUSAL_TIMER)
+            return;
+        if (m_isServerSilent)     // what this was for, or what stands there once more
+            CtlTextSetText(Child(uint32_t(GmChild::ERROR_TEXT)), TEXT_SERVER_IS_SILENT);
+        else
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
+    }
+    // Nothing moves, and nothing that the player asks for is answered: why stands there for as long.
+    void HearSilence(const ServerSilence& in)
+    {
+        if (std::exchange(m_isServerSilent, in.isSilent) == in.isSilent)
+            return;
+        if (in.isSilent)
+            ShowRefusal(TEXT_SERVER_IS_SILENT);
+        else
+            FrTimerSet(Frame(), REFUSAL_TIMER, 0);
     }
     void HearInvitation(const GuildInvitationAdded& in);
     void HearPartyInvitation(const PartyInvited& in)
@@ -295,6 +309,7 @@ private:
     static constexpr FileId ROSE{265626};
     static constexpr uint32_t REFUSAL_TIMER = 0, TEMPLATE_WINDOWS = 7;
     static constexpr float REFUSAL_SECONDS = 1.5f;
+    bool m_isServerSilent = false;
 
     static bool IsOwnDead() { return AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD; }
     static GmWindow CommanderOf(uint32_t slot) { return GmWindow(uint32_t(GmWindow::AGENT_COMMANDER) + slot); }
@@ -468,6 +483,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<WhisperWanted, &GmView::Whisper>,
     FrHear<FriendChanged, &GmView::HearFriend>,
     FrHear<GuildMemberChanged, &GmView::HearMember>,
+    FrHear<ServerSilence, &GmView::HearSilence>,
     FrHear<FrTickMsg, &GmView::Update>,
     // the party
     FrHear<OwnPartySet, &GmView::SetParty>,
