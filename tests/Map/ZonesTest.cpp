@@ -2,6 +2,8 @@
 #include "Base/rtl/Polygon.h"
 #include "Core/TestDevice.h"
 #include "Engine/Zones/ZnInt.h"
+#include "Graphics/Core/GrModelInt.h"
+#include "Model/MdlMatBuild.h"
 #include "Model/ModelFile.h"
 #include "Support/TestRoot.h"
 #include "Terrain/TerrainFixture.h"
@@ -260,6 +262,22 @@ TEST_F(Zones, OnlyWhatOneBumpsIntoIsSolid)
     EXPECT_GT(count(false, u"C:\\none.mdl"), 0);
     EXPECT_TRUE(std::ranges::all_of(PlantsOf(*zones, 3), [](const ZnPlacementRecord& plant) { return plant.model; }));
     EXPECT_EQ(PlantsOf(*zones, 4, false).size(), 0u) << "those that throw no shadow aren't told";
+}
+
+// A tree that fades draws its depth before its colours: what comes later isn't seen through it.
+TEST_F(Zones, GrassIsSeenThroughFadedTrees)
+{
+    const OwnedZones zones = Import({.plants = {{.radius = 5}}, .zones = {Square({-7000, -7000, 7000, 7000})}});
+    const Vec3 eye = {10, 20, -200};
+    std::vector<HGrModel> models;
+    TrnUpdateFrame(m_terrain, eye, eye, true);
+    ZnUpdate(*zones, eye, eye + Vec3{0, 100, 0});
+    ZnRender(*zones, MAP_VIEW_EYE, 0.1f, 1, 1, models);
+    ASSERT_FALSE(models.empty());
+    const GrModel* grass = GrIdFromHandle(GR_ID_MODEL, models.front());
+    const HGrMaterial depth = ModelMaterialDefaultsGet().depth.get();
+    EXPECT_LT(grass->parts[0].drawInfo.sortOrder,
+              GrMaterialGetDrawInfo(*HandleGetObject(depth, GR_KEY_MATERIAL)).sortOrder);
 }
 
 TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)

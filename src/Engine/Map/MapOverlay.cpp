@@ -13,7 +13,7 @@
 namespace
 {
 constexpr uint32_t KEY = HandleKey("ovrl");
-constexpr uint32_t SORT_ORDER = 11;     // over the ground and what grows on it, below all that stands there
+constexpr uint32_t SORT_ORDER = 10;     // over the ground and what grows on it, below all that stands there
 constexpr uint32_t SUNKEN_ORDER = 4;     // before the water is drawn over it
 constexpr float ABOVE_GROUND = 0.5f;
 constexpr float FULL_TURN = 2 * std::numbers::pi_v<float>;

@@ -224,6 +224,7 @@ TEST_F(PartyWindowTest, SearchingPartiesAskEachOther)
         m_server.Say(In::SearchEntry{.entry = entry, .text = u"To the bridge", .name = u"Odo"});
     m_server.Say(In::SearchOwnEntry{.entry = OWN_ENTRY});
     Open(PtSearchProc, 0, {}, {356, 350});
+    EXPECT_EQ(CtlEditGetText(At(u"EditText")), u"To the bridge") << "also if somebody else has written it";
     const FrameId list = CtlPageGet(At(u"Pages"), 0);
     const auto choose = [&](uint32_t entry)
     {
@@ -250,6 +251,7 @@ TEST_F(PartyWindowTest, SearchingPartiesAskEachOther)
     EXPECT_EQ(m_server.CountSent<Out::SearchWithdraw>(), 1u);
     m_server.Say(In::SearchEntryRemove{.entry = OWN_ENTRY});
     Turn();
+    CtlEditSetText(At(u"EditText"), u"");
     Type(At(u"EditText"), u"Anywhere");
     Click(At(u"Announce"));
     EXPECT_EQ(std::u16string(m_server.Sent<Out::SearchPublish>().text), u"Anywhere");

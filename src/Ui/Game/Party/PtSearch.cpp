@@ -162,6 +162,8 @@ void PtSearch::Refresh()
                          PyCliPartyFindHenchman({}, agent) ? CTL_COLOR_DISABLED : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
+    if (isAnnounced)     // whoever leads the party may have written it
+        CtlEditSetText(Child(TEXT), PyCliSearchFind(OwnEntry())->text.c_str());
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
     FrEnable(Child(ANNOUNCE), PyCliIsLeader());
     FrEnable(Child(TEXT), PyCliIsLeader() && !isAnnounced);
