@@ -99,6 +99,7 @@ class Connection:
     NAME = ''
     opened = Counter()      # how many are, by the server's name and the client's address,
     queues = {}             # and the lock with which those of each take turns
+    is_closed = False       # by the realm; a client that hangs up may have said before that it leaves
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
@@ -123,11 +124,11 @@ class Connection:
         line = self.writer.get_extra_info('socket')
         return self.writer.is_closing() or line.getsockopt(socket.IPPROTO_TCP, socket.TCP_INFO, 1) != ESTABLISHED
 
-    def log(self, text):
-        """On one line, whatever players call themselves."""
+    def log(self, text, kind=None):
+        """On one line, whatever players call themselves. What one function says is alike, unless it tells of kinds."""
         if not text.isprintable():
             text = ''.join(sign if sign.isprintable() else ascii(sign)[1:-1] for sign in text)
-        log.tell(self.address, sys._getframe(1).f_code, f'{self.label}: {text}')      # whatever one function says is alike
+        log.tell(self.address, kind or sys._getframe(1).f_code, f'{self.label}: {text}')
 
     async def serve(self):
         line = self.NAME, self.address
@@ -154,6 +155,7 @@ class Connection:
             self.close()
 
     def close(self):
+        self.is_closed = True
         self.writer.close()
 
     async def take_turn(self):
@@ -221,12 +223,12 @@ class MessageConnection(Connection):
             message, fields = await self.messages.read(self.take)
             left = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK)
             await self.take_turn()
-            if self.writer.is_closing():
+            if self.is_closed:
                 raise Ended('somebody else has its place')
             began = time.thread_time()
             answer = self.functions.get(message)
             step = self.step(message)
-            self.log(f'got {step}')
+            self.log(f'got {step}', step)
             fault = await self.meet_fault(step)
             if fault and fault.does == 'stray':
                 self.write(struct.pack('<H', fault.number))

@@ -306,7 +306,8 @@ uint32_t CIComposite::GetItemClassFlags(uint32_t slot) const
     return model ? ModelGetFileFlags(model.get()) : 0;
 }
 
-// What the hands hold stays there until all that comes in its place can be seen: nobody fights with empty ones.
+// What the hands hold stays there until all that comes in its place can be seen: nobody fights with empty ones. They are
+// empty only while the file of an item is still to come.
 bool CIComposite::Update()
 {
     bool holds = false, isLoading = false;

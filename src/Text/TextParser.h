@@ -62,10 +62,10 @@ constexpr char16_t TextShowTyped(char16_t character)
 constexpr uint32_t CODED_MOST_NESTING = 128;
 constexpr uint32_t CODED_MOST_NESTING_OUTSIDE = 64;
 
-// A string that grows by more at a time, or beyond a length that no window shows at once, is no longer shown: a hostile one
-// can name texts inside one another that repeat what they are given, and each window would take long for it.
+// A string that grows by more at a time, or beyond a length, is no longer shown: a hostile one can name texts inside one
+// another that repeat what they are given, and each window would take long for it. What is long as it comes is shown.
 constexpr size_t CODED_MOST_GROWTH = 1 << 13;
-constexpr size_t CODED_MOST_WORDS = 1 << 14;
+constexpr size_t CODED_MOST_GROWN = 1 << 14;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.

@@ -1,4 +1,5 @@
 """What the build finds wrong with the files that it has made for the client."""
+import os
 import subprocess
 import tempfile
 import unittest
@@ -26,6 +27,11 @@ class Content(unittest.TestCase):
                     (made / name).write_text("made anew")
                 subprocess.run([PROJECT / "cmake/end-content", made], check=True)
                 self.assertEqual(sorted(file.name for file in made.iterdir()), files)
+
+            # With a clock that was set back, all looks old.
+            os.utime(f"{made}.done", (2 ** 33, 2 ** 33))
+            subprocess.run([PROJECT / "cmake/end-content", made], check=True)
+            self.assertEqual(sorted(file.name for file in made.iterdir()), files)
 
 
 if __name__ == "__main__":

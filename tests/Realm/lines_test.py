@@ -1,6 +1,7 @@
 """Lines to the realm, as clients open them and others read them."""
 import asyncio
 import contextlib
+import socket
 import struct
 import time
 import unittest
@@ -10,6 +11,7 @@ from types import SimpleNamespace
 from stage import PROJECT     # it finds the realm, too
 import ciphers
 import connection
+import log
 import wire
 from authentication import NEW_ACCOUNTS, AuthenticationConnection
 from files import MOST_WANTED, FileConnection
@@ -208,6 +210,31 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             line.writer.close()
         await asyncio.gather(*self.serving)
         self.assertIsNone(self.realm.world.find_account(ACCOUNT).find("Late Hero"))
+
+    async def test_whoever_leaves_and_is_gone_at_once_has_left(self):
+        """A client that ends reads no more, so its line breaks while the realm looks at what it said last."""
+        player, _ = await self.play(await self.travel(*await self.log_in()))
+        await player.hear("InstanceInfo")
+        player.say("Leave")
+        player.writer.get_extra_info("socket").setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        player.writer.transport.abort()
+        world = self.realm.world
+        while world.players:
+            await asyncio.sleep(0.01)
+        self.assertFalse(any(ticket.lost_at for ticket in world.tickets.values()))
+
+    async def test_the_log_has_what_is_asked_however_much_else_is(self):
+        """Whoever walks says so several times a second, and others may have the same address."""
+        caller = await self.call(AuthenticationConnection)
+        await caller.open(bytes(16))
+        log.sum_up()
+        with unittest.mock.patch.object(log, "MOST_ALIKE", 3), unittest.mock.patch("log.say") as told:
+            for number in range(9):
+                caller.say("AuthKeepAlive", number)
+            caller.say("AuthBuild", 1, bytes(16))
+            await caller.hear("AuthHello")
+        said = [call.args[0].partition("got ")[2] for call in told.call_args_list]
+        self.assertEqual(said, ["keep_alive"] * 3 + ["build"])
 
     async def test_clients_take_turns_and_too_many_requests_end_one(self):
         done = 0

@@ -7,5 +7,5 @@
 HANDLE OsFileCreatePrivate(const char16_t* path);
 void OsFilePreparePrivate(const char16_t* path);     // makes such a file, which somebody else writes next
 
-void OsFileGrantEveryone(const char16_t* path);     // every user of the machine has full access from now on
+void OsFileGrantEveryone(const char16_t* path);     // everybody who may write to its folder has full access from now on
 bool OsFileAllowRunning(const char16_t* path);      // its owner may change it, everyone may run it

@@ -2,6 +2,7 @@
 
 #include "Messages/CharacterMsg.h"
 #include "Messages/ChatMsg.h"
+#include "Messages/MissionMsg.h"
 #include "Net/Client/ClientProcess.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
@@ -115,7 +116,10 @@ void OnEvent(const EvtInfo&, const void* payload)
     else if (GcEventAs<GcLatencyNotice>(payload))     // the game server talks with the client
     {
         if (s_chatLine)
+        {
+            GameSend(Out::MapFilesDone{});     // nobody talks who isn't there yet
             GameSend(Out::ChatSend{.text = s_chatLine});
+        }
         else if (s_command)
             EXPECT_TRUE(s_realm->Say(s_command));
         else
