@@ -44,7 +44,8 @@ std::u16string DescribeError(uint32_t error)
     char16_t what[256], reason[256], text[512];
     InStringGetW(error == ERROR_PATH_NOT_FOUND ? INVALID_NAME : CANT_CREATE, std::size(what), what);
     OsAnsiFormatSystemMessage(error, std::size(reason), reason);
-    for (size_t end = StrLenW(reason); end > 0 && reason[end - 1] == ' '; --end)     // where the system began a new line
+    // The system ends it with a new line.
+    for (size_t end = StrLenW(reason); end > 0 && reason[end - 1] == ' '; --end)
         reason[end - 1] = 0;
     StrPrintfW(text, std::size(text), u"%s %s (%u)", what, reason, error);
     return text;
