@@ -4,7 +4,7 @@ import asyncio
 
 import coded
 import log
-from connection import carry_out
+from connection import carry_out, expect
 from game_guild import Guilds
 from game_heroes import LEASH
 from game_items import Items
@@ -110,12 +110,18 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
 
     async def on_TradePartnerGold(self, gold):
         """Pays what merchants do, and agrees to anything."""
-        own, other = self.get_offers()
-        value = sum(item.worth * quantity for item, quantity in other.items.items())
+        own, _ = self.get_offers()
         if not own.is_submitted:
-            await self.submit_offer(min(value, self.inventory.gold))
+            await self.submit_offer(min(self.count_offered(), self.inventory.gold))
         await asyncio.sleep(READS)
+        own, _ = self.get_offers()
+        expect(own.gold <= self.count_offered(), 'the offer is another one now')
         await self.accept_trade()
+
+    def count_offered(self):
+        """What merchants would pay for it."""
+        _, other = self.get_offers()
+        return sum(item.worth * quantity for item, quantity in other.items.items())
 
     async def on_TradeEnded(self):
         """Whoever comes next finds as much gold and room as the first."""

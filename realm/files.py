@@ -89,7 +89,10 @@ def sign_once(program, version, modulus, secret):
 def count_versions(files, path):
     """What the files hold. One that was another the last time gets the next number, or clients would keep what they have; and the
     first time all get new ones, since nobody knows what clients have by then."""
-    known = json.loads(path.read_text()) if path.exists() else {}
+    try:
+        known = {name: (version, check) for name, (version, check) in json.loads(path.read_text()).items()}
+    except (FileNotFoundError, AttributeError, TypeError, ValueError):      # a damaged one tells as little as none
+        known = {}
     is_first, last = not known, max((version for version, _ in known.values()), default=random.choice(FIRST_VERSIONS))
     contents = {}
     for file in files:

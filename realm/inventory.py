@@ -138,7 +138,7 @@ class Item:
 
     @classmethod
     def gold(cls, amount):
-        return cls(Kind('gold', 420410, ItemType.GOLD, amount))
+        return cls(Kind('gold', 420600, ItemType.GOLD, amount))
 
     @property
     def worth(self):

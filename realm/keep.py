@@ -19,7 +19,8 @@ def warn(text):
 
 
 def open_private(path, flags):
-    return os.open(path, flags, 0o600)
+    """Or fails, where it is a pipe that nobody reads."""
+    return os.open(path, flags | os.O_NONBLOCK, 0o600)
 
 
 class Keeper:
@@ -41,6 +42,8 @@ class Keeper:
             warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
             if path.exists():
+                if not path.is_file():          # of a pipe, the realm would wait for the end
+                    raise OSError(f'{path} is no file, so what players have can not be kept there')
                 self.load()
 
     def load(self):
@@ -113,25 +116,27 @@ class Keeper:
 
     def recall_guilds(self, guilds, described):
         """With their members. What the file says anew of one counts unless players have changed the same; one of which it says nothing
-        any more is gone, unless players have joined it."""
-        before, now = ({guild.name: guild for guild in guilds} for guilds in (self.world.make_former_guilds(described), self.world.guilds))
+        any more is gone, unless players have joined it. Small letters or not, a name is the same one."""
+        before, now = ({guild.name.lower(): guild for guild in guilds}
+                       for guilds in (self.world.make_former_guilds(described), self.world.guilds))
         for guild in guilds:
-            if guild.described and guild.described not in now and guild.members.keys() - before[guild.described].members:
+            known = guild.described.lower()
+            if known and known not in now and guild.members.keys() - before[known].members:
                 warn(f'Players have joined {guild.name}, so it stays, though the world\'s file says nothing of it any more')
                 guild.described = ''        # as if they had founded it
-        kept = [guild for guild in guilds if not guild.described or guild.described in now]
+        kept = [guild for guild in guilds if not guild.described or guild.described.lower() in now]
         homes = {name: guild for guild in reversed(kept) for name in guild.members}
         for guild in guilds:
             if guild not in kept:
                 warn(f'The guild {guild.name} is gone, as the world\'s file says nothing of it any more')
             elif guild.described:
-                former = vars(before[guild.described])
-                vars(guild).update({name: value for name, value in vars(now[guild.described]).items()
+                former = vars(before[guild.described.lower()])
+                vars(guild).update({name: value for name, value in vars(now[guild.described.lower()]).items()
                                     if vars(guild).get(name) == former[name] != value})
-            elif guild.name in now and guild.name not in before:
+            elif guild.name.lower() in now.keys() - before.keys():
                 warn(f'Players have founded {guild.name}, so that of the world\'s file is left out')
-        names = before.keys() | {guild.name for guild in kept}
-        self.world.guilds = [guild for guild in self.world.guilds if guild.name not in names]
+        names = before.keys() | {guild.name.lower() for guild in kept}
+        self.world.guilds = [guild for guild in self.world.guilds if guild.name.lower() not in names]
         for guild in kept:
             guild.allies[:] = [ally for ally in guild.allies if ally in kept]
             guild.asked = [ally for ally in guild.asked if ally in kept]

@@ -1,11 +1,13 @@
 """The servers' keys: made once, the private halves kept here, the public halves written into a client's settings."""
 
+import contextlib
 import json
 import os
 import re
 import secrets
 
 RSA_EXPONENT = 65537
+NAMES = {'generator', 'prime', 'secret', 'public', 'modulus', 'exponent', 'credential_secret'}
 
 
 def small_primes(end=20000):
@@ -71,12 +73,18 @@ def load(path, make=make):
         try:
             with open(os.open(mine, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600), 'w') as file:
                 json.dump(make(), file)
+                file.flush()
+                os.fsync(file.fileno())
             os.link(mine, path)
         except FileExistsError:     # another realm that was faster keeps its own
             pass
         finally:
             mine.unlink(missing_ok=True)
-    return json.loads(path.read_text())
+    with contextlib.suppress(ValueError):
+        keys = json.loads(path.read_text())
+        if isinstance(keys, dict) and keys.keys() >= NAMES or isinstance(keys, list) and len(keys) == 2:
+            return keys
+    raise SystemExit(f'{path} is damaged. Put back a copy of it; without one, remove it, and give all players the new Ky.ini')
 
 
 def write_settings(keys, program_key, path):

@@ -18,6 +18,7 @@ NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
 NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
 ALIKE, MOST_CHAINS = 100.0, 5000        # units, within which places are alike for somebody who looks for a way
+MOST_WALLS = 4                          # that are looked at before one goes to see
 LEANING = 0.1                           # how much the place where one leaves a trapezoid leans towards a goal that lies elsewhere
 
 
@@ -57,6 +58,18 @@ def find_part(point, start, end):
 
 def nearest(point, start, end):
     return along(start, minus(end, start), find_part(point, start, end))
+
+
+def parts(wall, start, end):
+    """Whether a wall clearly stands between two places: else one has to go there to know."""
+    (x, y), (a, b), (c, d) = start, wall[0], wall[1]
+    ahead, aside, along_x, along_y = end[0] - x, end[1] - y, c - a, d - b
+    first, second = ahead * (b - y) - aside * (a - x), ahead * (d - y) - aside * (c - x)
+    if first * second >= 0:
+        return False
+    here, there = along_x * (y - b) - along_y * (x - a), along_x * (end[1] - b) - along_y * (end[0] - a)
+    return here * there < 0 and min(abs(first), abs(second)) > NEAR * math.hypot(ahead, aside) and (
+        min(abs(here), abs(there)) > NEAR * math.hypot(along_x, along_y))
 
 
 class Reader:
@@ -331,13 +344,19 @@ class Paths:
         chain = self.find_chain(first, start, last, end) if last else None
         if not chain:
             return self.corners(place, self.go(first, start, minus(goal, start))[0])
-        places = []
+        places, walls = [], []                   # those that were in the way, the last ones first
         while first is not last or start != end:
             # As far along the chain as one can see.
-            for trapezoid, point in reversed(chain):
-                found, reached, _ = self.go(first, start, minus(point, start))
+            stays = next((number for number, (trapezoid, _) in enumerate(chain) if trapezoid.plane != first.plane), len(chain))
+            for number in reversed(range(len(chain))):
+                trapezoid, point = chain[number]
+                if 0 < number < stays and any(plane == first.plane and parts(wall, start, point) for plane, wall in walls):
+                    continue
+                found, reached, wall = self.go(first, start, minus(point, start))
                 if math.dist(found[-1], (*point, trapezoid.plane)) <= 2 * NEAR:
                     break
+                if wall:
+                    walls = [(reached.plane, wall), *walls[:MOST_WALLS]]
             places += found
             if trapezoid.plane != places[-1][2]:
                 places.append((*point, trapezoid.plane))        # who stood in the door has no way through it

@@ -1,6 +1,8 @@
 """What all have in common who play, through a client or led by the realm."""
 
 import asyncio
+import contextlib
+import types
 
 from connection import carry_out, expect
 from life import Player
@@ -18,6 +20,17 @@ CLOCK_LOOKS = 30            # seconds between two looks at the clock, at most
 async def wait_by_clock(seconds):
     """Or less: the computer may sleep meanwhile, or its clock be set, so whoever waits looks again."""
     await asyncio.sleep(min(seconds + 1, CLOCK_LOOKS))
+
+
+@types.coroutine
+def resume(deed, awaited):
+    yield awaited
+    yield from deed
+
+
+async def go_on(deed, awaited):
+    """With what has begun, and waits."""
+    await resume(deed, awaited)
 
 
 class Person:
@@ -158,11 +171,13 @@ class Person:
             self.place.go_on(self.agent)
 
     def start(self, deed):
-        """One at a time; messages go on meanwhile."""
+        """One at a time; messages go on meanwhile. It begins at once: to look for a way takes long, and counts as what was asked for."""
         if self.deed:
             self.deed.cancel()
-        self.deed = asyncio.create_task(carry_out(self, deed))
-        self.deed.add_done_callback(lambda _: deed.close())     # it may have been cancelled before its first step
+        deed = carry_out(self, deed)
+        with contextlib.suppress(StopIteration):
+            self.deed = asyncio.create_task(go_on(deed, deed.send(None)))
+            self.deed.add_done_callback(lambda _: deed.close())     # it hears of no end but this one while it waits for the first time
 
     def show_energy(self, agent):
         self.send('AgentEvent', Event.MOST_ENERGY, agent.id, agent.most_energy)

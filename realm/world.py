@@ -14,7 +14,8 @@ from dataclasses import dataclass, field
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
-from place import HEAD, HEADGEAR, count_round
+from life import populate
+from place import HEAD, HEADGEAR, Place, count_round
 from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
 from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
@@ -177,7 +178,7 @@ class Account:
         self.renamed = 0                 # and has done so
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
-        self.characters = [Character(**values, described=values['name']) for values in character]
+        self.characters = [make(Character, values, described=values.get('name', '')) for values in character]
         self.played = ''             # the character that was chosen last
         self.block = uuid.uuid4().bytes
         self.settings = b''
@@ -307,61 +308,104 @@ class Ticket:
         return spot if map == self.place and self.can_come_back else self.map.start
 
 
+PARTS = 'news', 'reserved', 'region', 'account', 'guild', 'hero', 'map', 'file', 'program', 'fault'
+COMPANION = 'at', 'looks_for', 'team'        # what those whom the realm plays have besides
+TYPES = {int: ((int,), 'a whole number'), float: ((int, float), 'a number'), str: ((str,), 'a text in quotes'),
+         bool: ((bool,), 'true or false'), tuple: ((list,), 'a list in brackets')}
+
+
+def explain(reason):
+    return f'there is no {reason}' if isinstance(reason, KeyError) else str(reason)
+
+
+def make(kind, values, **others):
+    """Of an entry of the world's file. Whoever has mistyped it reads where: else it would count for something else, or go wrong only
+    when somebody comes there."""
+    known = inspect.signature(kind).parameters
+    called = f'The world\'s file is wrong at the {kind.__name__.lower()} {values.get("name", values.get("id", ""))}'.rstrip()
+    for name, value in values.items():
+        if name not in known:
+            raise SystemExit(f'{called}: "{name}" means nothing there. There are: {", ".join(known)}')
+        parameter = known[name]
+        typed = type(parameter.default) if parameter.annotation is parameter.empty else parameter.annotation
+        types, expected = TYPES.get(typed, ((type(value),), ''))
+        if type(value) not in types:
+            raise SystemExit(f'{called}: "{name}" has to be {expected}, and is {value!r}')
+    try:
+        return kind(**values, **others)
+    except (TypeError, ValueError, LookupError, AttributeError) as reason:
+        raise SystemExit(f'{called}: {explain(reason)}') from None
+
+
 def check_names(kind, described):
     """Of two who are called the same, players would find now the one, now the other."""
-    for name, count in Counter(values['name'].lower() for values in described).items():
+    for name, count in Counter(values.get('name', '').lower() for values in described).items():
+        if not name:
+            raise SystemExit(f'The world\'s file is wrong: one {kind} has no name')
         if count > 1:
             raise SystemExit(f'There are {count} of the {kind} {name}: give them different names')
 
 
 class World:
     def __init__(self, path):
-        with open(path, 'rb') as file:
-            values = tomllib.load(file)
+        try:
+            values = tomllib.loads(path.read_text('utf-8'))
+        except ValueError as reason:
+            raise SystemExit(f'{path} is mistyped: {reason}') from None
+        if strays := values.keys() - PARTS:
+            raise SystemExit(f'{path}: "{min(strays)}" means nothing there. There are: {", ".join(PARTS)}')
+        if single := [name for name, part in values.items() if isinstance(part, dict) and name != 'program']:
+            raise SystemExit(f'{path}: there can be several of {single[0]}, so it is written [[{single[0]}]]')
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.heroes = by_id(Hero(**entry) for entry in values.get('hero', []))
-        self.maps = by_id(Map(**entry) for entry in values['map'])
-        self.content = [Content(**entry) for entry in values.get('file', [])]
+        self.heroes = by_id(make(Hero, entry) for entry in values.get('hero', []))
+        self.maps = by_id(make(Map, entry) for entry in values.get('map', []))
+        self.content = [make(Content, entry) for entry in values.get('file', [])]
+        self.check_maps()
         self.program = values.get('program')
-        self.faults = [Fault(**fault) for fault in values.get('fault', [])]
+        self.faults = [make(Fault, fault) for fault in values.get('fault', [])]
         self.new_accounts = []       # that players have made lately: from which address, and when
         self.tickets = {}            # by the bytes with which the client shows them
         self.logins = {}             # connections of clients that have logged in and not come into the game, by what proves it
-        self.companions = [Character(companion['name']) for map in self.maps.values() for companion in map.companion]
+        self.companions = [make(Character, {name: value for name, value in companion.items() if name not in COMPANION})
+                           for map in self.maps.values() for companion in map.companion]
         people = *self.companions, *self.heroes.values()
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
         self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
+        self.begin_anew()
         check_names('account', self.described_accounts)
         check_names('character', [character for account in self.described_accounts for character in account.get('character', ())])
         check_names('guild', self.described_guilds)
-        self.begin_anew()
         self.players = []            # those who are in the game
         self.guests = {}             # connections to the game server that were let in last, by their accounts
         self.clients = []            # those to the authentication server whose account is known
         self.machines = {}           # on which players have given the values of the security card last, by their accounts
         self.party_numbers = count_round(self.find_party_numbers)
 
+    def check_maps(self):
+        """Whoever and whatever is there: else it would go wrong as soon as somebody comes."""
+        for map in self.maps.values():
+            try:
+                populate(Place(map))
+            except (TypeError, ValueError, LookupError, AttributeError) as reason:
+                raise SystemExit(f'The world\'s file is wrong at what is on map {map.id}: {explain(reason)}') from None
+
     def begin_anew(self):
         """As the file says."""
-        self.accounts = [Account(**values) for values in self.described_accounts]
+        self.accounts = [make(Account, values) for values in self.described_accounts]
         for account, values in zip(self.accounts, self.described_accounts):
             account.described = values
-        self.guilds = self.make_guilds(self.described_guilds)
+        self.guilds = [make(Guild, values) for values in self.described_guilds]
+        for guild in self.guilds:
+            guild.described = guild.name
 
     @staticmethod
-    def make_guilds(described):
-        guilds = [Guild(**values) for values in described]
-        for guild in guilds:
-            guild.described = guild.name
-        return guilds
-
-    def make_former_guilds(self, described):
+    def make_former_guilds(described):
         """As a file said that was for another realm, which took more."""
         known = inspect.signature(Guild).parameters
-        return self.make_guilds([{name: value for name, value in values.items() if name in known} for values in described])
+        return [Guild(**{name: value for name, value in values.items() if name in known}) for values in described]
 
     def take_lost(self, character):
         """The ticket of somebody who lost the connection not long ago, to where the party is now; None without one. Clients leave

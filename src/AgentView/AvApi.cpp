@@ -20,6 +20,7 @@ struct State
     double millisecondsLeft = 0;     // that the store's clock hasn't taken yet
     bool isNextSecondWeapon = false;
     uint32_t shadowQuality = 0;     // from before the scene
+    bool isPartyOld = false;        // as characters show who belongs to it
 };
 State s_state;
 
@@ -147,6 +148,9 @@ void AvUpdate(float seconds)
     s_state.millisecondsLeft = passed - milliseconds;
     AgAdvanceTime(milliseconds);
 
+    // Once, however often a server says that the party is another one.
+    if (std::exchange(s_state.isPartyOld, false))
+        AvManagerForEach([](const IAgentView& view) { AvCharUpdatePartyMember(view.agent); });
     AvCharProcessPendingGhosts();
     AvDecalUpdate(seconds);
     AvMusicUpdate(seconds);
@@ -427,7 +431,7 @@ void AvCharUpdatePartyMember(AgentId agent)
 
 void AvCharUpdateAllPartyMembers()
 {
-    AvManagerForEach([](const IAgentView& view) { AvCharUpdatePartyMember(view.agent); });
+    s_state.isPartyOld = true;
 }
 
 // --- What characters do ---

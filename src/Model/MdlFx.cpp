@@ -177,7 +177,11 @@ bool Carries(const MdlInstance& instance, const MdlSkeletonRef& attached)
 
 void Attach(MdlInstance& instance, const MdlMotion& motion, const MdlAttachment& attachment, uint32_t linkFlags)
 {
-    if (attachment.kind != MDL_ATTACHMENT_MODEL)
+    // Each may bring many, and each of those many more: files of a few lines could ask for millions.
+    constexpr uint32_t MOST_CHILDREN = 32;
+    constexpr size_t DEEPEST = 3;
+    if (attachment.kind != MDL_ATTACHMENT_MODEL || instance.childCount >= MOST_CHILDREN ||
+        instance.attachedBy.size() >= DEEPEST)
         return;
     const std::u16string name = MdlResolveName(motion.attachedModels[attachment.name], instance.skeleton->File());
     const MdlFileRecords records = ModelFileLoad(name.c_str());

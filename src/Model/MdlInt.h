@@ -452,6 +452,7 @@ struct ModelMaterialSet
     uint32_t references = 0;
 
     MdlGeometry* geometry = nullptr;
+    size_t key = 0;      // among its sets
     ListLink unused;     // while it has no users
     int64_t released = 0;
 };

@@ -57,39 +57,72 @@ uint32_t OptionsOf(const MdlInstance& instance)
     return options;
 }
 
-// Handles are reused, so the objects behind them are compared.
-bool IsSameTexture(const Owned<HGrTexture>& a, const Owned<HGrTexture>& b)
+// What tells the sets of a geometry apart. Handles are reused, so the objects behind them count.
+struct Look
 {
-    const auto objectOf = [](const Owned<HGrTexture>& texture)
-    { return HandleGetRecObject(HandleToRec(texture.get()), GR_KEY_TEXTURE); };
-    return objectOf(a) == objectOf(b);
-}
+    int32_t mode;
+    uint32_t options;
+    std::shared_ptr<const ModelEffectTable> effects;
+    std::array<const void*, MDL_SLOTS> textures;
+
+    Look(const MdlInstance& instance, int32_t wanted)
+        : mode(wanted), options(OptionsOf(instance)), effects(ModelEffectsGetTable(*instance.geometry->content)),
+          textures(ObjectsOf(instance.slots))
+    {
+    }
+
+    static std::array<const void*, MDL_SLOTS> ObjectsOf(const std::array<Owned<HGrTexture>, MDL_SLOTS>& slots)
+    {
+        std::array<const void*, MDL_SLOTS> objects;
+        std::ranges::transform(slots, objects.begin(),
+                               [](const Owned<HGrTexture>& texture)
+                               { return HandleGetRecObject(HandleToRec(texture.get()), GR_KEY_TEXTURE); });
+        return objects;
+    }
+
+    // In a crowd that is dyed in many colours, each may have textures of its own.
+    size_t Key() const
+    {
+        size_t key = static_cast<uint32_t>(mode) ^ uint64_t { options } << 32;
+        for (const void* texture : textures)
+            key = std::rotl(key, 5) * 31 + std::hash<const void*>()(texture);
+        return key;
+    }
+    bool IsOf(const ModelMaterialSet& set) const
+    {
+        return set.mode == mode && set.options == options && set.effects == effects &&
+               ObjectsOf(set.textures) == textures;
+    }
+};
 
 ModelMaterialSet& FindOrCreate(const MdlInstance& instance, int32_t mode)
 {
     MdlGeometry& geometry = *instance.geometry;
-    const uint32_t options = OptionsOf(instance);
-    std::shared_ptr<const ModelEffectTable> effects = ModelEffectsGetTable(*geometry.content);
-    for (const auto& set : geometry.materialSets)
-        if (set->mode == mode && set->options == options && set->effects == effects &&
-            std::ranges::equal(set->textures, instance.slots, IsSameTexture))
-            return *set;
+    const Look look(instance, mode);
+    const size_t key = look.Key();
+    const auto [first, end] = geometry.materialSets.equal_range(key);
+    for (auto known = first; known != end; ++known)
+        if (look.IsOf(*known->second))
+            return *known->second;
 
     auto set = std::make_unique<ModelMaterialSet>();
     set->mode = mode;
-    set->options = options;
-    set->effects = std::move(effects);
+    set->options = look.options;
+    set->effects = look.effects;
     set->geometry = &geometry;
+    set->key = key;
     for (size_t slot = 0; slot < MDL_SLOTS; ++slot)
         if (instance.slots[slot])
             set->textures[slot].reset(HandleDuplicate(instance.slots[slot].get()));
     ModelMaterialSetFill(instance, *set);
-    return *geometry.materialSets.emplace_back(std::move(set));
+    return *geometry.materialSets.emplace(key, std::move(set))->second;
 }
 
 void End(const ModelMaterialSet& set)
 {
-    std::erase_if(set.geometry->materialSets, [&set](const auto& one) { return one.get() == &set; });
+    auto& sets = set.geometry->materialSets;
+    const auto [first, end] = sets.equal_range(set.key);
+    sets.erase(std::find_if(first, end, [&set](const auto& one) { return one.second.get() == &set; }));
 }
 }
 

@@ -202,6 +202,8 @@ void SndCacheFind(const char16_t* name, CSoundHandle* handle, const SndPlayParam
         entry = &Create(name, params.flags);
     entry->inIdle.Unlink();
     SndSoundAdd(*entry, handle, params);
+    if (entry->sounds.Last()->hasEnded)     // there are enough
+        return;
     if (!IsLoaded(*entry) || entry->inLoading.IsLinked())
         return Advance(*entry);
 

@@ -15,16 +15,17 @@ private:
 
 namespace
 {
-constexpr size_t MOST_SOUNDS = 256;       // that wait or play
+constexpr size_t MOST_SOUNDS = 256;       // that wait or play, when one more begins
+constexpr size_t MOST_WAITING = 1024;     // before they have begun: a server may ask for thousands of long ones
 constexpr size_t MOST_SCRIPTS = 1024;     // beyond this a script that plays itself would take all the time
 
 struct State
 {
     PriQ<CSoundImp, &CSoundImp::inQueue, SmallestFirst<&CSoundImp::importance>> queue;     // the least important first
     PriQ<CSoundImp, &CSoundImp::inSchedule, DueFirst<&CSoundImp::due>> schedule;           // scripts
-    List<CSoundImp, &CSoundImp::inOneShots> oneShots;           // that play, the one looked at longest ago first
-    List<CSoundImp, &CSoundImp::inTimed> timed;                 // with an envelope or a measured level
-    List<CSoundImp, &CSoundImp::inPlacedLoops> placedLoops;     // audible or not
+    List<CSoundImp, &CSoundImp::inOneShots> oneShots;             // that play, the one looked at longest ago first
+    List<CSoundImp, &CSoundImp::inTimed> timed;                   // with an envelope or a measured level
+    List<CSoundImp, &CSoundImp::inPlacedLoops> placedLoops;       // audible or not
     List<CSoundImp, &CSoundImp::inWaitingLoops> waitingLoops;     // for a free channel
     List<CSoundImp, &CSoundImp::inEnded> ended;
     uint32_t ownData = 0;         // sounds with data of their own
@@ -173,9 +174,9 @@ bool HasTwin(const CSoundImp& sound)
 }
 
 // The least important sound makes room for a more important one.
-bool MakeRoom(const CSoundImp& sound)
+bool MakeRoom(const CSoundImp& sound, size_t most)
 {
-    if (s_state->queue.Count() < MOST_SOUNDS)
+    if (s_state->queue.Count() < most)
         return true;
     CSoundImp& least = *s_state->queue.First();
     if (least.importance >= sound.importance)
@@ -443,6 +444,8 @@ void SndSoundAdd(CSndCacheImp& entry, CSoundHandle* handle, const SndPlayParams&
     ApplyVolume(sound);
     sound.importance = Importance(params.flags);
     s_state->queue.Insert(sound);
+    if (!(params.flags & SND_LOOPS) && !MakeRoom(sound, MOST_WAITING))
+        SndSoundEnd(sound);
 }
 
 bool SndSoundHasStarted(const CSoundImp& sound)
@@ -491,7 +494,7 @@ bool SndSoundStartVoice(CSoundImp& sound)
     }
     if (!(params.flags & SND_OWN_DATA) && !IsAudible(sound))
         return false;
-    if (HasTwin(sound) || !MakeRoom(sound) || sound.category->playing >= sound.category->limit)
+    if (HasTwin(sound) || !MakeRoom(sound, MOST_SOUNDS) || sound.category->playing >= sound.category->limit)
         return false;
     if (!(params.flags & SND_OWN_DATA))
         sound.buffer = SndCacheDuplicate(*sound.entry);

@@ -20,20 +20,35 @@ namespace
 {
 constexpr mode_t WRITE_MODES = S_IWUSR | S_IWGRP | S_IWOTH;
 
-// Who has a file open tells the others by shared locks on bytes far behind any content: one for each way in which
-// it uses the file, one for each way that it doesn't share. The system frees them with the open file.
+// Who has a file open tells the others by locks far behind any content: on a byte of one row for each way in which it uses the
+// file, and of another one for each way that it doesn't share. The system frees them with the open file. They are locks for
+// writing, since anybody who may only read the file can have others: he would keep it from its owner as long as he likes.
 constexpr off_t SHARING_BYTES = 0x7FFF'FFFF'FFFF'0000;
-constexpr int SHARING_WAYS = 3;     // read, write, delete
+constexpr off_t SHARING_ROW = 64;     // who may have the file open at once
+constexpr int SHARING_WAYS = 3;       // read, write, delete
 constexpr DWORD ACCESS_OF_WAY[SHARING_WAYS] = {GENERIC_READ, GENERIC_WRITE, DELETE_ACCESS};
 
-off_t UsedByte(int way)
+off_t UsedRow(int way)
 {
-    return SHARING_BYTES + way;
+    return SHARING_BYTES + way * SHARING_ROW;
 }
 
-off_t DeniedByte(int way)
+off_t DeniedRow(int way)
 {
-    return SHARING_BYTES + SHARING_WAYS + way;
+    return UsedRow(SHARING_WAYS + way);
+}
+
+void MarkRow(int file, off_t row)
+{
+    for (off_t byte = row; byte < row + SHARING_ROW && !LockByte(file, byte, F_WRLCK); ++byte)
+        if (errno != EAGAIN && errno != EACCES)     // it isn't open for writing
+            return;
+}
+
+bool IsRowMarked(int file, off_t row)
+{
+    struct flock lock = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = row, .l_len = SHARING_ROW, .l_pid = 0};
+    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
 // Looking and locking must be one act, or two processes that open at once would refuse each other.
@@ -53,22 +68,30 @@ private:
     const int m_file;
 };
 
-// False when others use the file in a way that this open doesn't share, or don't share what it wants.
-bool ShareFile(int file, DWORD access, DWORD share)
+// False when others use the file in a way that this open doesn't share, or don't share what it wants. The marks are the same
+// file, open for writing.
+bool ShareFile(int file, int marks, DWORD access, DWORD share)
 {
     SharingGate gate(file);
     for (int way = 0; way < SHARING_WAYS; ++way)
-        if ((access & ACCESS_OF_WAY[way] && IsByteLockedByOthers(file, DeniedByte(way))) ||
-            (!(share & 1u << way) && IsByteLockedByOthers(file, UsedByte(way))))
+        if ((access & ACCESS_OF_WAY[way] && IsRowMarked(file, DeniedRow(way))) ||
+            (!(share & 1u << way) && IsRowMarked(file, UsedRow(way))))
             return false;
     for (int way = 0; way < SHARING_WAYS; ++way)
     {
         if (access & ACCESS_OF_WAY[way])
-            LockByte(file, UsedByte(way), F_RDLCK);
+            MarkRow(marks, UsedRow(way));
         if (!(share & 1u << way))
-            LockByte(file, DeniedByte(way), F_RDLCK);
+            MarkRow(marks, DeniedRow(way));
     }
     return true;
+}
+
+// The file once more, for marks; -1 where the user may only read it. A program that is open for writing can't be started.
+int OpenForMarks(int file, mode_t mode)
+{
+    const std::string itself = "/proc/self/fd/" + std::to_string(file);
+    return mode & S_IXUSR ? -1 : open(itself.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK);
 }
 
 // Somebody has the file open without letting others delete it.
@@ -77,7 +100,7 @@ bool IsDeletionDenied(const char* path)
     const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0)
         return false;
-    const bool denied = IsByteLockedByOthers(file, DeniedByte(2));
+    const bool denied = IsRowMarked(file, DeniedRow(2));
     close(file);
     return denied;
 }
@@ -93,6 +116,8 @@ public:
         if (!deleteOnClose.empty())
             unlink(deleteOnClose.c_str());
         close(descriptor);
+        if (marks >= 0)
+            close(marks);
     }
     bool IsWaitable() const override { return false; }
 
@@ -109,6 +134,7 @@ public:
     const int descriptor;
     const bool isPipe;
     std::atomic<bool> isInherited = false;
+    int marks = -1;     // the same file, where it was opened only to be read
     std::string deleteOnClose;
 
 private:
@@ -294,8 +320,13 @@ HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, SECURITY_ATTRIB
     if (S_ISDIR(state.st_mode) || (existed && forWriting && S_ISREG(state.st_mode) && !(state.st_mode & S_IWUSR)))
         return fail(ERROR_ACCESS_DENIED);
     const bool deleteOnClose = flagsAndAttributes & FILE_FLAG_DELETE_ON_CLOSE;
-    if (S_ISREG(state.st_mode) && !ShareFile(file, access | (deleteOnClose ? DELETE_ACCESS : 0), share))
-        return fail(ERROR_SHARING_VIOLATION);
+    if (S_ISREG(state.st_mode))
+    {
+        if (!forWriting)
+            object->marks = OpenForMarks(file, state.st_mode);
+        if (!ShareFile(file, forWriting ? file : object->marks, access | (deleteOnClose ? DELETE_ACCESS : 0), share))
+            return fail(ERROR_SHARING_VIOLATION);
+    }
     if (existed && (disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING) && ftruncate(file, 0) != 0)
         return fail(ErrorFromErrno(errno));
     if (!existed && flagsAndAttributes & FILE_ATTRIBUTE_READONLY)
@@ -613,17 +644,17 @@ BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes)
 
 namespace
 {
-// Who may write to its folder could replace the file anyway. Nobody else may write: here a game often lies where others
-// can look around.
+// Who may write to its folder could replace the file anyway. Here a game often lies where others can look around: whoever reads
+// an archive knows what its player has set, and keeps the game from opening it as long as he likes.
 mode_t ModeForEveryone(const std::string& file, mode_t mode)
 {
-    constexpr mode_t OTHERS_WRITE = S_IWGRP | S_IWOTH;
+    constexpr mode_t OTHERS_WRITE = S_IWGRP | S_IWOTH, OTHERS_READ = S_IRGRP | S_IROTH;
     struct stat folder;
     const bool isShared =
         stat(file.substr(0, file.rfind('/') + 1).c_str(), &folder) == 0 && !(folder.st_mode & S_ISVTX);
     const mode_t writers = isShared ? folder.st_mode & OTHERS_WRITE : 0;
     const mode_t readers = writers << 1;
-    return (mode & ~OTHERS_WRITE) | S_IRUSR | S_IWUSR | writers | readers;
+    return (mode & ~(OTHERS_READ | OTHERS_WRITE)) | S_IRUSR | S_IWUSR | writers | readers;
 }
 }
 

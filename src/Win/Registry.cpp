@@ -103,7 +103,8 @@ bool Read(const std::string& path, Keys& keys)
     struct stat state;
     if (stat(path.c_str(), &state) != 0)
         return errno == ENOENT;
-    if (!S_ISREG(state.st_mode))     // a pipe would let nobody go on
+    constexpr off_t MOST_BYTES = 16 << 20;     // whatever is larger is none, and would take all memory
+    if (!S_ISREG(state.st_mode) || state.st_size > MOST_BYTES)     // a pipe would let nobody go on
         return false;
     std::ifstream file(path);
     if (!file)

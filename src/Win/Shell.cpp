@@ -5,6 +5,7 @@
 #include "Win/KernelInt.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -23,7 +24,9 @@ std::string Environment(const char* name, const std::string& otherwise)
 // The desktop keeps the places of some folders in a file: XDG_DOCUMENTS_DIR="$HOME/Documents".
 std::string DesktopFolder(const std::string& home, const std::string& name, const std::string& otherwise)
 {
-    std::ifstream file(Environment("XDG_CONFIG_HOME", home + "/.config") + "/user-dirs.dirs");
+    const std::string path = Environment("XDG_CONFIG_HOME", home + "/.config") + "/user-dirs.dirs";
+    std::error_code error;
+    std::ifstream file(std::filesystem::is_regular_file(path, error) ? path : "");     // a pipe would let nobody go on
     for (std::string line; std::getline(file, line);)
     {
         if (!line.starts_with(name + "=\"") || line.back() != '"')

@@ -54,6 +54,16 @@ TEST(FcDep, RefusesWhatIsNoTable)
     }
 }
 
+TEST(FcDep, RefusesMillionsOfFiles)
+{
+    Words words = {0};
+    for (uint32_t file = 5000; file < 1'500'000; ++file)
+        words.insert(words.end(), {file, file, 0});
+    FcDepError error;
+    EXPECT_FALSE(FcDepTable::Load(Bytes(words), error));
+    EXPECT_EQ(error, FcDepError::TOO_LONG);
+}
+
 TEST(FcDep, LeavesOutWhatCannotBe)
 {
     const Words words = {0,          10,   10,   0,                              // a preference of the player

@@ -90,6 +90,15 @@ TEST_F(Obstacles, PartsAndLinksCountOnFromPropToProp)
     EXPECT_EQ(progress.Done(), 1);
 }
 
+TEST_F(Obstacles, ThousandsOfHousesWithThousandsOfCornersAreNoMap)
+{
+    std::vector<ModelOutlinePoint> outline;
+    for (int i = 0; i < 5000; ++i)
+        outline.push_back({.position = {10.0f * static_cast<float>(i), i % 2 ? 50.0f : 0.0f, 0}});
+    SaveHouse(outline);
+    EXPECT_LT(Derive(std::vector(500, HouseAt({}))).outlines.size(), 1'100'000u);
+}
+
 TEST_F(Obstacles, OutlinesHaveNoNeedlessPoints)
 {
     struct Case

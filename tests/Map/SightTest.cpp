@@ -144,6 +144,28 @@ TEST_F(Sight, ModelsWithEndlessHullsBlockNothing)
     EXPECT_EQ(StQuerySegment(*sight, {0, -115, 0}, {0, 85, 0}, 0, 0), 1);
 }
 
+TEST_F(Sight, ModelsWithHundredsOfSidesBlockNothingOnceTheyAreTooMany)
+{
+    constexpr uint32_t HULLS = 100, SIDES = 200;
+    Bytes hulls = BytesOf(uint32_t{1}, HULLS);
+    ByteWriter out(hulls);
+    for (uint32_t hull = 0; hull < HULLS; ++hull)
+    {
+        out.U32(0);
+        out.U32(SIDES);
+        for (uint32_t side = 0; side < SIDES; ++side)     // through one point, so that each three meet there
+        {
+            const Vec3 normal = Vec3Normalize({std::sin(0.1f * float(side)), std::cos(0.1f * float(side)), 1});
+            out.Write(GrPlane{normal.x, normal.y, normal.z, 0});
+        }
+    }
+    ChunkedFile file;
+    file.Add(MDL_OBSTACLES, hulls);
+    m_root.Write("box.mdl", file.Save());
+    const Box box;
+    EXPECT_TRUE(Build({&box, 1}));
+}
+
 TEST_F(Sight, DamagedFilesAreRefused)
 {
     SaveModel({0});

@@ -309,8 +309,8 @@ TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)
 TEST_F(Zones, TreesFadeWhereTheirCrownsHideThePlayer)
 {
     constexpr float TRUNK = 20, BESIDE = 26;
-    const OwnedZones zones =
-        Import({.plants = {{.radius = TRUNK, .noise = ZONE_NOISE_CROP}}, .zones = {Square({-2000, -2000, 2000, 2000})}});
+    const OwnedZones zones = Import(
+        {.plants = {{.radius = TRUNK, .noise = ZONE_NOISE_CROP}}, .zones = {Square({-2000, -2000, 2000, 2000})}});
     std::vector<HGrModel> models;
     const auto look = [&](const Vec3& eye, const Vec3& target)
     {
@@ -361,6 +361,10 @@ TEST_F(Zones, DamagedFilesAreRefused)
         {"a noise", [](ZonesFile& file) { file.plants[0].noise = 5; }},
         {"a count", [](ZonesFile& file) { file.entries = 0x40000000; }},
         {"a cluster", [](ZonesFile& file) { file.clusterName = 2; }},
+        {"a hundred thousand zones on top of each other",
+         [](ZonesFile& file) {
+             file.zones.assign(100'000, Square({-6000, -6000, 6000, 6000}));
+         }},
         // Zones that are wrong grow nothing, and the others do.
         {"a line", [](ZonesFile& file) { file.zones[0].resize(2); }, false},
         {"too many corners", [](ZonesFile& file) { file.zones[0].resize(101); }, false},

@@ -244,6 +244,27 @@ TEST_F(MdlAnimTest, NoModelBringsItself)
     EXPECT_EQ(instance.locations[0].children[0]->childCount, 0u);
 }
 
+TEST_F(MdlAnimTest, ModelsThatBringManyDontDoSoWithoutEnd)
+{
+    constexpr uint16_t MANY = 300;
+    const auto save = [this](const char* name, const char16_t* attached)
+    {
+        SkeletonFile file = Arm();
+        file.header.attachmentCount = MANY;
+        ByteWriter out(file.sections[MDL_SECTION_ATTACHMENTS]);
+        out.WriteList(std::vector<MdlTime>(MANY, 11000));
+        out.WriteList(std::vector<MdlFileAttachment>(MANY, {MDL_ATTACHMENT_MODEL, 0}));
+        return Save(name, file, {}, {attached});
+    };
+    save("spark.mdl", u"none.mdl");
+    const Owned<HModel> model = Create(save("fire.mdl", u"spark.mdl"));
+    MdlInstance& instance = *MdlGetInstance(model.get());
+    instance.primary.time = 10500;
+    MdlStepSequences(instance, 1000);
+    EXPECT_GT(instance.childCount, 0u);
+    EXPECT_LT(instance.childCount, 100u) << "each of which may bring as many";
+}
+
 TEST_F(MdlAnimTest, ChildrenGoWithTheHandTheModelOrThePlace)
 {
     const struct

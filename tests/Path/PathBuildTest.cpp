@@ -195,6 +195,15 @@ TEST(PathBuild, RefusesWhatIsNoGround)
     }
 }
 
+TEST(PathBuild, RefusesThousandsOfWallsThatAllCrossEachOther)
+{
+    PathPlane plane;
+    for (int i = 0; i < 3000; ++i)
+        plane.AddWall({-100'000.0 + 7 * i, -100'000}, {100'000.0 - 11 * i, 100'000.0 + i});
+    plane.AddPoint(0, 0);
+    EXPECT_TRUE(WritePaths(std::span(&plane, 1)).empty());
+}
+
 // Two rooms on planes of their own meet at x = 0, where each has a door.
 TEST(PathBuild, DoorsAreOpenWhereBothSidesHaveThem)
 {

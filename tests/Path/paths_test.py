@@ -6,6 +6,7 @@ import subprocess
 import sys
 import tempfile
 import unittest
+import unittest.mock
 from pathlib import Path
 
 sys.path.append(str(Path(__file__).parents[2] / "realm"))
@@ -55,6 +56,17 @@ class TwoMinds(unittest.TestCase):
     def test_ways(self):
         self.compare([f"path {a[0]} {a[1]} {b[0]} {b[1]}" for a, b in self.pairs],
                      lambda paths, start, goal: paths.find((*start, 0), (*goal, 0)), 3)
+
+    def test_whoever_asks_for_far_ways_holds_up_nobody(self):
+        """Among many rocks, where one doesn't see far: the realm looks no more often than it has to."""
+        for _ in range(150):
+            x, y, angle = random.uniform(-900, 900), random.uniform(-900, 900), random.uniform(0, 7)
+            self.walls.insert(0, f"{x} {y} {x + 60 * math.cos(angle)} {y + 60 * math.sin(angle)}")
+        _, paths = ask(self.walls)
+        with unittest.mock.patch.object(Paths, "go", autospec=True, side_effect=Paths.go) as looks:
+            for start, goal in self.pairs:
+                paths.find((*start, 0), (*goal, 0))
+        self.assertLess(looks.call_count, 5000)
 
     def test_slides(self):
         self.compare([f"slide {a[0]} {a[1]} {b[0]} {b[1]} 700" for a, b in self.pairs],

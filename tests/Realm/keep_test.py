@@ -2,6 +2,7 @@
 import contextlib
 import io
 import json
+import os
 import pickle
 import re
 import resource
@@ -245,7 +246,7 @@ class Kept(unittest.TestCase):
                 self.path.unlink(missing_ok=True)
                 world, keeper = self.begin()
                 guild = world.guilds[0]
-                changed.write_text(described.replace(guild.message, "Come along"))
+                changed.write_text(described.replace(guild.message, "Come along").replace(guild.name, guild.name.upper()))
                 guild.members["Newcomer"], guild.message = GuildRank.LOWEST, own or guild.message
                 self.end(keeper)
                 world, keeper = self.begin(changed)
@@ -339,7 +340,7 @@ class Kept(unittest.TestCase):
             name = "late@example.test"
             character = [{name = "Third Hero"}, {name = "Fourth Hero"}]
             [[guild]]
-            name = "Ropes"
+            name = "ropes"
             tag = "File"
             """)
         with unittest.mock.patch("keep.warn") as warn:
@@ -349,7 +350,7 @@ class Kept(unittest.TestCase):
         again.accounts.remove(late)
         self.assertEqual(*([(account.name, account.credential, account.block, [each.block for each in account.characters])
                             for account in each.accounts if account.name in (tester.name, new.name)] for each in (again, world)))
-        self.assertEqual((len(again.accounts), [(guild.tag, guild.guid) for guild in again.guilds if guild.name == "Ropes"]),
+        self.assertEqual((len(again.accounts), [(guild.tag, guild.guid) for guild in again.guilds if guild.name.lower() == "ropes"]),
                          (len(world.accounts), [("Rope", world.guilds[-1].guid)]))
         self.assertEqual(warn.call_count, 4)
 
@@ -374,11 +375,15 @@ class Kept(unittest.TestCase):
         self.assertFalse(trap.exists())
 
     def test_what_cannot_be_opened_stays(self):
-        """Its owner gives the rights back, say."""
-        self.path.mkdir()
-        with self.assertRaises(OSError):
-            self.begin()
-        self.assertTrue(self.path.exists())
+        """Its owner gives the rights back, say. Nobody waits for a pipe."""
+        for name, make in ("players", Path.mkdir), ("players", os.mkfifo), ("players.lock", os.mkfifo):
+            with self.subTest(name, make=make), tempfile.TemporaryDirectory() as folder:
+                self.path = Path(folder, "players")
+                stray = self.path.with_name(name)
+                make(stray)
+                with self.assertRaises(OSError):
+                    self.begin()
+                self.assertTrue(stray.exists())
 
     def test_what_lies_on_another_disk_stays_there(self):
         """Also while that is missing."""

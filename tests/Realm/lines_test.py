@@ -16,8 +16,8 @@ import wire
 from authentication import NEW_ACCOUNTS, AuthenticationConnection
 from files import MOST_WANTED, FileConnection
 from game import GameConnection
-from place import Place
-from words import ServerResult, TransferKind
+from place import Agent, Place
+from words import AgentType, ServerResult, TransferKind
 from world import Fault, World
 
 KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1)}
@@ -266,6 +266,28 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             self.assertLess(done, 100, "so many need not be looked at")
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
+
+    async def test_what_somebody_then_does_counts_as_what_they_asked_for(self):
+        """To look for a way to somebody takes longest."""
+        done = 0
+
+        def look(*_, **others):
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.02
+            while time.thread_time() < end:
+                pass
+
+        player, _ = await self.play(await self.travel(*await self.log_in()))
+        player.say("Ready", *[0] * len(player.messages.from_client["Ready"][1]))
+        player.say("MapFilesDone")
+        await player.hear("TransferKeep")
+        [hero] = [each for each in self.realm.world.players if each.name == HERO]
+        goal = hero.place.add(Agent(hero.place, AgentType.CHARACTER, hero.place.define(420100), (500.0, 0.0), "Wolf"))
+        with unittest.mock.patch.object(Place, "approach", look):
+            for _ in range(1000):
+                player.say("CharacterInteract", goal.id)
+            await player.is_gone()
+        self.assertLess(done, 200)
 
     async def test_whoever_opens_many_lines_has_no_more_turns(self):
         done = 0

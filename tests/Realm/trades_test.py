@@ -1,10 +1,12 @@
 """Trades between players, and with merchants, crafters and collectors."""
+import asyncio
 import itertools
 import random
 import unittest.mock
 
 from players import Client, PlayersTest, read     # it finds the realm, too
 import week
+from companion import Companion
 from connection import Refused, carry_out
 from game import GameConnection
 from game_items import BOOK_GOLD
@@ -56,6 +58,20 @@ class Trades(PlayersTest):
         with self.assertRaises(Refused):
             await hero.confirm_trade(third.number)
         self.assertIsNone(third.trade)
+
+    async def test_companions_pay_only_for_what_they_get(self):
+        """Also if the offer changes while they still look at it."""
+        hero, blade, mira = self.hero, self.hero.own("blade"), Companion(self.realm, self.place, (50.0, 0.0), name="Mira", gold=100)
+        mira.think = lambda deed: deed.close()          # of what she hears meanwhile, she thinks later
+        Trade(hero, mira)
+        with unittest.mock.patch.object(Trade, "MOMENT", 0), unittest.mock.patch("companion.READS", 0.1):
+            await hero.offer_item(blade.id, 1)
+            await hero.submit_offer(0)
+            looks = asyncio.create_task(carry_out(mira, mira.on_TradePartnerGold(0)))
+            await self.until(lambda: hero.take("TradePartnerGold"))
+            for deed in hero.retract_offer(), hero.withdraw_item(blade.id, 1), hero.submit_offer(0), hero.accept_trade(), looks:
+                await deed
+        self.assertEqual((hero.inventory.gold, blade in hero.inventory.items), (0, True))
 
     async def test_both_hear_when_bags_are_too_full_for_a_trade(self):
         hero, friend, blade = self.hero, self.friend, self.friend.own("blade")

@@ -216,6 +216,18 @@ TEST_F(UiGameTest, TellsWhyTravelFails)
     EXPECT_TRUE(IsUsable(PREGAME));
 }
 
+// Not that the connection was lost, which is only what follows.
+TEST_F(UiGameTest, TellsThatAMapIsDamaged)
+{
+    EnterGame();
+    const MsCliMapJoin join = {.map = MapId{1}, .mapFile = FileId{1}};
+    EXPECT_FALSE(GamePost(MapWanted{&join, false}).isLoaded);
+    Answer(GcGameClosed{GC_GAME_CLOSED});
+    EXPECT_FALSE(Has(WAY_BACK));
+    Settle();
+    EXPECT_NE(Read(FrGetChild(m_opened, GAME_ERROR)).find("missing or damaged"), std::string::npos);
+}
+
 TEST_F(UiGameTest, AGameServerThatIsSilentCanBeGivenUp)
 {
     Tell(PREGAME, UiPlayWanted{});

@@ -200,6 +200,16 @@ TEST_F(Sounds, MakeRoomForMoreImportantOnes)
     EXPECT_EQ(device.Playing().size(), 255u);
 }
 
+TEST_F(Sounds, WaitForTheirFileOnlyAsLongAsTheyAreFew)
+{
+    std::vector<Owned<HSound>> sounds;
+    for (int i = 0; i < 5000; ++i)
+        sounds.emplace_back(SndPlay(MONO, SND_CATEGORY_EFFECT));
+    const Owned<HSound> click(SndPlay(MONO, SND_CATEGORY_INTERFACE));
+    EXPECT_LT(std::ranges::count_if(sounds, [](const auto& sound) { return SndIsActive(sound.get()); }), 1100);
+    EXPECT_TRUE(SndIsActive(click.get()));
+}
+
 TEST_F(Sounds, StayWithinTheLimitOfTheirCategory)
 {
     Load(MONO);

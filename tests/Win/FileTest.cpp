@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
@@ -98,6 +99,20 @@ TEST_F(Files, ShareOnlyWhatBothSidesAllow)
         CloseHandle(first);
     }
     EXPECT_TRUE(DeleteFileW(u"C:\\a"));
+}
+
+// Nor does anybody wait for it who may write: another user of the machine could else keep a game from its player.
+TEST_F(Files, AreKeptFromNobodyByWhoMayOnlyRead)
+{
+    Write("a", "text");
+    const int reader = open((m_root + "/a").c_str(), O_RDONLY | O_CLOEXEC);
+    struct flock all = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 4, .l_len = 0, .l_pid = 0};
+    ASSERT_EQ(fcntl(reader, F_OFD_SETLK, &all), 0);
+    const HANDLE file = Open(u"C:\\a", GENERIC_READ | GENERIC_WRITE, 0);
+    EXPECT_NE(file, INVALID_HANDLE_VALUE);
+    CloseHandle(file);
+    EXPECT_TRUE(DeleteFileW(u"C:\\a"));
+    close(reader);
 }
 
 // Truncation must wait for the right to open: the other side's content would be lost.
@@ -195,18 +210,21 @@ TEST_F(Files, ArePrivateOrGoneWhenAskedFor)
     EXPECT_FALSE(std::filesystem::exists(m_root + "/passing"));
 }
 
-// An archive in somebody's home, say: others of the machine could damage the game.
+// An archive in somebody's home, say, which has what its player has set: others of the machine could read it, and damage the game.
 TEST_F(Files, AreForEveryoneOnlyWhereTheFolderIs)
 {
     using std::filesystem::perms;
     Write("shared");
     SECURITY_DESCRIPTOR everyone = {TRUE, nullptr};
-    const perms all = perms(0666), own = perms(0644);
+    const perms all = perms(0666), own = perms(0600);
     const struct
     {
         perms folder, before, after;
-    } cases[] = {
-        {perms(0755), own, own}, {perms(0755), all, own}, {perms(0777), perms(0600), all}, {perms(01777), own, own}};
+    } cases[] = {{perms(0755), own, own},
+                 {perms(0755), all, own},
+                 {perms(0775), own, perms(0660)},
+                 {perms(0777), own, all},
+                 {perms(01777), perms(0644), own}};
     for (const auto& [folder, before, after] : cases)
     {
         std::filesystem::permissions(m_root, folder);

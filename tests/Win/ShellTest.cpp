@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 namespace
 {
 // Changes a variable of the environment while the object lives.
@@ -52,6 +54,10 @@ TEST(Shell, TellsOnlyFoldersThatTheDesktopHas)
         EXPECT_EQ(SHGetSpecialFolderPathW(0, path, c.folder, TRUE), *c.path != 0) << c.folder;
         EXPECT_EQ(std::u16string(path), c.path);
     }
+    std::filesystem::remove(root / "home/.config/user-dirs.dirs");
+    ASSERT_EQ(mkfifo((root / "home/.config/user-dirs.dirs").c_str(), 0600), 0);     // nobody waits for it
+    WCHAR path[MAX_PATH];
+    EXPECT_TRUE(SHGetSpecialFolderPathW(0, path, CSIDL_PERSONAL, TRUE));
 }
 
 TEST(System, TakesTheLanguageFromTheLocale)

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
 namespace
 {
@@ -36,9 +37,11 @@ struct ChatEdit
 };
 ChatEdit s_edit;
 
-// Names to complete, each a coded string with its end. They are listed while the game is played.
+// Names to complete, each a coded string with its end. They are listed while the game is played, and anew once a frame: a
+// server may tell of thousands of members.
 std::vector<char16_t> s_names;
 bool s_isListing = false;
+bool s_areNamesOld = false;
 
 void AppendName(std::vector<char16_t>& names, const std::u16string& own, const std::u16string& name)
 {
@@ -76,6 +79,17 @@ void CtOnAppEvent(const EvtInfo&, const void* event)
         CtNameListRebuild();
 }
 
+void OfferNames(const EvtInfo&, const void*)
+{
+    if (!s_isListing || !std::exchange(s_areNamesOld, false))
+        return;
+    std::vector<char16_t> names = ListNames();
+    if (names == s_names)
+        return;
+    s_names = std::move(names);
+    GamePost(NamesOffered{s_names});
+}
+
 // Recalling begins behind the line that it ended with.
 bool EnterHistory(History& history)
 {
@@ -89,6 +103,7 @@ void CtChatEditInit()
 {
     CtChatEditExit();
     EvtRegisterHandler(EvtType::APPLICATION, CtOnAppEvent, 0);
+    EvtRegisterHandler(EvtType::FRAME, OfferNames, 0);
     s_edit.drafts = {CtDraft{}, CtDraft{}};
 }
 
@@ -97,6 +112,7 @@ void CtChatEditExit()
     s_edit = {};
     CtNameListRebuild();
     EvtUnregisterHandler(EvtType::APPLICATION, CtOnAppEvent);
+    EvtUnregisterHandler(EvtType::FRAME, OfferNames);
 }
 
 void CtWhisperPartnerAdd(const char16_t* name)
@@ -192,18 +208,12 @@ void CtNameListDisable()
 
 void CtNameListRebuild()
 {
-    if (!s_isListing)
-        return;
-    std::vector<char16_t> names = ListNames();
-    if (names == s_names)
-        return;
-    s_names = std::move(names);
-    GamePost(NamesOffered{s_names});
+    s_areNamesOld = true;
 }
 
 std::vector<char16_t> CtNameListCopy()
 {
-    return s_names;
+    return s_isListing && s_areNamesOld ? ListNames() : s_names;
 }
 
 std::u16string CtParseToken(const char16_t* text)

@@ -15,8 +15,14 @@ struct Parsed
     std::vector<FileId> needs;
 };
 
+// A million files with what they need. A server could send four times as many, all of which the first file that is wanted
+// needs: then nothing else would be done for minutes.
+constexpr size_t MOST_BYTES = 16 << 20;
+
 FcDepError Parse(std::span<const uint8_t> bytes, Parsed& parsed)
 {
+    if (bytes.size() > MOST_BYTES)
+        return FcDepError::TOO_LONG;
     ByteReader in(bytes);
     const uint32_t form = in.U32();
     if (in.HasFailed())

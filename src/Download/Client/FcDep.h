@@ -17,7 +17,8 @@ enum class FcDepError : uint32_t
     UNKNOWN_FORM = 2,
     NO_VERSION = 3,
     NO_BASE = 4,
-    NO_END = 5     // of what a file needs
+    NO_END = 5,     // of what a file needs
+    TOO_LONG = 6
 };
 
 enum class FcDepth

@@ -286,8 +286,13 @@ void DnArchiveTellFailure(const char16_t* path)
 
 void DnArchiveTellLack()
 {
+    DnErrorShow(DnArchiveLackText());
+}
+
+const char* DnArchiveLackText()
+{
     constexpr uint32_t FETCHED_TEXT = 64, COPIED_TEXT = 66;
-    DnErrorShow(ConstTxtEmbGet(DnIsEnabled() ? FETCHED_TEXT : COPIED_TEXT));
+    return ConstTxtEmbGet(DnIsEnabled() ? FETCHED_TEXT : COPIED_TEXT);
 }
 
 void DnArchiveClose()

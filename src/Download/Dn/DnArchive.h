@@ -14,6 +14,7 @@ void DnArchiveClose();
 HArchive DnArchiveGet();                             // null while it isn't open
 void DnArchiveTellFailure(const char16_t* path);     // it can't be opened
 void DnArchiveTellLack();                            // of what every start needs
+const char* DnArchiveLackText();                     // a heading, and in the last line what happened and what to do
 
 // Off: its tables are written when this is called again only.
 void DnArchiveSetWriteThrough(bool on);

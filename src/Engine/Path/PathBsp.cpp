@@ -76,6 +76,7 @@ void PathBsp::Add(const PathBuildSegment& wall)
 // True when the new wall crosses the other's line between its own ends.
 bool PathBsp::CutBy(const PathBuildSegment& wall, const PathBuildSegment& other)
 {
+    ++m_compared;
     const double across = other.along.y * wall.along.x - other.along.x * wall.along.y;
     if (across == 0)
     {

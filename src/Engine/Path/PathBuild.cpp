@@ -127,6 +127,7 @@ PathBuildTrapezoid& PathBuild::Create()
     trapezoid.leaf->trapezoid = &trapezoid;
     m_trapezoids.Append(trapezoid);
     ++m_trapezoidCount;
+    ++m_created;
     return trapezoid;
 }
 
@@ -206,11 +207,17 @@ bool PathBuild::AddWalls(std::span<const PathBuildSegment> walls, Repeats repeat
     FindSides(all);
     m_root = all.leaf;
 
+    // Thousands of walls that all cross each other would take hours, and all of the memory.
+    constexpr uint64_t MOST_COMPARED = 1'000'000'000;
+    const size_t mostCreated = std::min<size_t>(50'000 + 50 * walls.size(), 1'000'000);     // usually ten for a wall
     PathBsp earlier;
     size_t done = 0;
     for (const PathBuildSegment& wall : walls)
     {
         if (!IsPossible(wall.upper) || !IsPossible(wall.lower) || !AddWall(wall, earlier.Insert(wall), repeats))
+            return false;
+        m_isTooMuch = earlier.Compared() > MOST_COMPARED || m_created > mostCreated;
+        if (m_isTooMuch)
             return false;
         progress.MoveTo(static_cast<float>(++done) / static_cast<float>(walls.size()));
     }
@@ -472,7 +479,7 @@ bool AddWalls(const PathBuildPlane& plane, std::optional<PathBuild>& build, MsPr
     // The progress was at its end once.
     MsProgress again([&](float) { progress.Tell(); });
     std::vector<PathBuildSegment> walls;
-    for (uint32_t seed = 0; seed <= MOST_SHUFFLES; ++seed)
+    for (uint32_t seed = 0; seed <= MOST_SHUFFLES && !build->IsTooMuch(); ++seed)
     {
         walls.assign(plane.segments.begin(), plane.segments.end());
         if (seed > 0)

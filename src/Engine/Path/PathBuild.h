@@ -89,6 +89,8 @@ public:
     // The cuts from top to bottom; none when all of the wall is there already. They hold until the next call.
     std::span<const PathCut> Insert(const PathBuildSegment& wall);
 
+    uint64_t Compared() const { return m_compared; }     // how often a wall was with another
+
 private:
     struct Node
     {
@@ -118,6 +120,7 @@ private:
     std::vector<Place> m_places;      // where the new wall goes
     std::vector<Range> m_covered;     // parts of the new wall that were there before, apart from each other
     std::vector<PathCut> m_cuts;      // the first two are the ends, until they are sorted
+    uint64_t m_compared = 0;
 };
 
 // --- Trapezoids ---
@@ -182,6 +185,7 @@ public:
     };
 
     bool AddWalls(std::span<const PathBuildSegment> walls, Repeats repeats, MsProgress& progress);
+    bool IsTooMuch() const { return m_isTooMuch; }     // for AddWalls, in any order
 
     // Leaves what can be reached from the points, and nothing that has no height.
     bool Prune(std::span<const PathBuildPoint> points);
@@ -273,6 +277,8 @@ private:
     uint32_t m_visit = 0;               // of the newest walk over the nodes
     PathTrapezoidList m_trapezoids;     // as they were made
     size_t m_trapezoidCount = 0;
+    size_t m_created = 0;     // trapezoids, with those that are gone
+    bool m_isTooMuch = false;
     std::vector<PathBuildSegment> m_pieces;
     std::vector<Cut> m_chain;     // what the newest piece cuts, from below
     Hash<Vertex, &Vertex::link, &Vertex::key> m_vertices{HashTable::LEAST_BUCKETS, 1 << 16};

@@ -205,7 +205,8 @@ bool PropsBloat(std::span<const uint8_t> bytes, const MsNames& names, MsProgress
     if (!ReadHeader(in) || !ReadCompactProps(in, names, props))
         return false;
     PropObstacles obstacles;
-    PropObstaclesDerive(props, progress, obstacles);
+    if (!PropObstaclesDerive(props, progress, obstacles))
+        return false;
 
     out.Write(PropsHeader());
     WriteProps(props, out);

@@ -89,5 +89,5 @@ struct PropExpanded
     std::vector<Vec2> footprint;
 };
 
-// Finds what of the props can't be walked through, and sets their radii.
-void PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out);
+// Finds what of the props can't be walked through, and sets their radii. False when that has more corners than any map.
+bool PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out);

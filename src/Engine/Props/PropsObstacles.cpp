@@ -100,6 +100,8 @@ public:
             AddOutline(number, prop.stored, walls.outline);
     }
 
+    size_t Corners() const { return m_out.outlines.size() + m_ofParts.size(); }
+
     void Finish()
     {
         std::vector<PropObstacle>& outlines = m_out.outlines;
@@ -170,13 +172,17 @@ private:
 };
 }
 
-void PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out)
+bool PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out)
 {
+    constexpr size_t MOST_CORNERS = 1 << 20;     // thousands of props may name a model with as many
     Builder builder(out);
     for (size_t i = 0; i < props.size(); ++i)
     {
         builder.Add(static_cast<uint16_t>(i), props[i]);
+        if (builder.Corners() > MOST_CORNERS)
+            return false;
         progress.MoveTo(static_cast<float>(i + 1) / static_cast<float>(props.size()));
     }
     builder.Finish();
+    return true;
 }

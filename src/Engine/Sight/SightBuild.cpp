@@ -37,13 +37,21 @@ std::optional<Vec3> PointOnPlanes(const GrPlane& a, const GrPlane& b, const GrPl
     return (bc * -a.d - Vec3Cross(normalC, normalA) * b.d - Vec3Cross(normalA, normalB) * c.d) / determinant;
 }
 
+// Planes that may be compared for all hulls of a map. Each is compared with all corners that three others may have: so a
+// hull of 16 counts for 8960, and one of 150 for most of this.
+constexpr uint64_t MOST_COMPARED = 100'000'000;
+
 // Whether there were any. Few planes bound a hull, so each three of them are tried.
-bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners)
+bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners, uint64_t& compared)
 {
     constexpr size_t MOST_PLANES = 256;
     constexpr float HAIR = 0.01f;
     const auto isSound = [](const GrPlane& plane) { return std::isfinite(plane.a + plane.b + plane.c + plane.d); };
     if (planes.size() > MOST_PLANES || !std::ranges::all_of(planes, isSound))
+        return false;
+    const uint64_t count = planes.size(), triples = count < 3 ? 0 : count * (count - 1) * (count - 2) / 6;
+    compared += triples * count;
+    if (compared > MOST_COMPARED)
         return false;
     const size_t before = corners.size();
     for (size_t i = 0; i < planes.size(); ++i)
@@ -57,13 +65,13 @@ bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners)
     return corners.size() > before;
 }
 
-Shape ReadShape(const char16_t* model)
+Shape ReadShape(const char16_t* model, uint64_t& compared)
 {
     Shape shape;
     const Owned<HFile> data(ModelOpenCollisionData(model));
     shape.hulls = ModelReadObstacleShapes(data.get());
     for (const ModelObstacle& hull : shape.hulls)
-        if (!AddCorners(hull.planes, shape.corners))
+        if (!AddCorners(hull.planes, shape.corners, compared))
         {
             shape.corners.clear();
             break;
@@ -144,7 +152,7 @@ public:
     {
         const auto [known, isNew] = m_shapes.try_emplace(thing.model);
         if (isNew)
-            known->second = ReadShape(thing.model);
+            known->second = ReadShape(thing.model, m_compared);
         Shape& shape = known->second;
         const GrMatrix toWorld = ModelBuildPlacementMatrix(thing.position, thing.forward, thing.up, thing.scale);
         GrMatrix toModel = toWorld;
@@ -231,6 +239,7 @@ private:
     }
 
     std::unordered_map<const char16_t*, Shape> m_shapes;
+    uint64_t m_compared = 0;     // of MOST_COMPARED
     std::deque<Blocker> m_blockers;
     Node m_root;
     std::vector<uint8_t> m_nodeBytes, m_blockerBytes, m_hullBytes;

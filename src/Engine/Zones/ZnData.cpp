@@ -8,6 +8,9 @@
 namespace
 {
 constexpr size_t FEWEST_POINTS = 3, MOST_POINTS = 100;
+
+// Of all zones together, which may lie upon each other: the columns that they cover, and these for each kind of plant there.
+constexpr uint64_t MOST_COLUMNS_COVERED = 1 << 24, MOST_PLACES_TRIED = 1 << 27;
 constexpr float LEAST_WATER = -25000, WATER_STEP = 50000.0f / 65536;
 
 struct FullHeader
@@ -32,6 +35,20 @@ void ReadPoints(ByteReader& in, const Record& record, StoredZone& zone)
     zone.points = in.ReadList<Vec2>(record.points);
 }
 
+bool ArePlaces(std::span<const Vec2> points)
+{
+    return std::ranges::all_of(points, [](const Vec2& point) { return MapIsPlace(point); });
+}
+
+Rect BoundsOf(std::span<const Vec2> points)
+{
+    Rect bounds = {points[0].x, points[0].y, points[0].x, points[0].y};
+    for (const Vec2& point : points)
+        bounds = {std::min(bounds.x0, point.x), std::min(bounds.y0, point.y), std::max(bounds.x1, point.x),
+                  std::max(bounds.y1, point.y)};
+    return bounds;
+}
+
 // Others are left out, and the map does without them.
 bool IsUsable(const StoredZone& zone)
 {
@@ -40,8 +57,7 @@ bool IsUsable(const StoredZone& zone)
         LogPrint(LOG_FAILURE, "Zone vertex count exceeded %u", static_cast<uint32_t>(MOST_POINTS));
         return false;
     }
-    return zone.points.size() >= FEWEST_POINTS && std::abs(zone.waterLevel) <= -LEAST_WATER &&
-           std::ranges::all_of(zone.points, [](const Vec2& point) { return MapIsPlace(point); });
+    return zone.points.size() >= FEWEST_POINTS && std::abs(zone.waterLevel) <= -LEAST_WATER && ArePlaces(zone.points);
 }
 
 // --- The full form ---
@@ -165,10 +181,6 @@ private:
 
     void AddZone(const StoredZone& stored, ZoneDef& definition, const ZoneStoredMask& mask)
     {
-        Rect bounds = {stored.points[0].x, stored.points[0].y, stored.points[0].x, stored.points[0].y};
-        for (const Vec2& point : stored.points)
-            bounds = {std::min(bounds.x0, point.x), std::min(bounds.y0, point.y), std::max(bounds.x1, point.x),
-                      std::max(bounds.y1, point.y)};
         definition.isUsed = true;
         Zone& zone = m_content.zones.emplace_back();
         zone.definition = &definition;
@@ -176,7 +188,7 @@ private:
         zone.waterLevel = MathRoundF(stored.waterLevel);
         zone.bsp = ZnBspBuild(stored.points);
         zone.mask.range = {mask.x0, mask.y0, mask.x1, mask.y1};
-        m_zoneBounds.push_back(bounds);
+        m_zoneBounds.push_back(BoundsOf(stored.points));
         m_maskOffsets.push_back(mask.offset);
     }
 
@@ -187,6 +199,7 @@ private:
         if (!Expect(ZONES_CHUNK_MASKS, &length))
             return false;
         const std::span<const uint8_t> masks = m_in.Bytes(length);
+        uint64_t tried = 0;
         for (size_t i = 0; i < m_content.zones.size(); ++i)
         {
             Zone& zone = m_content.zones[i];
@@ -196,6 +209,9 @@ private:
             if (columns <= 0 || columns > MOST_COLUMNS || columns % 4 || rows <= 0 || rows > MOST_COLUMNS ||
                 offset > length || ZoneMask::SizeOf(range) > length - offset)
                 continue;
+            tried += static_cast<uint64_t>(columns * rows) * zone.definition->entries.size();
+            if (tried > MOST_PLACES_TRIED)
+                return false;
             const auto bits = masks.subspan(offset, ZoneMask::SizeOf(range));
             zone.mask.bits.assign(bits.begin(), bits.end());
             m_content.partition.Update(zone, m_zoneBounds[i]);
@@ -276,6 +292,31 @@ private:
         return !m_in.HasFailed();
     }
 
+    static StoredZone ReadZone(ByteReader& in)
+    {
+        StoredZone zone;
+        const auto record = in.Read<ZoneCompact>();
+        zone.waterLevel = static_cast<float>(record.waterLevel) * WATER_STEP + LEAST_WATER;
+        ReadPoints(in, record, zone);
+        return zone;
+    }
+
+    // Before anything is done for them.
+    bool CoversTooMuch(ByteReader in) const
+    {
+        uint64_t covered = 0;
+        for (uint32_t count = in.U32(); count && !in.HasFailed() && covered <= MOST_COLUMNS_COVERED; --count)
+        {
+            const StoredZone zone = ReadZone(in);
+            if (zone.points.empty() || !ArePlaces(zone.points))
+                continue;
+            const Rect bounds = RectClip(BoundsOf(zone.points), m_map);
+            const float columns = (bounds.x1 - bounds.x0) / MAP_COLUMN, rows = (bounds.y1 - bounds.y0) / MAP_COLUMN;
+            covered += columns > 0 && rows > 0 ? static_cast<uint64_t>((columns + 1) * (rows + 1)) : 0;
+        }
+        return covered > MOST_COLUMNS_COVERED;
+    }
+
     bool ExpandZones()
     {
         if (!Begin(ZONES_CHUNK_ZONES))
@@ -284,12 +325,11 @@ private:
         m_out.U32(0);
         std::vector<uint8_t> masks;
         uint32_t usable = 0;
+        if (CoversTooMuch(m_in))
+            return false;
         for (uint32_t count = m_in.U32(); count && !m_in.HasFailed(); --count)
         {
-            StoredZone zone;
-            const auto record = m_in.Read<ZoneCompact>();
-            zone.waterLevel = static_cast<float>(record.waterLevel) * WATER_STEP + LEAST_WATER;
-            ReadPoints(m_in, record, zone);
+            const StoredZone zone = ReadZone(m_in);
             usable += !m_in.HasFailed() && IsUsable(zone) && Expand(zone, masks);
         }
         m_out.Put(countPlace, usable);

@@ -3,11 +3,13 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/Str.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Download/Dn/DnApi.h"
+#include "Download/Dn/DnArchive.h"
 #include "Engine/Map/Map.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
@@ -23,6 +25,7 @@
 #include "Platform/Install/InInstall.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsStr.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
@@ -278,6 +281,13 @@ public:
             m_leaving = in.toCharacters ? Leaving::TO_CHARACTERS : Leaving::TO_LOGIN;
     }
     void LeaveGame(const GameConnectionClosed& in);
+    void TellLack()
+    {
+        char16_t text[512];
+        OsStrFromShown(text, DnArchiveLackText(), std::size(text));
+        const char16_t* const lineEnd = StrFindLastCharW(text, u'\n');
+        UiErrorCreateDialog(Frame(), GAME_ERROR, {TEXT_STRING, Lit1(lineEnd ? lineEnd + 1 : text)});
+    }
 
     void Disconnect() { MsCliCancelConnect(); }
     void HearLogin(const FrAppMsg& in);
@@ -468,6 +478,7 @@ private:
     bool m_isPvp = false;              // the character that is created
     bool m_listIsOld = false;          // that of the account: it may have been created all the same
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
+    bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
     UiTravel m_travel;                 // the last one, to try it again
     CharSummary m_character{};         // as the log-in server knows it
 
@@ -617,6 +628,7 @@ void UiGame::Load(MapWanted& in)
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));     // a server may change the map without sending the player on
     in.isLoaded = UiWorldOpen(*in.join);
+    m_lacksMap = !in.isLoaded;
     if (in.isLoaded)
         m_opensWithScene = in.join->load & OPENS_WITH_SCENE;
     else if (Child(LOADING) == FrameId{})
@@ -692,6 +704,7 @@ void UiGame::Arrive(const GameConnectResult& in)
 void UiGame::LeaveGame(const GameConnectionClosed& in)
 {
     const bool isCancelled = GamePost(IsCreationCancelled{}).answer;
+    const bool lacksMap = std::exchange(m_lacksMap, false) && in.reason == GC_GAME_CLOSED;
     FrDestroy(Child(VIEW));
     GmTextureCacheTrim();
     GrFontExpireRanges();
@@ -717,7 +730,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         if (std::exchange(m_listIsOld, false))
             GcRequestRelogin();     // only a log-in brings the list
     }
-    else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+    else if (in.reason == GC_GAME_CLOSED && !lacksMap && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
     {
         ShowLoading({MsCliGetLastMapId()});     // the question stands before something
         return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
@@ -726,7 +739,9 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         LogOut();
     else
         LeaveNowhere();
-    if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
+    if (lacksMap)
+        TellLack();
+    else if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
 }
 

@@ -207,10 +207,11 @@ TEST_F(Chat, WhispersOfferTheirSender)
         []
         {
             EXPECT_EQ(std::u16string(CtWhisperPartnerLast()), u"Ana");
-            EXPECT_EQ(Heard::Take<NamesOffered>().size(), 2u);
+            EXPECT_FALSE(Heard::Take<NamesOffered>().empty());
             for (char16_t name[] = u"0"; *name < u'8'; ++*name)
                 CtWhisperPartnerAdd(name);
             CtWhisperPartnerAdd(u"0");
+            EXPECT_TRUE(Heard::Take<NamesOffered>().empty()) << "all of them together, with the next frame";
 
             std::u16string names;
             for (const char16_t* name : {u"0", u"7", u"6", u"5", u"4", u"3", u"2", u"1"})

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <string>
 #include <sys/stat.h>
 
@@ -79,7 +80,7 @@ TEST_F(OsReg, MachineKeyHidesTheUsersOneAndNeedsRights)
     EXPECT_EQ(std::u16string(text), u"");
 }
 
-// Such as a pipe, which would let nobody go on.
+// Such as a pipe, which would let nobody go on, or what no memory holds.
 TEST_F(OsReg, IsLockedWhereItsFileIsNone)
 {
     OsRegCloseKey(OsRegCreateKey(HKEY_CURRENT_USER, u"Software", KEY_ALL_ACCESS));
@@ -90,4 +91,8 @@ TEST_F(OsReg, IsLockedWhereItsFileIsNone)
     ASSERT_TRUE(std::filesystem::remove(file));
     ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);
     EXPECT_FALSE(OsRegOpenKey(HKEY_CURRENT_USER, u"Software", KEY_READ));
+    ASSERT_TRUE(std::filesystem::remove(file));
+    std::ofstream(file).close();
+    std::filesystem::resize_file(file, 20 << 20);
+    EXPECT_FALSE(OsRegCreateKey(HKEY_CURRENT_USER, u"Software", KEY_ALL_ACCESS));
 }

@@ -1,0 +1,51 @@
+"""What somebody types wrongly, or a disk has damaged, is told in a sentence when the realm starts."""
+import tempfile
+import unittest
+from pathlib import Path
+
+from stage import PROJECT     # it finds the realm, too
+import keys
+from world import World
+
+DESCRIBED = (PROJECT / "realm/world.toml").read_text()
+MISTAKES = (
+    ('password = "throw-away"', 'password = "throw-away', r"world\.toml is mistyped: .*line"),
+    ("[[guild]]", "[[gild]]", '"gild" means nothing there. There are: .*guild'),
+    (DESCRIBED, "[guild]\nname = 'Ropes'", r"written \[\[guild\]\]"),
+    ("[[account]]", "[[account]]\npasword = 1", 'account .*"pasword" means nothing there'),
+    ('name = "tester@example.test"', "", "one account has no name"),
+    ('members = ["Odo"]', 'members = "Odo"', "guild The Long Table: .*a list in brackets, and is 'Odo'"),
+    ("gold = 500", 'gold = "500"', "character Test Hero: .*a whole number, and is '500'"),
+    ('"blade", "shield"', '"bladde", "shield"', "character Test Hero: there is no 'bladde'"),
+    ("profession = 3\n    level = 7", "level = 7\n    prof = 3", "character Old Friend: .*prof"),
+    ('drops = "pelt"\n\n    [[map.creature]]\n    name = "Bear"\n    model = 420110', '[[map.creature]]\n    name = "Bear"', "on map 1: there is no 'model'"),
+    ("id = 12\n", "", "the map: .*id"),
+)
+
+
+class Mistyped(unittest.TestCase):
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+
+    def test_the_world_s_file(self):
+        (self.folder / "news.txt").touch()
+        for former, new, told in MISTAKES:
+            with self.subTest(new):
+                self.assertIn(former, DESCRIBED)
+                (self.folder / "world.toml").write_text(DESCRIBED.replace(former, new, 1))
+                with self.assertRaisesRegex(SystemExit, told):
+                    World(self.folder / "world.toml")
+
+    def test_damaged_keys_stay_for_whoever_can_mend_them(self):
+        """New ones would lock out all clients that were given away."""
+        path = self.folder / "keys.json"
+        for damaged in "", '{"generator": 2, "prime": 17', "{}", "[1]", "null":
+            with self.subTest(damaged):
+                path.write_text(damaged)
+                with self.assertRaisesRegex(SystemExit, r"keys\.json is damaged\. Put back a copy"):
+                    keys.load(path)
+                self.assertEqual(path.read_text(), damaged)
+
+
+if __name__ == "__main__":
+    unittest.main()
