@@ -68,6 +68,16 @@ const Trouble TROUBLES[] = {
          Fill(root / "Ky.ini", wide);
      },
      LOG_IN},
+    {"FolderIsDeep",
+     [](const fs::path& root)
+     {
+         const fs::path deep = root / std::string(120, 'a') / std::string(150, 'b');
+         fs::create_directories(deep);
+         for (const char* name : {"Ky.exe", "Ky.dat", "Ky.ini"})
+             fs::rename(root / name, deep / name);
+         fs::create_symlink(deep / "Ky.exe", root / "Ky.exe");     // which the system follows
+     },
+     "Folder Path Is Too Long"},
     {"DocumentsAreElsewhere", [](const fs::path& root) { fs::create_symlink("/unmounted", root / "home/Documents"); },
      LOG_IN},
     {"DiskIsFull", [](const fs::path&) {}, DISK_IS_FULL, "trap '' XFSZ; ulimit -f 100;"},

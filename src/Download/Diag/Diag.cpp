@@ -15,7 +15,7 @@ namespace
 {
 constexpr int LETTER_HEIGHT = -11;     // for which the places below are made
 constexpr OsRect ALL = OsWindowPlace(0, 0, 190, 100);
-constexpr OsRect BUTTON = OsWindowPlace(70, 80, 50, 12);
+constexpr OsRect BUTTON = OsWindowPlace(65, 80, 60, 12);     // "View results" fits in any font
 constexpr uint32_t BUTTON_ID = 2;
 constexpr uint32_t FIRST_STATUS_ID = 3000;
 

@@ -74,13 +74,18 @@ bool PlaysAlone()
     return ParamGetInt(ParamSlot::STARTMAP) != 0 || ParamGetString(ParamSlot::PLAYBACK)[0];
 }
 
-// False when the settings beside the program lead to no server, of which the player was told. They are missing when somebody
-// starts it from within an archive, of which the system unpacks nothing else.
+// False when the settings beside the program lead to no server, or the program can't name what is beside it; the player was
+// told. They are missing when somebody starts it from within an archive, of which the system unpacks nothing else.
 bool CheckSettings()
 {
-    constexpr uint32_t MISSING_TEXT = 62, UNUSABLE_TEXT = 63;
+    constexpr uint32_t MISSING_TEXT = 62, UNUSABLE_TEXT = 63, TOO_DEEP_TEXT = 67;
     char16_t archive[PATH_SIZE], settings[PATH_SIZE];
-    if (PlaysAlone() || !MainGetArchivePath(archive))
+    if (!MainGetArchivePath(archive))
+    {
+        DnErrorShow(ConstTxtEmbGet(TOO_DEEP_TEXT));
+        return false;
+    }
+    if (PlaysAlone())
         return true;
     PathSetExt(settings, archive, u"ini", PATH_SIZE);
     const bool isThere = PathIsFile(settings);

@@ -27,8 +27,11 @@ enum InstallerText : uint32_t
 // Whether a file can be written there: 0 or the system's error. The file goes at once.
 uint32_t TryToWrite(const char16_t* folder)
 {
+    constexpr char16_t NAME[] = u"_temp$.dat";     // longer than those of the game
     char16_t path[PATH_SIZE];
-    PathJoin(path, folder, u"_temp$.dat", PATH_SIZE);
+    PathJoin(path, folder, NAME, PATH_SIZE);
+    if (StrCompareW(PathGetFileName(path), NAME) != 0)     // it was cut
+        return ERROR_FILENAME_EXCED_RANGE;
     const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
     if (file == INVALID_HANDLE_VALUE)
         return GetLastError();
@@ -41,6 +44,9 @@ std::u16string DescribeError(uint32_t error)
     char16_t what[256], reason[256], text[512];
     InStringGetW(error == ERROR_PATH_NOT_FOUND ? INVALID_NAME : CANT_CREATE, std::size(what), what);
     OsAnsiFormatSystemMessage(error, std::size(reason), reason);
+    // The system ends it with a new line.
+    for (size_t end = StrLenW(reason); end > 0 && reason[end - 1] == ' '; --end)
+        reason[end - 1] = 0;
     StrPrintfW(text, std::size(text), u"%s %s (%u)", what, reason, error);
     return text;
 }

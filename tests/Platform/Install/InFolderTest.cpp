@@ -59,18 +59,22 @@ static void CheckFolders()
     EXPECT_EQ(full, hasRoom ? "C:\\Games\\New\\Kyrovan" : "C:\\Games\\.\\New\\Kyrovan");
     EXPECT_FALSE(std::filesystem::exists(root / "Games/New"));
 
+    const std::u16string tooLong = u"C:\\" + std::u16string(250, 'a');
     const struct
     {
         const char16_t* folder;
         const char* message;
-    } cases[] = {{u"", "Invalid name: Invalid name "}, {u"C:\\file", "Invalid name: Error: unable to create folder. "}};
+        const char* code;
+    } cases[] = {{u"", "Invalid name: Invalid name ", "(3)\n"},
+                 {u"C:\\file", "Invalid name: Error: unable to create folder. ", ")\n"},
+                 {tooLong.c_str(), "Invalid name: Error: unable to create folder. ", "(206)\n"}};
     for (const auto& c : cases)
     {
         testing::internal::CaptureStderr();
         EXPECT_FALSE(Check(c.folder));
         const std::string message = testing::internal::GetCapturedStderr();
         EXPECT_TRUE(message.starts_with(c.message)) << message;
-        EXPECT_TRUE(message.ends_with(*c.folder ? ")\n" : "(3)\n")) << message;
+        EXPECT_TRUE(message.ends_with(c.code)) << message;
     }
     EXPECT_EQ(root.Read("Games/Other/game.txt"), "");
 }
