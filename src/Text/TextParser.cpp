@@ -539,7 +539,8 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
 bool TextParseSubstitute(std::span<const char16_t> data, TextId text, const TextTemplate& filler,
                          Array<char16_t>& target, Array<TextId>& newLeaves)
 {
-    const size_t most = std::max(data.size(), std::min(data.size() + CODED_MOST_GROWTH, CODED_MOST_GROWN));
+    const size_t most =
+        filler.text.Count() + std::max(data.size(), std::min(data.size() + CODED_MOST_GROWTH, CODED_MOST_GROWN));
     Substitution substitution(text, filler, target, newLeaves, most);
     Substitution::Inside all;
     substitution.CopyString(data.data(), all);

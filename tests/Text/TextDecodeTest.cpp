@@ -173,6 +173,13 @@ TEST_F(TextDecode, RefusesTextsThatGrowWithoutEnd)
     }
 }
 
+TEST_F(TextDecode, ShowsATextOfAnyLength)
+{
+    const u16string text(20'000, u'a');
+    SetTexts(LANGUAGE_ENGLISH, {text});
+    EXPECT_EQ(Decode(u"\x100"), text);
+}
+
 TEST_F(TextDecode, KeepsTheLanguageAndSexThatItBeganWith)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"hero[f:\"heroine\"]"});
