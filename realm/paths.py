@@ -356,7 +356,7 @@ class Paths:
                 if math.dist(found[-1], (*point, trapezoid.plane)) <= 2 * NEAR:
                     break
                 if wall:
-                    walls = [(reached.plane, wall), *walls[:MOST_WALLS]]
+                    walls = [(reached.plane, wall), *walls][:MOST_WALLS]
             places += found
             if trapezoid.plane != places[-1][2]:
                 places.append((*point, trapezoid.plane))        # who stood in the door has no way through it

@@ -146,24 +146,30 @@ TEST_F(Sight, ModelsWithEndlessHullsBlockNothing)
 
 TEST_F(Sight, ModelsWithHundredsOfSidesBlockNothingOnceTheyAreTooMany)
 {
-    constexpr uint32_t HULLS = 100, SIDES = 200;
-    Bytes hulls = BytesOf(uint32_t{1}, HULLS);
-    ByteWriter out(hulls);
-    for (uint32_t hull = 0; hull < HULLS; ++hull)
+    const auto look = [&](uint32_t count, uint32_t sides)
     {
-        out.U32(0);
-        out.U32(SIDES);
-        for (uint32_t side = 0; side < SIDES; ++side)     // through one point, so that each three meet there
+        Bytes hulls = BytesOf(uint32_t{1}, count);
+        ByteWriter out(hulls);
+        for (uint32_t hull = 0; hull < count; ++hull)
         {
-            const Vec3 normal = Vec3Normalize({std::sin(0.1f * float(side)), std::cos(0.1f * float(side)), 1});
-            out.Write(GrPlane{normal.x, normal.y, normal.z, 0});
+            out.U32(0);
+            out.U32(sides);
+            for (uint32_t side = 0; side < sides; ++side)     // of a cone, whose tip is where each three meet
+            {
+                const float angle = 6.28f * static_cast<float>(side) / static_cast<float>(sides);
+                const Vec3 normal = Vec3Normalize({std::sin(angle), std::cos(angle), 1});
+                out.Write(GrPlane{normal.x, normal.y, normal.z, 0});
+            }
         }
-    }
-    ChunkedFile file;
-    file.Add(MDL_OBSTACLES, hulls);
-    m_root.Write("box.mdl", file.Save());
-    const Box box;
-    EXPECT_TRUE(Build({&box, 1}));
+        ChunkedFile file;
+        file.Add(MDL_OBSTACLES, hulls);
+        m_root.Write("box.mdl", file.Save());
+        const Box box;
+        const OwnedSight sight = Build({&box, 1});
+        return sight ? StQuerySegment(*sight, {0, -115, -50}, {0, 85, -50}, 0, 0) : 0;
+    };
+    EXPECT_NE(look(1, 16), 1);
+    EXPECT_EQ(look(100, 200), 1);
 }
 
 TEST_F(Sight, DamagedFilesAreRefused)
