@@ -388,7 +388,10 @@ class World:
         """Whoever and whatever is there: else it would go wrong as soon as somebody comes."""
         for map in self.maps.values():
             try:
-                populate(Place(map))
+                place = Place(map)
+                populate(place)
+                for companion in map.companion:
+                    place.find_room(companion['at'])
             except (TypeError, ValueError, LookupError, AttributeError) as reason:
                 raise SystemExit(f'The world\'s file is wrong at what is on map {map.id}: {explain(reason)}') from None
 

@@ -19,6 +19,7 @@ MISTAKES = (
     ('"blade", "shield"', '"bladde", "shield"', "character Test Hero: there is no 'bladde'"),
     ("profession = 3\n    level = 7", "level = 7\n    prof = 3", "character Old Friend: .*prof"),
     ('drops = "pelt"\n\n    [[map.creature]]\n    name = "Bear"\n    model = 420110', '[[map.creature]]\n    name = "Bear"', "on map 1: there is no 'model'"),
+    ("at = [90.0, 120.0]\n", "", "on map 1: there is no 'at'"),
     ("id = 12\n", "", "the map: .*id"),
 )
 
