@@ -346,7 +346,7 @@ public:
     void AskTravel(const PartyNotice& in)
     {
         if (in.text)
-            UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text));
+            UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text), {.style = DLG_MSG_SIGN_0});
     }
     void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.b); }
     // Now and then, as this client or the servers may end without a word.

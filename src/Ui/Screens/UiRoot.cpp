@@ -265,7 +265,7 @@ public:
     {
         m_isLeaveConfirmed = in.isConfirmed;
         if (in.isConfirmed)
-            UiAsk(Frame(), LEAVE_QUESTION, TEXT_LEAVE_GAME_QUESTION);
+            UiAsk(Frame(), LEAVE_QUESTION, TEXT_LEAVE_GAME_QUESTION, {.style = DLG_MSG_SIGN_0});
     }
     void TellLeave(IsLeaveConfirmed& in) { in.answer = m_isLeaveConfirmed; }
     void AnswerLeave(const UiAnswered& in)
@@ -476,7 +476,8 @@ void Root::AskLink(const UrlWanted& in)
     const CodedText question = warning == PR_FLAG_WARN_ON_WIKI
                                    ? TextJoin(TEXT_OPENS_PAGE_OUTSIDE, TEXT_LINE_BREAK_2, TEXT_HELP_PAGES_ARE_OPEN)
                                    : CodedText(TEXT_OPENS_PAGE_OUTSIDE);
-    UiAsk(Frame(), LINK_QUESTION, question, {.yes = TEXT_OK, .no = TEXT_CANCEL, .checkBox = TEXT_DO_NOT_ASK_AGAIN});
+    UiAsk(Frame(), LINK_QUESTION, question,
+          {.yes = TEXT_OK, .no = TEXT_CANCEL, .checkBox = TEXT_DO_NOT_ASK_AGAIN, .style = DLG_MSG_SIGN_2});
 }
 
 void Root::AnswerLink(const UiAnswered& in)

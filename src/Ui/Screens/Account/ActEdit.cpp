@@ -112,6 +112,7 @@ public:
             FrHandlerPush(border, &ActPageBandProc, ACT_BAND_THIRD);
             FrSetDrawOrder(border, -1);
             FrIgnoreMouse(border);
+            CtlTextSetLook(Child(EXPLAIN), {TXT_HEADER_2});
         }
     }
     void Choose() { FrEnable(Child(NEXT), true); }

@@ -4,6 +4,8 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Str.h"
+#include "Graphics/Core/GrFont.h"
+#include "Graphics/Image/Font/FntConv.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcEvent.h"
 #include "Platform/Evt/EvtApi.h"
@@ -130,6 +132,7 @@ public:
         const bool isDense = TextGetLanguage() == LANGUAGE_CHINESE_TRADITIONAL;     // its signs need a plainer font
         FrSetFont(header, isDense ? TXT_BODY_EMPHASIS : TXT_HEADER_2);
         FrSendMessage(header, CtlTextMlColorMsg{isDense ? 0xFFFFFFFF : CTL_COLOR_TEXT});
+        FrSendMessage(header, CtlTextMlEffectsMsg{GR_FONT_UNDERLINE | FNT_EFFECT_SHADOW});
         FrSetMouseMask(header, FR_MOUSE_LEFT | FR_MOUSE_HOVER);
         add(BODY, item.plainText, item.text);
         FrCreate(Frame(), {.id = EXPAND, .proc = &UiCtlBtnExpandProc});
