@@ -162,25 +162,26 @@ TEST_F(TradeTest, AnOfferedItemMayBeMovedInTheBags)
     EXPECT_EQ(m_server.CountSent<Out::TradeWithdrawItem>(), 1u);
 }
 
-TEST_F(TradeTest, WhatWasSubmittedCannotBeTakenUp)
+TEST_F(TradeTest, WhatIsOfferedCanBeTakenUpUntilItIsSubmitted)
 {
-    const ItemId pelt = m_pockets.Add({});
+    const ItemId pelts = m_pockets.Add({.quantity = 5});
     Begin(false);
-    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelt, 1}});
-    const auto isTakenUp = [&]
+    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelts, 3}});
+    const auto countTakenUp = [&]
     {
         const FrameId slot = At(u"CartPlayer", 0u);
         m_user.Move(slot);
         m_user.Press();
         m_user.Move(slot, {5, 5});
-        const bool isDragged = FrIsValid(FrGetChild(FR_ROOT, FR_DRAG_IMAGE));
+        const FrameId carried = FrGetChild(FR_ROOT, FR_DRAG_IMAGE);
+        const uint32_t count = FrIsValid(carried) ? FrSendMessage(carried, GmItemImageGetCountMsg{}).count : 0;
         m_user.Release();
-        return isDragged;
+        return count;
     };
-    EXPECT_TRUE(isTakenUp());
+    EXPECT_EQ(countTakenUp(), 3u);
     Click(At(u"BtnModify"));
     Answer(DONE);
-    EXPECT_FALSE(isTakenUp());
+    EXPECT_EQ(countTakenUp(), 0u);
 }
 
 TEST_F(TradeTest, GoldCanBeTypedWhileAnItemWaitsForItsAnswer)

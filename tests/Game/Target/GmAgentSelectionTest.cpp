@@ -68,6 +68,25 @@ TEST_F(GmAgentSelectionTest, AnotherTargetFadesIn)
     EXPECT_EQ(Opacity(), 1) << "only another one was chosen by itself";
 }
 
+TEST_F(GmAgentSelectionTest, OnlyTheSameOnesBarFadesToItsNewColor)
+{
+    constexpr uint32_t HEALTH = 3, OVERLAY = 5;
+    const auto isFading = [&]
+    {
+        AvUpdate(0.05f);
+        m_user.Wait(0.05f);
+        return FrFind(At(STATUS, HEALTH))->layers[OVERLAY].Count() == 1;
+    };
+    AvCharSetStateFlags(MIRA, CHAR_POISONED);
+    AvUpdate(0.05f);
+    AvSelectSetTarget(MIRA);
+    m_user.Wait(1);
+    AvSelectSetTarget(ANA);
+    EXPECT_FALSE(isFading());
+    AvCharSetStateFlags(ANA, CHAR_POISONED);
+    EXPECT_TRUE(isFading());
+}
+
 TEST_F(GmAgentSelectionTest, OffersWhatCanBeDoneWithTheTarget)
 {
     constexpr uint32_t ACTIONS = 0, MENU = 0, BUTTON = 0, LIST = 1;

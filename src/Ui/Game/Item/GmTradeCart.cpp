@@ -53,17 +53,22 @@ public:
     {
         constexpr FrArea SIZE = {39, 48};
         const uint32_t item = FrSendMessage(Frame(), GmItemImageGetMsg{}).item;
-        if (item && FrIsEnabledInWindow(Frame()) && m_drag.Starts(in))
-            m_drag.Begin(
-                Frame(), GmDragTradeItem{ItemId{item}},
-                {&GmCtlItemImageProc, SIZE,
-                 GmItemImageParam{GM_ITEM_NO_BACK | GM_ITEM_FADED | GM_ITEM_COUNT, 0, item, GmItemKind::ITEM}});
+        if (!item || !FrIsEnabledInWindow(Frame()) || !m_drag.Starts(in))
+            return;
+        const uint32_t count = FrSendMessage(Frame(), GmItemImageGetCountMsg{}).count;     // as many as are offered
+        const FrameId image = m_drag.Begin(
+            Frame(), GmDragTradeItem{ItemId{item}},
+            {&GmCtlItemImageProc, SIZE,
+             GmItemImageParam{GM_ITEM_NO_BACK | GM_ITEM_FADED | GM_ITEM_COUNT, 0, item, GmItemKind::ITEM}});
+        FrSendMessage(image, GmItemImageCountMsg{static_cast<int32_t>(count)});
+        UpdateLook();
     }
     void Release(const FrReleaseMsg& in) { m_drag.Release(in); }
     void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
     void EndDrag(const FrDragEndMsg& in)
     {
         m_drag.End(Frame());
+        UpdateLook();
         if (in.answer == GM_DRAG_TAKEN)
             FrNotifyParent(Frame(), CartEmptied{});
     }
@@ -74,7 +79,8 @@ public:
     }
     void BeTarget(const FrDropTargetMsg& in)
     {
-        FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_COUNT | (in.isTarget ? uint32_t{GM_ITEM_FRAMED} : 0)});
+        m_isTarget = in.isTarget && !FrNotifyParent(Frame(), CartTouched{}).isVeiled;
+        UpdateLook();
     }
     void Drop(FrDropMsg& in)
     {
@@ -105,7 +111,14 @@ private:
         return dragged && ItCliItemExists(dragged->item) && !ItCliIsBagIndex(ItCliItemGetBagIndex(dragged->item));
     }
 
+    void UpdateLook() const
+    {
+        FrSendMessage(Frame(), GmItemImageFlagsMsg{GM_ITEM_COUNT | (m_isTarget ? uint32_t{GM_ITEM_FRAMED} : 0) |
+                                                   (m_drag.IsDragging() ? uint32_t{GM_ITEM_OTHER_BACK} : 0)});
+    }
+
     GmDragSource m_drag;
+    bool m_isTarget = false;
 };
 
 constexpr FrRow<CartSlot> SLOT_ROWS[] = {
