@@ -16,16 +16,9 @@ static_assert(std::ranges::all_of(MANIFEST,
                                              manifest.files.end();
                                   }),
               "the files of each list rise");
-
-constexpr uint32_t VERSION = 379380;
 }
 
 std::span<const FileId> ConstManifestGet(uint32_t list)
 {
     return ConstRow(MANIFEST, list, MANIFEST_LATER).files;
-}
-
-uint32_t ConstManifestGetVersion()
-{
-    return VERSION;
 }

@@ -14,4 +14,3 @@ enum ManifestList : uint32_t
 };
 
 std::span<const FileId> ConstManifestGet(uint32_t list);     // in rising order
-uint32_t ConstManifestGetVersion();                          // of the content that the lists belong to

@@ -59,10 +59,9 @@ struct Rig
 {
     uint32_t users = 0;
     Owned<HGrLightZone> zone;
-    std::array<Owned<HGrLight>, 2> lights;
+    Owned<HGrLight> sun;
 };
 Rig s_rig;
-constexpr Vec3 DIRECTIONS[] = {{0.219465f, -0.845841f, 0.484308f}, {0, -1, 0}};
 }
 
 void UiCharModelSetItem(HComposite composite, HModel model, const UiCharModelItems& items, uint32_t slot,
@@ -104,17 +103,12 @@ void UiCharModelLightsAcquire()
 {
     if (s_rig.users++ != 0)
         return;
-    const float factor = ModelGetLightShare();
+    constexpr uint32_t SUN = 0xFFF2DCB0, SHADE = 0xFFA8B4C8;
+    const float share = ModelGetLightShare();
     s_rig.zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
-    for (size_t i = 0; i < s_rig.lights.size(); ++i)
-    {
-        const UiCharModelLight& light = UI_CHAR_MODEL_LIGHTS[i];
-        Owned<HGrLight>& made = s_rig.lights[i];
-        made.reset(
-            GrLightCreateInZone(s_rig.zone.get(), GrLightKind::DIRECTIONAL, light.color, light.intensity * factor));
-        GrLightSetSecondColor(made.get(), light.secondColor, light.secondIntensity * factor);
-        GrLightSetDirection(made.get(), DIRECTIONS[i], false);
-    }
+    s_rig.sun.reset(GrLightCreateInZone(s_rig.zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f * share));
+    GrLightSetDirection(s_rig.sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder
+    GrLightSetSecondColor(s_rig.sun.get(), SHADE, 0.75f * share);
 }
 
 void UiCharModelLightsRelease()

@@ -21,18 +21,7 @@ void UiCharModelSetItem(HComposite composite, HModel model, const UiCharModelIte
                         uint32_t flags);
 void UiCharModelPlayWeaponAnim(HModel model, ItemId weapon, bool isAtOnce);
 
-// Light that suits people in windows: a warm one, with the shade that it leaves, and a cool one.
-struct UiCharModelLight
-{
-    uint32_t color;
-    float intensity;
-    uint32_t secondColor;
-    float secondIntensity;
-};
-constexpr UiCharModelLight UI_CHAR_MODEL_LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1},
-                                                     {0xFF7DCDFF, 0.323232f, 0, 0}};
-
-// The same for all who stand where they are. Counted: the last release ends them.
+// The light of all who are seen from the front. Counted: the last release ends it.
 void UiCharModelLightsAcquire();
 void UiCharModelLightsRelease();
 void UiCharModelApplyLights(std::span<const HGrModel> models);

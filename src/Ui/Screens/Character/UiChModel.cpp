@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 struct UiChModel
 {
@@ -24,7 +23,6 @@ struct UiChModel
 
     Vec3 position, direction{0, 1, 0};
     std::array<std::vector<ModelSequenceId>, UI_CH_ROWS> rows;
-    float opacity = 1, wantedOpacity = 1;
     float seconds = 0;      // since the movement began
     float duration = 0;     // of the movement
     bool startsAnywhere = false;
@@ -168,7 +166,6 @@ void UiChModelResetPlacement(const UiChFigure& figure)
 {
     UiChModelSetPosition(figure, {}, {0, 1, 0});
     figure->startsAnywhere = false;
-    figure->opacity = figure->wantedOpacity = 1;
     figure->seconds = 0;
     UiChModelApplyEffect(figure, false);
 }
@@ -206,28 +203,14 @@ void UiChModelRequestRandomStart(const UiChFigure& figure)
     figure->startsAnywhere = true;
 }
 
-void UiChModelFade(const UiChFigure& figure, float opacity)
-{
-    figure->wantedOpacity = opacity;
-}
-
 // --- Each frame ---
 
 void UiChModelAnimate(const UiChFigure& figure, float seconds, std::vector<HGrModel>* list)
 {
-    constexpr float FADES_A_SECOND = 4;
     figure->models.clear();
     if (!figure->Model())
         return;
-    if (figure->opacity != figure->wantedOpacity)
-    {
-        const float step = FADES_A_SECOND * seconds;
-        figure->opacity = std::clamp(figure->wantedOpacity, figure->opacity - step, figure->opacity + step);
-        ModelSetOpacity(figure->Model(), static_cast<uint8_t>(std::lround(figure->opacity * 255)));
-    }
     figure->seconds += seconds;
-    if (figure->opacity == 0)
-        return;
     if (std::exchange(figure->startsAnywhere, false))
         figure->seconds = seconds = static_cast<float>(RandomEffectNext() % 50) / 100 * figure->duration;
 

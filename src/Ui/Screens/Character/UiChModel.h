@@ -52,8 +52,6 @@ void UiChModelSetRow(const UiChFigure& figure, uint32_t row, std::span<const Mod
 void UiChModelPlayRow(const UiChFigure& figure, uint32_t row, uint32_t flags);
 void UiChModelRequestRandomStart(const UiChFigure& figure);     // so that several don't move alike
 
-void UiChModelFade(const UiChFigure& figure, float opacity);     // 0 to 1, within a quarter of a second
-
 // --- Each frame ---
 
 void UiChModelAnimate(const UiChFigure& figure, float seconds, std::vector<HGrModel>* list = nullptr);

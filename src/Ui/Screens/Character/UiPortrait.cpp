@@ -3,34 +3,35 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
-#include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Model/ModelLighting.h"
+#include "Ui/GameControls/UiCharModel.h"
 #include "Ui/Screens/Character/UiCardModel.h"
 
 #include <cmath>
 
 std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
 {
-    constexpr uint32_t SUN = 0xFFF2DCB0, SHADE = 0xFFA8B4C8;
     if (!(GrDeviceGetSetting(nullptr, GR_SET_CAPS) & DDI_CAP_TARGETS))
         return nullptr;
     std::unique_ptr<UiPortrait> portrait(new UiPortrait);
     portrait->m_size = size;
     portrait->m_texture.reset(GrTextureCreateRenderTarget(size, false));
     portrait->m_material = UiCardMakeMaterial(portrait->m_texture.get());
-    portrait->m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
-    const float share = ModelGetLightShare();
-    portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f * share));
-    GrLightSetDirection(portrait->m_sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder
-    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f * share);
     return portrait;
 }
 
-UiPortrait::~UiPortrait() = default;
+UiPortrait::UiPortrait()
+{
+    UiCharModelLightsAcquire();
+}
+
+UiPortrait::~UiPortrait()
+{
+    UiCharModelLightsRelease();
+}
 
 void UiPortrait::Draw(const Vec3& eye, const Vec3& target, float fieldOfView, std::span<const HGrModel> figure,
                       HGrModel background)
@@ -54,7 +55,8 @@ void UiPortrait::Draw(const Vec3& eye, const Vec3& target, float fieldOfView, st
     GrModelSetTransform(background, 0);
     GrModelBindCurrentView(background);
 
-    GrModelSetLightZone(figure, m_zone.get());
+    if (!figure.empty())     // it may still be loading
+        UiCharModelApplyLights(figure);
     m_models.assign(figure.begin(), figure.end());
     m_models.push_back(background);
     GrDeviceFlush(nullptr);

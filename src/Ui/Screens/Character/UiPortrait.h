@@ -17,19 +17,17 @@ public:
 
     HGrMaterial Material() const { return m_material.get(); }
 
-    // At most once a frame, before the frames are drawn. The models are in its own light from then on. What it showed is
-    // made anew each time, so a lost device needs no care. The background comes from UiPortraitMakeBack.
+    // At most once a frame, before the frames are drawn. The models are in the light of all portraits from then on. What
+    // it showed is made anew each time, so a lost device needs no care. The background comes from UiPortraitMakeBack.
     void Draw(const Vec3& eye, const Vec3& target, float fieldOfView, std::span<const HGrModel> figure,
               HGrModel background);
 
 private:
-    UiPortrait() = default;
+    UiPortrait();
 
     ImgSize m_size{};
     Owned<HGrTexture> m_texture;
     Owned<HGrMaterial> m_material;
-    Owned<HGrLightZone> m_zone;
-    Owned<HGrLight> m_sun;
     std::vector<HGrModel> m_models;     // keeps its room
 };
 

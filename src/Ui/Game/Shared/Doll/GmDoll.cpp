@@ -173,6 +173,16 @@ void Backdrop::Update(float seconds, float opacity)
 
 // --- The light ---
 
+// A warm one, with the shade that it leaves, and a cool one.
+struct Light
+{
+    uint32_t color;
+    float intensity;
+    uint32_t secondColor;
+    float secondIntensity;
+};
+constexpr Light LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1}, {0xFF7DCDFF, 0.323232f, 0, 0}};
+
 // It goes with the camera: warm from the side, cool from behind it. Whoever is seen from the same side shares it, since a
 // device has few lights at a time.
 class Lights
@@ -198,7 +208,7 @@ public:
         constexpr float BRIGHTER = 1.5f, TURNS[] = {0.2539f, 0}, TILTS[] = {0.5077f, 0};
         for (size_t i = 0; i < m_lights.size(); ++i)
         {
-            const UiCharModelLight& row = UI_CHAR_MODEL_LIGHTS[i];
+            const Light& row = LIGHTS[i];
             const float turn = side + std::numbers::pi_v<float> + TURNS[i], tilt = TILTS[i];
             m_lights[i].reset(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, row.color,
                                                   row.intensity * factor * BRIGHTER));
@@ -213,7 +223,7 @@ public:
 private:
     float m_side, m_factor;
     Owned<HGrLightZone> m_zone{GrLightZoneCreate(GR_ZONE_EXCLUSIVE)};
-    std::array<Owned<HGrLight>, std::size(UI_CHAR_MODEL_LIGHTS)> m_lights;
+    std::array<Owned<HGrLight>, std::size(LIGHTS)> m_lights;
 };
 
 // --- The figure ---
