@@ -1,5 +1,6 @@
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
+#include "Client/Friend/Friend.h"
 #include "Support/CheckRecorder.h"
 #include "Text/TextNames.h"
 
@@ -74,6 +75,14 @@ TEST_F(ChCliAgents, WhoLeavesKeepsTheNames)
     EXPECT_EQ(std::u16string(CharCliPlayerGetPlainName(PlayerId(1))), u"Ana");
     EXPECT_EQ(s_client->agents.Find(AgentId(50))->color, 0u);
     EXPECT_EQ(CharCliAgentGetMorale(AgentId(50)), 90u) << "it outlives its agent";
+}
+
+TEST_F(ChCliAgents, WhoWasMetIsListedWithoutWhatStandsInBrackets)
+{
+    Join(1, 50, u"Ana [RND]");
+    FriendListAddPlayer(PlayerId(1), FriendKind::MET);
+    EXPECT_TRUE(FriendListFind(u"Ana"));
+    FriendListReset();
 }
 
 TEST_F(ChCliAgents, PlayersAreInTheGroupOfWhomTheyAreLinkedTo)
