@@ -6,11 +6,13 @@
 
 #include <vector>
 
-// The chunks of a file, which must stay as long as this. Missing ones are empty, as are all of what is no chunked file.
+// The chunks of a file, which must stay as long as this. Missing ones are empty, as are all of what is no chunked file, or
+// is cut off.
 class MdlChunks
 {
 public:
-    explicit MdlChunks(std::span<const uint8_t> file) : m_file(file.empty() ? nullptr : RiffOpen(RIFF_IN_PLACE, file))
+    explicit MdlChunks(std::span<const uint8_t> file)
+        : m_file(file.empty() ? nullptr : RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, file))
     {
     }
     MdlChunks(const MdlChunks&) = delete;

@@ -1,6 +1,6 @@
 // What collision files tell of a model.
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Riff.h"
+#include "Model/MdlChunks.h"
 #include "Model/MdlInt.h"
 
 namespace
@@ -15,7 +15,7 @@ static_assert(sizeof(ModelOutlinePoint) == 16 && sizeof(ModelExtent) == 16 && si
 // Calls the procedure with what follows the version in each chunk that has the right one.
 struct ChunkReader
 {
-    uint32_t id;
+    MdlChunk id;
     uint32_t version;
     std::function<void(ByteReader& in)> read;
 };
@@ -26,16 +26,12 @@ void ReadChunks(HFile file, std::initializer_list<ChunkReader> readers)
     const FileContent content(Owned<HFile>(HandleDuplicate(file)));
     if (RiffGetFileType(content.Bytes()) != MDL_FILE_TYPE)
         return;
-    const Owned<HRiff> riff(RiffOpen(RIFF_IN_PLACE, content.Bytes()));
+    MdlChunks chunks(content.Bytes());
     for (const ChunkReader& reader : readers)
     {
-        const std::span<const uint8_t> chunk = RiffGetChunk(riff.get(), reader.id);
-        if (chunk.empty())
-            continue;
-        ByteReader in(chunk);
+        ByteReader in(chunks.Get(reader.id));
         if (in.U32() == reader.version)
             reader.read(in);
-        RiffReleaseChunk(riff.get(), reader.id);
     }
 }
 

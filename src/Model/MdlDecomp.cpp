@@ -275,7 +275,7 @@ bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_p
     FileIdToNameNoStream(file, name);
     ModelExpanded expanded = ModelExpand(compact, name, FindAnimation);
     if (expanded.model.empty())
-        return true;     // no model, so there is nothing to expand
+        return !MdlIsModelType(RiffGetFileType(compact));     // what is no model stays as it is
     if (!WriteStream(file, MDL_STREAM_BLOATED_MODEL, expanded.model) ||
         !WriteStream(file, MDL_STREAM_COLLISION, expanded.collision))
         return true;

@@ -26,8 +26,8 @@ struct ModelExpanded
     std::vector<uint8_t> pictureMask;
 };
 
-// Any thread may call it: it depends on its arguments alone. The name is for log lines. Nothing for what is no model.
-// Without a way to find animation files the model has only its own sequences.
+// Any thread may call it: it depends on its arguments alone. The name is for log lines. Nothing for what is no model,
+// or is cut off. Without a way to find animation files the model has only its own sequences.
 ModelExpanded ModelExpand(std::span<const uint8_t> compact, const char16_t* name,
                           const ModelFindAnimation& findAnimation);
 

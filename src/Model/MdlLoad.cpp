@@ -203,7 +203,7 @@ MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts)
 bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleton* skeleton, MdlGeometry* geometry)
 {
     MdlChunks chunks(bytes);
-    if (!MdlIsModelType(RiffGetFileType(bytes)))
+    if (!MdlIsModelType(RiffGetFileType(bytes)) || !chunks.IsOpen())
     {
         LogPrint(LOG_FAILURE, "Model: invalid model file '%S'", FileShownName(file).Text());
         return false;

@@ -93,7 +93,7 @@ bool IsWorthDecoding(const CSoundImp& sound)
 
 void ReadScript(CSndCacheImp& entry, const FileContent& content)
 {
-    const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE, content.Bytes()));
+    const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, content.Bytes()));
     entry.isUsable = file != nullptr;
     if (!file)
         return;

@@ -96,8 +96,10 @@ TEST(MapData, DamagedFilesAreRefusedWhole)
                                .Put(LIGHT, MapJoin(MapStoredLights{.count = 1}, MapStoredLight()))
                                .Save();
     ASSERT_TRUE(Read(whole));
+    size_t accepted = 0;
     for (size_t length = 0; length < whole.size(); ++length)
-        Read({whole.begin(), whole.begin() + static_cast<ptrdiff_t>(length)});     // no crash, whatever is left
+        accepted += Read({whole.begin(), whole.begin() + static_cast<ptrdiff_t>(length)}) != nullptr;
+    EXPECT_EQ(accepted, 3u) << "where a chunk ends: maps may lack any but the first";
 }
 
 TEST(MapData, NamesAreWholeOrRefused)

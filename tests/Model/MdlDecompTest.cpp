@@ -178,6 +178,12 @@ TEST(MdlDecomp, ADamagedChunkIsLeftOut)
         EXPECT_TRUE(ModelExpand(other, u"x", {}).model.empty());
 }
 
+TEST(MdlDecomp, FilesThatAreCutOffAreRefused)
+{
+    const Bytes whole = WholeModel();
+    EXPECT_FALSE(ModelBloatFile(FileId{420000}, std::span(whole).first(whole.size() - 1)));
+}
+
 // Checks must not fail, whatever arrives.
 TEST(MdlDecomp, BearsAnyDamage)
 {

@@ -83,15 +83,18 @@ TEST(MdlLoad, MotionsOfOtherSkeletonsAreRefused)
 TEST(MdlLoad, WhatCannotBeLoadedIsEmpty)
 {
     const TestRoot root;
-    SkeletonFile cut;
-    cut.header.version = 1;
+    std::string cut = Save({}, {});
+    cut.pop_back();
+    SkeletonFile older;
+    older.header.version = 1;
     SkeletonFile otherBones;
     otherBones.header.identity.bones = 1;
-    root.Write("cut.mdl", Save(cut, {}));
+    root.Write("cut.mdl", cut);
+    root.Write("older.mdl", Save(older, {}));
     root.Write("text.mdl", "no model");
     root.Write("other.mdl", Save(otherBones, {}));
     root.Write("user.mdl", Save({}, {}, {u"other.mdl"}));
-    for (const char16_t* name : {u"C:\\none.mdl", u"C:\\cut.mdl", u"C:\\text.mdl", u"C:\\user.mdl"})
+    for (const char16_t* name : {u"C:\\none.mdl", u"C:\\cut.mdl", u"C:\\older.mdl", u"C:\\text.mdl", u"C:\\user.mdl"})
     {
         const MdlFileRecords records = ModelFileLoad(name);
         EXPECT_TRUE(records.skeleton->content->sequences.empty());

@@ -36,7 +36,7 @@ public:
         return *chunk;
     }
 
-    void ReadChunks(std::span<const uint8_t> image);
+    bool ReadChunks(std::span<const uint8_t> image);     // false when the last one is cut off
 
     const uint32_t type;
     const uint32_t flags;
@@ -51,7 +51,7 @@ private:
     }
 };
 
-void RiffFile::ReadChunks(std::span<const uint8_t> image)
+bool RiffFile::ReadChunks(std::span<const uint8_t> image)
 {
     ByteReader in(image);
     in.Skip(sizeof MAGIC + sizeof(uint8_t));
@@ -61,12 +61,13 @@ void RiffFile::ReadChunks(std::span<const uint8_t> image)
         const uint32_t size = in.U32();
         const std::span<const uint8_t> body = in.Bytes(size);
         if (in.HasFailed())
-            return;
+            return false;
         if (body.empty())
             LogPrint(LOG_INFO, "Riff: Discarding zero byte chunk %u", id);
         else
             FindOrAdd(id).body = body;
     }
+    return true;
 }
 
 uint32_t RiffGetFileType(std::span<const uint8_t> image)
@@ -100,8 +101,11 @@ HRiff RiffOpen(uint32_t flags, std::span<const uint8_t> image)
         file->ownImage.Append(image);
         image = {file->ownImage.Data(), file->ownImage.Count()};
     }
-    file->ReadChunks(image);
-    return HandleCreate(file, "HRiff");
+    Owned<HRiff> handle(HandleCreate(file, "HRiff"));
+    if (file->ReadChunks(image) || !(flags & RIFF_WHOLE))
+        return handle.release();
+    LogPrint(LOG_FAILURE, "Riff: The file is cut off");
+    return nullptr;
 }
 
 std::span<const uint8_t> RiffGetChunk(HRiff handle, uint32_t id)

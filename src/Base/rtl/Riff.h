@@ -15,7 +15,8 @@ enum RiffFlags : uint32_t
 {
     RIFF_IN_PLACE = 1,     // the image is not copied
     RIFF_WRITABLE = 2,
-    RIFF_ADD_ONLY = 4     // new chunks may be written, but none that are there
+    RIFF_ADD_ONLY = 4,     // new chunks may be written, but none that are there
+    RIFF_WHOLE = 8         // a file that is cut off is none
 };
 
 // The type of content in an image, 1 to 8; 0 when it is no chunked file.

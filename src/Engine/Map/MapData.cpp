@@ -72,7 +72,7 @@ Owned<HRiff> OpenMap(const FileRef& file, std::span<const uint8_t> bytes)
     const uint32_t type = RiffGetFileType(bytes);
     Owned<HRiff> riff;
     if (type == MAP_FILE_TYPE_FULL || type == MAP_FILE_TYPE_CLIENT)
-        riff = Owned<HRiff>(RiffOpen(RIFF_IN_PLACE, bytes));
+        riff = Owned<HRiff>(RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, bytes));
     if (!riff)
         LogPrintW(LOG_FAILURE, u"Map '%s' is not a valid riff type", FileShownName(file).Text());
     return riff;

@@ -54,6 +54,7 @@ TEST(Riff, ReadsChunksInPlaceAndStopsAtACutOne)
     EXPECT_TRUE(RiffGetChunk(file, 10).empty());
     EXPECT_EQ(Save(file), "ffhd\3" + Chunk(7, "seven") + Chunk(9, "nine"));
     HandleClose(file);
+    EXPECT_FALSE(RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, BytesOf(image)));
 }
 
 TEST(Riff, WritesChunksInTheOrderInWhichTheyCame)
