@@ -195,3 +195,17 @@ TEST(PathBloat, BuildsTheSameGroundEverywhere)
     land.obstacles = {{{-300, 300}, 40}};
     EXPECT_EQ(PathComputeChecksum(land.Expand()), 664480823u);
 }
+
+// All of the ground would be traced anew for each.
+TEST(PathBloat, RefusesThousandsOfSeedsOnALargeMap)
+{
+    constexpr uint32_t side = 20 * SIDE;
+    constexpr float half = 10 * MAP.x1;
+    const std::vector<float> heights(side * side);
+    const PathBuildInput input = {
+        .rect = {-half, -half, half, half}, .columns = side, .rows = side, .heights = heights};
+    MsProgress progress;
+    std::vector<uint8_t> full;
+    ByteWriter out(full);
+    EXPECT_FALSE(PathBloat(input, WriteCompactPaths(std::vector<Vec2>(60'000)), progress, out));
+}

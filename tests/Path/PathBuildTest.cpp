@@ -106,7 +106,8 @@ TEST(PathBuild, TrapezoidsAreTheGroundBetweenWalls)
                 SCOPED_TRACE(testing::Message() << "kind " << int(kind) << ", " << count << " walls, seed " << seed);
                 const std::vector<PathBuildSegment> walls = RandomWalls(kind, count, seed);
                 MsProgress progress;
-                PathBuild first, second;
+                PathBuildEffort effort;
+                PathBuild first(effort), second(effort);
                 PathBuild& build = first.AddWalls(walls, PathBuild::Repeats::KEEP, progress) ? first : second;
                 if (&build == &second)
                 {
@@ -158,7 +159,8 @@ TEST(PathBuild, TriesAgainWhenRepeatedWallsDontFit)
     plane.AddWall({0, 0}, {-96, 0});
     plane.AddWall({96, 0}, {-96, 0});
     MsProgress progress;
-    PathBuild first, second;
+    PathBuildEffort effort;
+    PathBuild first(effort), second(effort);
     EXPECT_FALSE(first.AddWalls(plane.walls, PathBuild::Repeats::KEEP, progress));
     EXPECT_TRUE(second.AddWalls(plane.walls, PathBuild::Repeats::SKIP, progress));
 
@@ -202,6 +204,22 @@ TEST(PathBuild, RefusesThousandsOfWallsThatAllCrossEachOther)
         plane.AddWall({-100'000.0 + 7 * i, -100'000}, {100'000.0 - 11 * i, 100'000.0 + i});
     plane.AddPoint(0, 0);
     EXPECT_TRUE(WritePaths(std::span(&plane, 1)).empty());
+}
+
+// A lattice on a bridge is no mistake. But on each of thousands of bridges?
+TEST(PathBuild, CountsThePlanesOfAMapTogether)
+{
+    PathPlane bridge;
+    for (int i = 0; i <= 60; ++i)
+    {
+        bridge.AddWall({20.0 * i, 0}, {20.0 * i, 1200});
+        bridge.AddWall({0, 20.0 * i}, {1200, 20.0 * i});
+    }
+    bridge.AddPoint(10, 10);
+    std::vector<PathPlane> bridges(1, bridge);
+    EXPECT_FALSE(WritePaths(bridges).empty());
+    bridges.resize(1000, bridge);
+    EXPECT_TRUE(WritePaths(bridges).empty());
 }
 
 // Two rooms on planes of their own meet at x = 0, where each has a door.

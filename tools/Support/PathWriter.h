@@ -63,6 +63,7 @@ inline std::vector<uint8_t> WritePaths(std::span<PathPlane> planes, std::span<co
     {
         out.U32(static_cast<uint32_t>(planes.size()));
         std::vector<PathPortalLink> links;
+        PathBuildEffort effort;
         MsProgress progress;
         for (size_t i = 0; i < planes.size(); ++i)
         {
@@ -74,7 +75,7 @@ inline std::vector<uint8_t> WritePaths(std::span<PathPlane> planes, std::span<co
                 portal.plane = number;
             for (PathBuildPoint& point : plane.points)
                 point.plane = number;
-            if (!PathBuildMap({number, plane.walls, plane.portals, plane.points}, links, progress, out))
+            if (!PathBuildMap({number, plane.walls, plane.portals, plane.points}, links, effort, progress, out))
                 return false;
         }
         return true;

@@ -152,6 +152,7 @@ bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgr
     std::span<const PathPortalSource> portals = sources.portals;
     std::span<const PathBuildPoint> points = sources.points;
     std::vector<PathPortalLink> links;
+    PathBuildEffort effort;
     uint32_t built = 0;
     bool isGood = true;
     for (; isGood && !segments.empty(); ++built)
@@ -165,7 +166,7 @@ bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgr
             break;
         }
         progress.Push(plane ? 0.0f : 1.0f);     // the ground takes nearly all of the time
-        isGood = PathBuildMap(own, links, progress, out);
+        isGood = PathBuildMap(own, links, effort, progress, out);
         progress.Pop();
         if (!isGood)
         {
@@ -234,9 +235,16 @@ bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsPr
     if (!hasSeeds || !hasChecksum || in.HasFailed() || !MsChunkExpect(COMPACT, in, MS_CHUNK_END))
         return false;
 
+    // The ground is traced for each seed; so many cells take a few seconds.
+    constexpr uint64_t MOST_TRACED = 500'000'000;
+    if (uint64_t{input.columns} * input.rows * seeds.size() > MOST_TRACED)
+        return false;
+
     progress.Push(GATHER_SHARE);
     const PathBuildSources sources = PathDataGather(input, seeds);
     progress.Pop();
+    if (sources.segments.size() > PATH_MOST_WALLS)
+        return false;
     bool isBuilt = false;
     progress.Push(1 - GATHER_SHARE);
     const std::vector<uint8_t> planes =

@@ -127,7 +127,7 @@ PathBuildTrapezoid& PathBuild::Create()
     trapezoid.leaf->trapezoid = &trapezoid;
     m_trapezoids.Append(trapezoid);
     ++m_trapezoidCount;
-    ++m_created;
+    ++m_effort.created;
     return trapezoid;
 }
 
@@ -163,6 +163,7 @@ PathBuildTrapezoid* PathBuild::Locate(const PathVertex& point) const
                                   ? node->wall.Side(point) > 0
                                   : !(point.y > vertex.y || (point.y == vertex.y && point.x >= vertex.x));
         node = node->children[isSecond];
+        ++m_effort.steps;
     }
     return node ? node->trapezoid : nullptr;
 }
@@ -206,18 +207,16 @@ bool PathBuild::AddWalls(std::span<const PathBuildSegment> walls, Repeats repeat
     all.ends[PATH_BOTTOM].vertex = {-INFINITE, -INFINITE};
     FindSides(all);
     m_root = all.leaf;
+    m_effort.walls += walls.size();
 
-    // Thousands of walls that all cross each other would take hours, and all of the memory.
-    constexpr uint64_t MOST_COMPARED = 1'000'000'000;
-    const size_t mostCreated = std::min<size_t>(50'000 + 50 * walls.size(), 1'000'000);     // usually ten for a wall
     PathBsp earlier;
     size_t done = 0;
     for (const PathBuildSegment& wall : walls)
     {
         if (!IsPossible(wall.upper) || !IsPossible(wall.lower) || !AddWall(wall, earlier.Insert(wall), repeats))
             return false;
-        m_isTooMuch = earlier.Compared() > MOST_COMPARED || m_created > mostCreated;
-        if (m_isTooMuch)
+        m_effort.steps += earlier.TakeCompared();
+        if (m_effort.IsTooMuch())
             return false;
         progress.MoveTo(static_cast<float>(++done) / static_cast<float>(walls.size()));
     }
@@ -471,32 +470,33 @@ namespace
 constexpr uint32_t MOST_SHUFFLES = 8;
 
 // What was tried first stays first: it decides the bytes.
-bool AddWalls(const PathBuildPlane& plane, std::optional<PathBuild>& build, MsProgress& progress)
+bool AddWalls(const PathBuildPlane& plane, std::optional<PathBuild>& build, PathBuildEffort& effort,
+              MsProgress& progress)
 {
-    if (build.emplace().AddWalls(plane.segments, PathBuild::Repeats::KEEP, progress))
+    if (build.emplace(effort).AddWalls(plane.segments, PathBuild::Repeats::KEEP, progress))
         return true;
 
     // The progress was at its end once.
     MsProgress again([&](float) { progress.Tell(); });
     std::vector<PathBuildSegment> walls;
-    for (uint32_t seed = 0; seed <= MOST_SHUFFLES && !build->IsTooMuch(); ++seed)
+    for (uint32_t seed = 0; seed <= MOST_SHUFFLES && !effort.IsTooMuch(); ++seed)
     {
         walls.assign(plane.segments.begin(), plane.segments.end());
         if (seed > 0)
             PathShuffle(walls, seed);
-        if (build.emplace().AddWalls(walls, PathBuild::Repeats::SKIP, again))
+        if (build.emplace(effort).AddWalls(walls, PathBuild::Repeats::SKIP, again))
             return true;
     }
     return false;
 }
 }
 
-bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, MsProgress& progress,
-                  ByteWriter& out)
+bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, PathBuildEffort& effort,
+                  MsProgress& progress, ByteWriter& out)
 {
     std::optional<PathBuild> build;
     progress.Push(0.8f);
-    const bool isBuilt = AddWalls(plane, build, progress);
+    const bool isBuilt = AddWalls(plane, build, effort, progress);
     progress.Pop();
     return isBuilt && build->Prune(plane.points) && build->MakePortals(plane.plane, plane.portals, links) &&
            build->Write(plane.points, out);

@@ -14,6 +14,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <utility>
 
 constexpr double PATH_BUILD_TOLERANCE = 0.01;     // heights that differ by less count as equal
 
@@ -69,6 +70,9 @@ struct PathBuildSources
     std::vector<PathBuildPoint> points;     // what can be reached from none of them is no ground
 };
 
+// More than any map has, also when all its seeds reach the same ground.
+constexpr size_t PATH_MOST_WALLS = 2'000'000;
+
 // Mixes the order of walls, always in the same way for the same seed.
 void PathShuffle(std::span<PathBuildSegment> walls, uint32_t seed);
 
@@ -89,7 +93,8 @@ public:
     // The cuts from top to bottom; none when all of the wall is there already. They hold until the next call.
     std::span<const PathCut> Insert(const PathBuildSegment& wall);
 
-    uint64_t Compared() const { return m_compared; }     // how often a wall was with another
+    // How often walls were compared since it was last asked.
+    uint64_t TakeCompared() { return std::exchange(m_compared, 0); }
 
 private:
     struct Node
@@ -166,6 +171,20 @@ struct PathBuildNode
 
 using PathTrapezoidList = List<PathBuildTrapezoid, &PathBuildTrapezoid::link>;
 
+// What the planes of a map have taken so far, all together. The largest maps have half a million walls, each of which takes a
+// hundred steps and some fifteen trapezoids. Thousands that all cross each other would take hours, and all of the memory.
+struct PathBuildEffort
+{
+    uint64_t walls = 0;
+    uint64_t steps = 0;       // of searches: walls that were compared, nodes that were passed
+    uint64_t created = 0;     // trapezoids, with those that are gone
+
+    bool IsTooMuch() const
+    {
+        return steps > 200'000'000 || created > std::min<uint64_t>(50'000 + 50 * walls, 16'000'000);
+    }
+};
+
 // What a plane has at a door to another one.
 struct PathPortalLink
 {
@@ -184,8 +203,9 @@ public:
         SKIP
     };
 
+    explicit PathBuild(PathBuildEffort& effort) : m_effort(effort) {}
+
     bool AddWalls(std::span<const PathBuildSegment> walls, Repeats repeats, MsProgress& progress);
-    bool IsTooMuch() const { return m_isTooMuch; }     // for AddWalls, in any order
 
     // Leaves what can be reached from the points, and nothing that has no height.
     bool Prune(std::span<const PathBuildPoint> points);
@@ -269,6 +289,7 @@ private:
     bool Divide(size_t portal, uint16_t plane);
     void Collect(Portal& portal, uint16_t plane, std::vector<PathPortalLink>& links);
 
+    PathBuildEffort& m_effort;
     BlockPool<PathBuildNode> m_nodePool;
     BlockPool<PathBuildTrapezoid> m_trapezoidPool;
     BlockPool<Vertex> m_vertexPool;
@@ -277,8 +298,6 @@ private:
     uint32_t m_visit = 0;               // of the newest walk over the nodes
     PathTrapezoidList m_trapezoids;     // as they were made
     size_t m_trapezoidCount = 0;
-    size_t m_created = 0;     // trapezoids, with those that are gone
-    bool m_isTooMuch = false;
     std::vector<PathBuildSegment> m_pieces;
     std::vector<Cut> m_chain;     // what the newest piece cuts, from below
     Hash<Vertex, &Vertex::link, &Vertex::key> m_vertices{HashTable::LEAST_BUCKETS, 1 << 16};
@@ -295,5 +314,5 @@ struct PathBuildPlane
     std::span<const PathPortalSource> portals;
     std::span<const PathBuildPoint> points;
 };
-bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, MsProgress& progress,
-                  ByteWriter& out);
+bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, PathBuildEffort& effort,
+                  MsProgress& progress, ByteWriter& out);

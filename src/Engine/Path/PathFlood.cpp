@@ -115,7 +115,7 @@ public:
     void Protect(const Vec2& from, const Vec2& to)
     {
         GridWalk walk(Area(), static_cast<uint32_t>(m_columns), static_cast<uint32_t>(m_rows));
-        for (bool isOn = walk.Begin(from, to); isOn; isOn = walk.Step())
+        for (bool isOn = walk.Begin(from, to); isOn && m_protected < MOST_PROTECTED; isOn = walk.Step(), ++m_protected)
             ProtectSquare(walk.Column(), walk.Row());
     }
     void Protect(const Vec2& seed)
@@ -181,6 +181,9 @@ public:
 
 private:
     static constexpr uint32_t SEA_IS_GROUND = 0x1;     // of the map's flags
+
+    // Doors are a few squares wide; but a map may have a million that are as wide as itself.
+    static constexpr uint32_t MOST_PROTECTED = 2'000'000;
 
     size_t Index(int32_t column, int32_t row) const { return static_cast<size_t>(row * m_pitch + 2 * column); }
     Cell& At(int32_t index) { return m_cells[static_cast<size_t>(index)]; }
@@ -333,6 +336,7 @@ private:
     int32_t m_pitch;               // of a row of cells
     Vec2 m_origin;
     std::vector<Cell> m_cells;
+    uint32_t m_protected = 0;
     std::vector<uint8_t> m_pending;     // a bit for each Way: edges of a cell that no loop has yet
     Fifo<int32_t> m_open;
 };
@@ -465,6 +469,8 @@ bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, 
     // Each seed traces all ground that was reached before it, too: repeated walls add nothing.
     for (const Vec2& seed : seeds)
     {
+        if (walls.size() > PATH_MOST_WALLS)     // the map is refused
+            break;
         flood.Start(seed);
         flood.Trace(walls);
     }

@@ -54,6 +54,11 @@ PathObstacleGrid PathObstacleBuild(const Rect& map, std::span<const PathCircle> 
     bool areAllIn = true;
     for (const PathCircle& circle : obstacles)
     {
+        if (total == MOST)     // there may be a million more, each as large as the map
+        {
+            areAllIn = false;
+            break;
+        }
         const Rect box = RectClip(RectAround(circle.centre, circle.radius + MARGIN), map);
         if (!(circle.radius > 0) || !(box.x0 < box.x1 && box.y0 < box.y1))
             continue;
