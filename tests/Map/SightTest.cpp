@@ -15,6 +15,20 @@ class Sight : public testing::Test
 {
 protected:
     void SaveModel(std::initializer_list<uint32_t> kinds) { m_root.Write("box.mdl", BoxModel(kinds)); }
+    void SaveHulls(const std::vector<std::vector<GrPlane>>& hulls)
+    {
+        Bytes chunk = BytesOf(uint32_t{1}, static_cast<uint32_t>(hulls.size()));
+        ByteWriter out(chunk);
+        for (const std::vector<GrPlane>& sides : hulls)
+        {
+            out.U32(0);
+            out.U32(static_cast<uint32_t>(sides.size()));
+            out.WriteList(sides);
+        }
+        ChunkedFile file;
+        file.Add(MDL_OBSTACLES, chunk);
+        m_root.Write("box.mdl", file.Save());
+    }
     static OwnedSight Build(std::span<const Box> boxes) { return StImport(ExpandBoxes(boxes)); }
 
     const TestRoot m_root;
@@ -144,32 +158,44 @@ TEST_F(Sight, ModelsWithEndlessHullsBlockNothing)
     EXPECT_EQ(StQuerySegment(*sight, {0, -115, 0}, {0, 85, 0}, 0, 0), 1);
 }
 
+TEST_F(Sight, ModelsOfManyRoundPartsBlockTheView)
+{
+    std::vector<GrPlane> ball;
+    for (int i = 0; i < 27; ++i)
+        if (i != 13)
+        {
+            const Vec3 side = Vec3Normalize({float(i % 3 - 1), float(i / 3 % 3 - 1), float(i / 9 - 1)});
+            ball.push_back({side.x, side.y, side.z, -20});
+        }
+    SaveHulls(std::vector(2000, ball));
+    const Box box;
+    EXPECT_NEAR(StQuerySegment(*Build({&box, 1}), {0, -115, 0}, {0, 85, 0}, 0, 0), 0.475f, 1e-3f);
+}
+
+// Nobody could wait until all of their corners were found, and placed with each of them.
 TEST_F(Sight, ModelsWithHundredsOfSidesBlockNothingOnceTheyAreTooMany)
 {
-    const auto look = [&](uint32_t count, uint32_t sides)
+    const auto cone = [](int sides)     // each three meet in its tip
     {
-        Bytes hulls = BytesOf(uint32_t{1}, count);
-        ByteWriter out(hulls);
-        for (uint32_t hull = 0; hull < count; ++hull)
+        std::vector<GrPlane> planes;
+        for (int i = 0; i < sides; ++i)
         {
-            out.U32(0);
-            out.U32(sides);
-            for (uint32_t side = 0; side < sides; ++side)     // of a cone, whose tip is where each three meet
-            {
-                const float angle = 6.28f * static_cast<float>(side) / static_cast<float>(sides);
-                const Vec3 normal = Vec3Normalize({std::sin(angle), std::cos(angle), 1});
-                out.Write(GrPlane{normal.x, normal.y, normal.z, 0});
-            }
+            const float angle = 6.28f * static_cast<float>(i) / static_cast<float>(sides);
+            const Vec3 normal = Vec3Normalize({std::sin(angle), std::cos(angle), 1});
+            planes.push_back({normal.x, normal.y, normal.z, 0});
         }
-        ChunkedFile file;
-        file.Add(MDL_OBSTACLES, hulls);
-        m_root.Write("box.mdl", file.Save());
+        return planes;
+    };
+    const auto look = [&](size_t count, int sides)
+    {
+        SaveHulls(std::vector(count, cone(sides)));
         const Box box;
-        const OwnedSight sight = Build({&box, 1});
-        return sight ? StQuerySegment(*sight, {0, -115, -50}, {0, 85, -50}, 0, 0) : 0;
+        return StQuerySegment(*Build({&box, 1}), {0, -115, -50}, {0, 85, -50}, 0, 0);
     };
     EXPECT_NE(look(1, 16), 1);
     EXPECT_EQ(look(100, 200), 1);
+    SaveHulls({cone(100)});
+    EXPECT_TRUE(Build(std::vector<Box>(60'000)));
 }
 
 TEST_F(Sight, DamagedFilesAreRefused)

@@ -1,4 +1,5 @@
 // Finds what blocks the view on a map: the hulls of its props and plants.
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Props/Props.h"
@@ -37,41 +38,42 @@ std::optional<Vec3> PointOnPlanes(const GrPlane& a, const GrPlane& b, const GrPl
     return (bc * -a.d - Vec3Cross(normalC, normalA) * b.d - Vec3Cross(normalA, normalB) * c.d) / determinant;
 }
 
-// Planes that may be compared for all hulls of a map. Each is compared with all corners that three others may have: so a
-// hull of 16 counts for 8960, and one of 150 for most of this.
-constexpr uint64_t MOST_COMPARED = 100'000'000;
+// For a whole map: planes and corners that are looked at. A hull of 16 planes takes two thousand steps, but files may hold
+// thousands with hundreds, and maps place them tens of thousands of times.
+constexpr uint64_t MOST_STEPS = 100'000'000;
 
 // Whether there were any. Few planes bound a hull, so each three of them are tried.
-bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners, uint64_t& compared)
+bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners, uint64_t& steps)
 {
     constexpr size_t MOST_PLANES = 256;
     constexpr float HAIR = 0.01f;
     const auto isSound = [](const GrPlane& plane) { return std::isfinite(plane.a + plane.b + plane.c + plane.d); };
     if (planes.size() > MOST_PLANES || !std::ranges::all_of(planes, isSound))
         return false;
-    const uint64_t count = planes.size(), triples = count < 3 ? 0 : count * (count - 1) * (count - 2) / 6;
-    compared += triples * count;
-    if (compared > MOST_COMPARED)
-        return false;
+    const auto isOfHull = [&](const Vec3& corner)
+    {
+        const auto beyond = std::ranges::find_if(planes, [&](const GrPlane& plane)
+                                                 { return !(GrPlaneDistance(plane, corner) <= HAIR); });
+        steps += static_cast<uint64_t>(beyond - planes.begin());
+        return beyond == planes.end();
+    };
     const size_t before = corners.size();
     for (size_t i = 0; i < planes.size(); ++i)
-        for (size_t j = i + 1; j < planes.size(); ++j)
-            for (size_t k = j + 1; k < planes.size(); ++k)
+        for (size_t j = i + 1; j < planes.size() && steps <= MOST_STEPS; ++j)
+            for (size_t k = j + 1; k < planes.size(); ++k, ++steps)
                 if (const std::optional<Vec3> corner = PointOnPlanes(planes[i], planes[j], planes[k]);
-                    corner && MapIsPlace(*corner) &&
-                    std::ranges::all_of(planes,
-                                        [&](const GrPlane& plane) { return GrPlaneDistance(plane, *corner) <= HAIR; }))
+                    corner && MapIsPlace(*corner) && isOfHull(*corner))
                     corners.push_back(*corner);
     return corners.size() > before;
 }
 
-Shape ReadShape(const char16_t* model, uint64_t& compared)
+Shape ReadShape(const char16_t* model, uint64_t& steps)
 {
     Shape shape;
     const Owned<HFile> data(ModelOpenCollisionData(model));
     shape.hulls = ModelReadObstacleShapes(data.get());
     for (const ModelObstacle& hull : shape.hulls)
-        if (!AddCorners(hull.planes, shape.corners, compared))
+        if (!AddCorners(hull.planes, shape.corners, steps))
         {
             shape.corners.clear();
             break;
@@ -152,8 +154,11 @@ public:
     {
         const auto [known, isNew] = m_shapes.try_emplace(thing.model);
         if (isNew)
-            known->second = ReadShape(thing.model, m_compared);
+            known->second = ReadShape(thing.model, m_steps);
         Shape& shape = known->second;
+        m_steps += shape.corners.size();
+        if (m_steps > MOST_STEPS)
+            return;
         const GrMatrix toWorld = ModelBuildPlacementMatrix(thing.position, thing.forward, thing.up, thing.scale);
         GrMatrix toModel = toWorld;
         GrMatrixInvert(toModel);
@@ -177,6 +182,8 @@ public:
         bounds += Rect{-addX, -addY, addX, addY};
         m_root.Insert(blocker);
     }
+
+    bool IsTooMuch() const { return m_steps > MOST_STEPS; }     // then what came last is left out
 
     // What a node names is written before it, in areas of their own.
     void Write(ByteWriter& out)
@@ -239,7 +246,7 @@ private:
     }
 
     std::unordered_map<const char16_t*, Shape> m_shapes;
-    uint64_t m_compared = 0;     // of MOST_COMPARED
+    uint64_t m_steps = 0;
     std::deque<Blocker> m_blockers;
     Node m_root;
     std::vector<uint8_t> m_nodeBytes, m_blockerBytes, m_hullBytes;
@@ -270,6 +277,8 @@ bool StBloat(const Rect& map, std::span<const uint8_t> bytes, const PropSet& pro
                      .up = plant.up,
                      .scale = plant.scale});
 
+    if (builder.IsTooMuch())
+        LogPrint(LOG_FAILURE, "Sight: The models have too many sides, so some of them block nothing");
     out.Write(SIGHT_HEADER);
     builder.Write(out);
     MsChunkBegin(MsMode::BLOATED, MS_CHUNK_END, 0, out);
