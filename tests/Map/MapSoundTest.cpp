@@ -100,6 +100,17 @@ TEST_F(MapSounds, OfTheSecondKindGiveWayToTheirDefault)
     EXPECT_EQ(HeardAt(*sounds, 3000, 1), std::vector<int32_t>{0});
 }
 
+// Each would be looked for among all others, in every frame.
+TEST_F(MapSounds, MayAllLieInOnePlace)
+{
+    const std::vector<SoundStoredEmitter> winds(65'000, {{0, MS_NO_NAME}, 0, 0, 600, 1000, 700});
+    const OwnedMapSounds sounds = Import({MS_NO_NAME, MS_NO_NAME}, winds);
+    ASSERT_TRUE(sounds);
+    for (int frame = 0; frame < 20; ++frame)
+        SoundUpdate(*sounds, {});
+    EXPECT_TRUE(m_system.Until([&] { return !m_device.Playing().empty(); }));
+}
+
 TEST_F(MapSounds, RefuseNamesThatAreNotThere)
 {
     EXPECT_FALSE(Import({9, MS_NO_NAME}, {}));

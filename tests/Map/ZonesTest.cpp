@@ -373,6 +373,7 @@ TEST_F(Zones, DamagedFilesAreRefused)
     };
     const Case cases[] = {
         {"a radius", [](ZonesFile& file) { file.plants[0].radius = NO_NUMBER; }},
+        {"a tree as wide as the map", [](ZonesFile& file) { file.plants[0].radius = 10'000; }},
         {"a gap", [](ZonesFile& file) { file.plants[0].gap = -1; }},
         {"a density", [](ZonesFile& file) { file.plants[0].density = std::numeric_limits<float>::infinity(); }},
         {"a scale", [](ZonesFile& file) { file.plants[0].scale = 0.6f; }},

@@ -132,7 +132,9 @@ MapCamera SetView(uint32_t flags, MapCamera camera, float waterZ)
 
 void HideBehindOccluders(Map& map, const Vec3& eye)
 {
-    GrTransSetOccluders(OccludersCollect(*map.occluders, eye));
+    constexpr size_t MOST = 256;     // everything is compared with each: more would take longer than what they hide
+    const std::span<const GrOccluder> near = OccludersCollect(*map.occluders, eye);
+    GrTransSetOccluders(near.first(std::min(near.size(), MOST)));
 }
 
 void BindFrom(std::span<const HGrModel> models, size_t first = 0)

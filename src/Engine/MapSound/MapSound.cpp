@@ -39,17 +39,23 @@ class Mixer
 public:
     explicit Mixer(uint32_t playFlags) : m_playFlags(playFlags) {}
 
-    void Begin() { ++m_frame; }
+    void Begin()
+    {
+        ++m_frame;
+        m_known = m_entries.size();
+    }
+    // Each key once in a frame, so it can only be among the few that were there before.
     void Add(int32_t key, const char16_t* name, float weight, const Source& source = {})
     {
         if (!m_isEnabled)
             return;
-        const auto found = std::ranges::find(m_entries, key, &Entry::key);
-        if (found == m_entries.end())
+        const std::span<Entry> known = std::span(m_entries).first(m_known);
+        const auto found = std::ranges::find(known, key, &Entry::key);
+        if (found == known.end())
             m_entries.push_back({key, name, source, m_frame, weight, false, {}});
         else
         {
-            found->weight = found->frame == m_frame ? found->weight + weight : weight;
+            found->weight = weight;
             found->frame = m_frame;
         }
     }
@@ -57,15 +63,16 @@ public:
     {
         if (!m_isEnabled || m_entries.empty())
             return;
-        std::ranges::sort(m_entries,
-                          [&](const Entry& a, const Entry& b)
-                          {
-                              const bool isNew = a.frame == m_frame, isOtherNew = b.frame == m_frame;
-                              return isNew != isOtherNew ? isNew : a.weight > b.weight;
-                          });
+        const size_t most = std::min(m_entries.size(), MOST_SOUNDS);
+        std::ranges::partial_sort(m_entries, m_entries.begin() + static_cast<ptrdiff_t>(most),
+                                  [&](const Entry& a, const Entry& b)
+                                  {
+                                      const bool isNew = a.frame == m_frame, isOtherNew = b.frame == m_frame;
+                                      return isNew != isOtherNew ? isNew : a.weight > b.weight;
+                                  });
         float sum = 0;
         size_t kept = 0;
-        for (; kept < std::min(m_entries.size(), MOST_SOUNDS) && m_entries[kept].frame == m_frame; ++kept)
+        for (; kept < most && m_entries[kept].frame == m_frame; ++kept)
         {
             Entry& entry = m_entries[kept];
             sum += entry.weight;
@@ -112,6 +119,7 @@ private:
     bool m_isEnabled = true;
     uint32_t m_frame = 0;
     std::vector<Entry> m_entries;
+    size_t m_known = 0;     // of them, from before this frame
 };
 
 // From 1 at the one squared radius to 0 at the other.

@@ -138,9 +138,11 @@ private:
 
     static bool IsSound(const ZoneDefEntry& entry)
     {
-        const auto isRadius = [](float radius) { return radius >= 0 && radius <= MAP_FURTHEST; };
-        return isRadius(entry.radiusSelf) && isRadius(entry.radiusLower) && std::isfinite(entry.density) &&
-               entry.scale >= 0 && entry.scale <= 0.5f && entry.noise <= ZONE_NOISE_CROP;
+        // All ground below a plant is looked at.
+        constexpr float LARGEST = ZnCellSize(ZN_LEVELS - 1);
+        return entry.radiusSelf >= 0 && entry.radiusSelf <= LARGEST && entry.radiusLower >= 0 &&
+               entry.radiusLower <= MAP_FURTHEST && std::isfinite(entry.density) && entry.scale >= 0 &&
+               entry.scale <= 0.5f && entry.noise <= ZONE_NOISE_CROP;
     }
 
     // Of the plants that are drawn in clusters.
