@@ -24,6 +24,7 @@ constexpr uint32_t ID_COMBINED = 0xE0000000;
 constexpr uint32_t CATEGORY_COMBINED = 1;
 
 uint32_t s_instances = 0;
+uint32_t s_attached = 0;     // of them, by movements
 bool s_holdsCache = false;
 
 void MakePrism(MdlInstance& instance)
@@ -186,6 +187,7 @@ MdlInstance::~MdlInstance()
     geometry = {};
     skeleton = {};
     base = {};
+    s_attached -= !attachedBy.empty();
     if (--s_instances == 0 && !s_holdsCache)
         ModelDataFlush();
 }
@@ -200,12 +202,18 @@ HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& posit
 {
     auto* instance = new MdlInstance(geometry, skeleton, position, flags);
     instance->attachedBy = std::move(attachedBy);
+    s_attached += !instance->attachedBy.empty();
     const HModel model = HandleCreate(instance, "HModel", MODEL_KEY);
     for (size_t slot = 0; slot < textures.size(); ++slot)
         if (textures[slot])
             instance->slots[slot].reset(HandleDuplicate(textures[slot]));
     MdlBuild(*instance);
     return model;
+}
+
+uint32_t MdlCountAttached()
+{
+    return s_attached;
 }
 
 void MdlBuild(MdlInstance& instance)

@@ -459,11 +459,11 @@ struct MdlGeometry final : MdlRecord
     std::shared_ptr<const MdlGeometryContent> content;     // never null
 
     // Made of the content when an instance first needs it.
-    std::vector<Owned<HGrGeoset>> collision;                                                    // MdlParts
-    std::shared_ptr<const struct MdlGeometryParts> parts;                                       // MdlParts
-    std::unique_ptr<struct MdlGeometryTextures> textures;                                       // MdlTex
-    std::unordered_multimap<size_t, std::unique_ptr<struct ModelMaterialSet>> materialSets;     // MdlMaterial
-    std::shared_ptr<struct MdlGeometryDiagnostics> diagnostics;                                 // MdlDiagnostic
+    std::vector<Owned<HGrGeoset>> collision;                                                      // MdlParts
+    std::shared_ptr<const struct MdlGeometryParts> parts;                                         // MdlParts
+    std::unique_ptr<struct MdlGeometryTextures> textures;                                         // MdlTex
+    std::unordered_multimap<uint32_t, std::unique_ptr<struct ModelMaterialSet>> materialSets;     // MdlMaterial
+    std::shared_ptr<struct MdlGeometryDiagnostics> diagnostics;                                   // MdlDiagnostic
 };
 
 using MdlSkeletonRef = GrRef<MdlSkeleton>;

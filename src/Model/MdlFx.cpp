@@ -178,9 +178,9 @@ bool Carries(const MdlInstance& instance, const MdlSkeletonRef& attached)
 void Attach(MdlInstance& instance, const MdlMotion& motion, const MdlAttachment& attachment, uint32_t linkFlags)
 {
     // Each may bring many, and each of those many more: files of a few lines could ask for millions.
-    constexpr uint32_t MOST_CHILDREN = 32;
-    constexpr size_t DEEPEST = 3;
-    if (attachment.kind != MDL_ATTACHMENT_MODEL || instance.childCount >= MOST_CHILDREN ||
+    constexpr uint32_t MOST_ATTACHED = 2048;     // a crowd in battle has a few hundred
+    constexpr size_t DEEPEST = 8;                // one by another
+    if (attachment.kind != MDL_ATTACHMENT_MODEL || MdlCountAttached() >= MOST_ATTACHED ||
         instance.attachedBy.size() >= DEEPEST)
         return;
     const std::u16string name = MdlResolveName(motion.attachedModels[attachment.name], instance.skeleton->File());

@@ -290,6 +290,7 @@ struct ModelMaterialSet;
 
 HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& position, uint32_t flags,
                  const ModelSlotTextures& textures, std::vector<MdlSkeletonRef> attachedBy = {});
+uint32_t MdlCountAttached();     // instances that the movements of others have brought
 void MdlBuild(MdlInstance& instance);
 const ModelMaterialSet& MdlGetMaterials(const MdlInstance& instance);     // the opaque or the faded ones
 void MdlBindMaterials(MdlInstance& instance);
@@ -452,8 +453,8 @@ struct ModelMaterialSet
     uint32_t references = 0;
 
     MdlGeometry* geometry = nullptr;
-    size_t key = 0;      // among its sets
-    ListLink unused;     // while it has no users
+    uint32_t key = 0;     // among its sets
+    ListLink unused;      // while it has no users
     int64_t released = 0;
 };
 // The new set replaces the one at hand, which is released; the instance's flags follow.

@@ -1,3 +1,4 @@
+#include "Base/rtl/HashBytes.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrMat.h"
 #include "Model/Amet.h"
@@ -5,7 +6,6 @@
 #include "Model/ModelLighting.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace
 {
@@ -81,13 +81,7 @@ struct Look
     }
 
     // In a crowd that is dyed in many colours, each may have textures of its own.
-    size_t Key() const
-    {
-        size_t key = static_cast<uint32_t>(mode) ^ uint64_t { options } << 32;
-        for (const void* texture : textures)
-            key = std::rotl(key, 5) * 31 + std::hash<const void*>()(texture);
-        return key;
-    }
+    uint32_t Key() const { return HashBytes({reinterpret_cast<const uint8_t*>(textures.data()), sizeof textures}); }
     bool IsOf(const ModelMaterialSet& set) const
     {
         return set.mode == mode && set.options == options && set.effects == effects &&
@@ -99,7 +93,7 @@ ModelMaterialSet& FindOrCreate(const MdlInstance& instance, int32_t mode)
 {
     MdlGeometry& geometry = *instance.geometry;
     const Look look(instance, mode);
-    const size_t key = look.Key();
+    const uint32_t key = look.Key();
     const auto [first, end] = geometry.materialSets.equal_range(key);
     for (auto known = first; known != end; ++known)
         if (look.IsOf(*known->second))

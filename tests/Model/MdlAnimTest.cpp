@@ -246,7 +246,7 @@ TEST_F(MdlAnimTest, NoModelBringsItself)
 
 TEST_F(MdlAnimTest, ModelsThatBringManyDontDoSoWithoutEnd)
 {
-    constexpr uint16_t MANY = 300;
+    constexpr uint16_t MANY = 3000;
     const auto save = [this](const char* name, const char16_t* attached)
     {
         SkeletonFile file = Arm();
@@ -261,8 +261,8 @@ TEST_F(MdlAnimTest, ModelsThatBringManyDontDoSoWithoutEnd)
     MdlInstance& instance = *MdlGetInstance(model.get());
     instance.primary.time = 10500;
     MdlStepSequences(instance, 1000);
-    EXPECT_GT(instance.childCount, 0u);
-    EXPECT_LT(instance.childCount, 100u) << "each of which may bring as many";
+    EXPECT_GT(instance.childCount, 100u);
+    EXPECT_LT(instance.childCount, MANY) << "each of which may bring as many";
 }
 
 TEST_F(MdlAnimTest, ChildrenGoWithTheHandTheModelOrThePlace)
