@@ -71,7 +71,7 @@ struct PathBuildSources
 };
 
 // More than any map has, also when all its seeds reach the same ground.
-constexpr size_t PATH_MOST_WALLS = 2'000'000;
+constexpr size_t PATH_MOST_WALLS = 4'000'000;
 
 // Mixes the order of walls, always in the same way for the same seed.
 void PathShuffle(std::span<PathBuildSegment> walls, uint32_t seed);
