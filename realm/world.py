@@ -446,8 +446,9 @@ class World:
                  and not (player.has_left or player.only_follows or player.ticket.observes)]
         mate = max(mates, key=lambda mate: mate.ticket.leads, default=None)         # others may still load the last map, too
         if mate and (mate.ticket.place, mate.ticket.mission_ends) != (ticket.place, ticket.mission_ends):
+            has_loaded = ticket.on_mission and not ticket.mission_ends and mate.ticket.place == ticket.place    # perhaps as they won
             ticket.map, ticket.district, ticket.character.map = *mate.ticket.place, mate.ticket.map.id
-            ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission
+            ticket.on_mission = ticket.character.on_mission = mate.ticket.on_mission or has_loaded
             ticket.mission_ends = mate.ticket.mission_ends
         return bool(mate)
 

@@ -174,10 +174,12 @@ class Missions(PlayersTest):
     async def test_who_still_loads_as_the_party_wins_has_won(self):
         hero, late = self.hero, self.friend
         hero.party.absorb(late.party)
-        hero.ticket.on_mission = late.ticket.on_mission = True
+        for player in hero, late:
+            player.ticket.on_mission, player.ticket.party = True, hero.party.number
         hero.show_mission()
         while hero.is_on_mission:
             hero.count_foe()
+        self.realm.world.lead_back(late.ticket)         # as soon as the map is there
         for rewards in 1, 0:                # and once only
             late.show_mission()
             self.assertEqual((late.is_on_mission, len(late.take("RewardOffer151"))), (False, rewards))
