@@ -135,9 +135,11 @@ std::optional<float> CharView::MatchesFilter(uint32_t filter) const
 
 void CharView::SetAllegiance(Allegiance newAllegiance)
 {
-    allegiance = newAllegiance;
+    const bool hasChanged = std::exchange(allegiance, newAllegiance) != newAllegiance;
     Refilter();
     UpdateName();
+    if (hasChanged)
+        GameShow(AgentSideChanged{agent});
 }
 
 void CharView::SetLevel(uint32_t level)

@@ -10,6 +10,7 @@
 GAME_EVENT(0x007, AgentShown, AgentId agent;);     // or its model was made anew
 GAME_EVENT(0x008, AgentGone, AgentId agent;);
 GAME_EVENT(0x009, AgentStateChanged, AgentId agent; uint32_t flags, changed;);
+GAME_EVENT(0x1BF, AgentSideChanged, AgentId agent;);     // somebody is an enemy now, or isn't any more
 GAME_EVENT(0x00A, AgentMarked, AgentId agent; uint32_t value;);
 GAME_EVENT(0x014, AgentLevelChanged, AgentId agent; uint32_t level;);
 GAME_EVENT(0x01D, AgentProfessions, AgentId agent; ProfessionId primary, secondary;);

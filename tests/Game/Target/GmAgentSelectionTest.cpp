@@ -7,6 +7,7 @@
 #include "GameControls/GameFixture.h"
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Shared/Agent/GmAgentStatus.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 
 namespace
 {
@@ -41,6 +42,16 @@ protected:
 
     float Opacity() const { return FrFind(At(STATUS))->alpha; }
 };
+
+class Back : public CtlInstance
+{
+public:
+    void See(const UiCtlBackColorMsg& in) { s_color = in.color; }
+
+    static inline uint32_t s_color;
+};
+constexpr FrRow<Back> BACK_ROWS[] = {FrOn<UiCtlBackColorMsg, &Back::See>};
+constinit const FrClass BACK_PROC = {.rows = BACK_ROWS};
 }
 
 TEST_F(GmAgentSelectionTest, ShowsTheTargetUntilItIsLetGo)
@@ -94,6 +105,23 @@ TEST_F(GmAgentSelectionTest, OffersWhatCanBeDoneWithTheTarget)
     Settle();
     Click(At(STATUS, ACTIONS, MENU, BUTTON));
     EXPECT_EQ(Read(At(STATUS, ACTIONS, MENU, LIST)), "Follow | Trade | Tell the party");
+}
+
+// As shy animals do that strike back.
+TEST_F(GmAgentSelectionTest, WhoeverBecomesAnEnemyHasTheColorOfOne)
+{
+    constexpr uint32_t FOES = 0x666F6573, RED = 0xC03F0000;
+    FrHandlerPush(At(BACK), &BACK_PROC);
+    AvSelectSetTarget(MIRA);
+    const uint32_t before = Back::s_color;
+    EXPECT_NE(before, RED);
+    for (const uint32_t tag : {FOES, 0u})
+    {
+        m_server.Say(In::AgentTag{.agent = MIRA, .tag = tag});
+        AvUpdate(0.1f);
+        Settle();
+        EXPECT_EQ(Back::s_color, tag ? RED : before);
+    }
 }
 
 // Members of a party arrive one after the other.

@@ -87,9 +87,10 @@ public:
             Update();
     }
     void Tint() { FrSendMessage(Child(BACK), UiCtlBackColorMsg{FindTint(AvSelectGetActive())}); }
-    void HearState(const AgentStateChanged& in)
+    template <typename Event>
+    void HearAbout(const Event& in)
     {
-        if (in.agent == AvSelectGetActive())     // may have fallen, or risen
+        if (in.agent == AvSelectGetActive())
             Tint();
     }
     void LetGo() { AvSelectSetTarget({}); }
@@ -117,7 +118,8 @@ constexpr FrRow<Selection> ROWS[] = {
     FrOn<FrLayoutMsg, &Selection::Place>,
     FrFrom<CLEAR, CtlClicked, &Selection::LetGo>,
     FrHear<TargetChanged, &Selection::Follow>,
-    FrHear<AgentStateChanged, &Selection::HearState>,
+    FrHear<AgentStateChanged, &Selection::HearAbout<AgentStateChanged>>,     // fell, or rose
+    FrHear<AgentSideChanged, &Selection::HearAbout<AgentSideChanged>>,
 };
 }
 
