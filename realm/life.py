@@ -19,7 +19,8 @@ RESTS = 2000, 8000              # milliseconds
 AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
 MOVED = 50
 STALKS = 5000                   # so long it follows whoever has struck it, also from far away
-KEEPS_OFF, STEPS_BACK = 300, 450        # units, from whoever is spared
+KEEPS_OFF, STEPS_BACK = 300, 250        # units, from whoever is spared
+LEAVES = 1000                   # milliseconds, until it looks again whether that is enough
 LANDS = 100                     # milliseconds before the half of a blow, when it is told
 LUNGE = 160                     # units that somebody goes on meanwhile, and is hit all the same: who runs gets away
 LIES = 20000                    # until somebody dead goes
@@ -80,6 +81,7 @@ class Creature:
         self.has_struck = self.is_fighting = False      # the last blow has landed; there will be another
         self.aim = None                     # for whom the blow is that is on its way
         self.struck_until = 0               # so long it goes after whoever does that
+        self.leaves = 0                     # so long it goes away from whoever is spared
         self.thinks = 0                     # when it uses another skill
         self.learners = []                  # players to whom it still has to offer its skills, once it is dead
 
@@ -105,7 +107,9 @@ class Creature:
         if self.victim:
             return self.fight()
         place.rest(agent)
-        if agent.is_walking or self.is_hostile and self.keep_off() or place.clock < self.until:
+        if self.is_hostile and place.clock >= self.leaves:
+            self.keep_off()
+        if agent.is_walking or place.clock < self.until:
             return None
         self.until = place.clock + random.randint(*RESTS)
         return self.wander()
@@ -126,17 +130,17 @@ class Creature:
         return self.place.clock < max(other.spared_until, leader.spared_until)
 
     def keep_off(self):
-        """Whoever is spared sees it go, and not stand there and wait. False when nobody is near, or it has no way out."""
+        """Whoever is spared sees it go, and neither come nor stand there and wait."""
         place, agent = self.place, self.agent
         other = place.near(agent.at, KEEPS_OFF, lambda other: other.player and agent.harms(other) and self.is_spared(other))
         if not other:
-            return False
+            return
         away = math.atan2(*(a - b for a, b in zip(reversed(agent.at), reversed(other.at))))
         ways = ((STEPS_BACK * math.cos(away + turn), STEPS_BACK * math.sin(away + turn)) for turn in (0, 0.7, -0.7, 1.4, -1.4))
         spot = next(filter(None, (place.step(agent.spot, way) for way in ways)), None)
         if spot:
+            self.leaves = place.clock + LEAVES
             place.walk(agent, spot)
-        return bool(spot)
 
     def wander(self):
         if random.random() < 0.3:

@@ -941,9 +941,17 @@ class Fights(PlaceTest):
         wolf.is_hostile, wolf.until = True, math.inf
         for player in self.hero, self.friend:
             player.agent.spared_until = self.place.clock + 10000
+
+        def find_nearest():
+            return min(distance(self.foe.at, player.agent.at) for player in (self.hero, self.friend))
+
         self.live(5)
-        self.assertGreater(min(distance(self.foe.at, one.agent.at) for one in (self.hero, self.friend)), 250)
-        self.live(6)
+        self.assertGreater(find_nearest(), 250)
+        self.place.walk(self.foe, self.hero.agent.at)           # as it wanders about
+        for _ in range(30):
+            self.live(0.1)
+            self.assertGreater(find_nearest(), 200)
+        self.live(3)
         self.assertIsNotNone(wolf.victim)
 
     def test_shy_animals_are_enemies_while_they_fight(self):

@@ -213,8 +213,8 @@ void Chart::Build(const FrBuildMsg& in)
         AddNames();
 }
 
-// Each stands below its place, or on another side where a place or a name is in the way. Where there is no room at all, only
-// the place's tip tells it. That of where the player is comes first, and always stands there.
+// Each stands below its place, or on another side or at a corner where a place or a name is in the way. Where there is no
+// room at all, only the place's tip tells it. That of where the player is comes first, and always stands there.
 void Chart::AddNames()
 {
     constexpr float WIDTH = 200, HALF = MP_PLACE_SIDE / 2;
@@ -252,7 +252,8 @@ void Chart::AddNames()
             const Vec2 middle = at + way;
             return Rect{middle.x - width / 2, middle.y - height / 2, middle.x + width / 2, middle.y + height / 2};
         };
-        const Vec2 ways[] = {{0, -away}, {0, away}, {aside, 0}, {-aside, 0}};
+        const Vec2 ways[] = {{0, -away},     {0, away},       {aside, 0},    {-aside, 0},
+                             {aside, -away}, {-aside, -away}, {aside, away}, {-aside, away}};
         const Vec2* way = std::ranges::find_if(ways, isFree, roomAt);
         if (way == std::end(ways) && !isOwn(name))
             continue;
