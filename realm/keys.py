@@ -5,6 +5,7 @@ import json
 import os
 import re
 import secrets
+import zlib
 
 RSA_EXPONENT = 65537
 NAMES = {'generator', 'prime', 'secret', 'public', 'modulus', 'exponent', 'credential_secret'}
@@ -92,6 +93,7 @@ def write_settings(keys, program_key, path):
     lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
              'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent'],
              'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
+    lines['KeyCheck'] = zlib.crc32(''.join(f'{number:X} ' for number in lines.values()).encode())
     text = former = path.read_text(encoding='utf-8') if path.exists() else ''
     if not re.search(r'^\[Keys\]', text, re.M):
         text += '\n[Keys]\n'

@@ -1,5 +1,6 @@
 #include "Base/rtl/Setting.h"
 
+#include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Profile.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <mutex>
 #include <string>
 
@@ -102,6 +104,25 @@ bool SettingReadKey(const char16_t* name, std::span<uint8_t> bytes)
         return true;
     std::fill(bytes.begin(), bytes.end(), uint8_t{0});
     return false;
+}
+
+bool SettingAreKeysWhole()
+{
+    constexpr const char16_t* KEYS[] = {u"ExchangeGenerator", u"ExchangePrime",      u"ExchangePublic",
+                                        u"CredentialModulus", u"CredentialExponent", u"ProgramModulus",
+                                        u"ProgramExponent"};
+    std::array<uint8_t, sizeof(uint32_t)> stored;
+    if (!SettingGet(u"Keys", u"KeyCheck")[0])
+        return true;
+    std::string digits;
+    for (const char16_t* const key : KEYS)
+    {
+        for (const char16_t digit : std::u16string_view(SettingGet(u"Keys", key)))
+            digits += static_cast<char>(digit);
+        digits += ' ';
+    }
+    return SettingReadKey(u"KeyCheck", stored) &&
+           std::bit_cast<uint32_t>(stored) == CrcCompute(0, digits.data(), digits.size());
 }
 
 void SettingUseFile(const char16_t* path)

@@ -12,5 +12,9 @@ const char16_t* SettingGet(const char16_t* section, const char16_t* key);
 // False, and zeros, when it is missing, zero, too large or no number.
 bool SettingReadKey(const char16_t* name, std::span<uint8_t> bytes);
 
+// False when a key isn't the one that whoever sets up servers has written there: one digit is enough, and nobody would
+// answer. True without their check.
+bool SettingAreKeysWhole();
+
 // Reads another file from now on, or the program's own again for null. For tests.
 void SettingUseFile(const char16_t* path);

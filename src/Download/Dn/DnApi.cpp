@@ -89,7 +89,7 @@ bool CheckSettings()
         return true;
     PathSetExt(settings, archive, u"ini", PATH_SIZE);
     const bool isThere = PathIsFile(settings);
-    if (isThere && MsgKeyParams().version && FgtHasKey())
+    if (isThere && MsgKeyParams().version && FgtHasKey() && SettingAreKeysWhole())
         return true;
     DnErrorShow(ConstTxtEmbGet(isThere ? UNUSABLE_TEXT : MISSING_TEXT));
     return false;

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <fstream>
 #include <string>
 #include <vector>
 
@@ -146,6 +147,26 @@ TEST(Setting, ComesFromTheFileHoweverThatIsStoredAndIsEmptyWithout)
     }
     SettingUseFile(u"/nowhere/at/all.ini");
     EXPECT_EQ(std::u16string(SettingGet(u"Web", u"News")), u"");
+    SettingUseFile(nullptr);
+    std::remove(path.c_str());
+}
+
+TEST(Setting, TellsDamagedKeys)
+{
+    const std::string path = testing::TempDir() + "keys.ini";
+    const auto areWhole = [&](const std::string& prime, const std::string& check)
+    {
+        std::ofstream(path) << "[Keys]\nExchangeGenerator = 2\nExchangePrime = " << prime
+                            << "\nExchangePublic = 10\nCredentialModulus = A1\nCredentialExponent = 10001\n"
+                               "ProgramModulus = B3\nProgramExponent = 10001\nKeyCheck = "
+                            << check << '\n';
+        SettingUseFile(std::u16string(path.begin(), path.end()).c_str());
+        return SettingAreKeysWhole();
+    };
+    EXPECT_TRUE(areWhole("C5", "3A9AD6C1"));
+    EXPECT_FALSE(areWhole("C7", "3A9AD6C1"));
+    EXPECT_FALSE(areWhole("C5", "what?"));
+    EXPECT_TRUE(areWhole("C7", ""));
     SettingUseFile(nullptr);
     std::remove(path.c_str());
 }
