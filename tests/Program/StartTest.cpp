@@ -24,6 +24,16 @@ void Fill(const fs::path& file, const std::string& text)
     std::ofstream(file, std::ios::binary) << text;
 }
 
+// As a damaged file is found in the archive: empty.
+void Damage(const fs::path& root, const std::string& file)
+{
+    fs::create_directory(root / "damaged");
+    Fill(root / "damaged" / file, "");
+    const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
+    const std::string add = (programs / "archive").string() + " add " + (root / "Ky.dat").string() + " ";
+    EXPECT_EQ(std::system((add + (root / "damaged").string() + " >/dev/null").c_str()), 0);
+}
+
 std::string TextOf(const fs::path& file)
 {
     std::ostringstream text;
@@ -36,6 +46,8 @@ constexpr char LOG_IN[] = "Account name", DISK_IS_FULL[] = "Disk full!";
 const Trouble TROUBLES[] = {
     {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 2); },
      "Files Are Missing"},
+    {"LettersAreDamaged", [](const fs::path& root) { Damage(root, "402224"); }, "Files Are Missing"},
+    {"TextsAreDamaged", [](const fs::path& root) { Damage(root, "400000"); }, "Files Are Missing"},
     // Not to start it again: this one fetches nothing.
     {"ArchiveIsText", [](const fs::path& root) { Fill(root / "Ky.dat", "What was here?\n"); }, "Please copy"},
     {"ArchiveIsElsewhere",
@@ -58,6 +70,8 @@ const Trouble TROUBLES[] = {
     {"SettingsAreMissing", [](const fs::path& root) { fs::remove(root / "Ky.ini"); }, "Kyrovan needs the other files"},
     {"SettingsAreCut",
      [](const fs::path& root) { fs::resize_file(root / "Ky.ini", fs::file_size(root / "Ky.ini") - 30); },
+     "Kyrovan doesn't find its servers"},
+    {"KeyIsDamaged", [](const fs::path& root) { std::ofstream(root / "Ky.ini", std::ios::app) << "KeyCheck = 1\n"; },
      "Kyrovan doesn't find its servers"},
     {"SettingsAreWide",
      [](const fs::path& root)

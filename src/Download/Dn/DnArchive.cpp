@@ -6,6 +6,7 @@
 #include "Base/rtl/Profile.h"
 #include "Download/Alert/Alert.h"
 #include "Download/Dn/DnApi.h"
+#include "Download/Dn/DnSplash.h"
 #include "Download/Dn/DnWindow.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
@@ -286,6 +287,7 @@ void DnArchiveTellFailure(const char16_t* path)
 
 void DnArchiveTellLack()
 {
+    DnCloseSplash();
     DnErrorShow(DnArchiveLackText());
 }
 

@@ -19,6 +19,8 @@
 #include "Platform/Os/OsWindow.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
+#include "Text/Const/ConstFont.h"
+#include "Text/Const/ConstText.h"
 #include "Text/Const/ConstTxtEmb.h"
 #include "Ui/ArtNames.h"
 #include "Ui/BareControls/CtlTextMl.h"
@@ -67,12 +69,30 @@ void OnOutOfStep(const EvtInfo& info, const void*)
 
 // --- Steps of the start ---
 
-// Without the forms nothing has a place on the screen, and without composites nobody a body. A damaged file is empty.
+// A damaged file is there, but empty.
+bool IsWhole(const FileRef& file)
+{
+    return !FileContent(file).Bytes().empty();
+}
+
+// Whether there are letters, and what the first screens say. That of other languages than the usual one may still be fetched.
+bool CanBeRead()
+{
+    constexpr uint32_t WESTERN = 0, USUAL_SIZE = 0;
+    for (uint32_t row = 0; row < FONT_COUNT; ++row)
+        if (const ConstFont& font = ConstFontGet(row);
+            font.languageSet == WESTERN && font.sizeSetting == USUAL_SIZE && !IsWhole(font.glyphs[0]))
+            return false;
+    const FileRef own = ConstTextGetLanguageFiles(PrGetNumber(PR_NUMBER_LANGUAGE))[0];
+    return IsWhole(ConstTextGetLanguageFiles(LANGUAGE_ENGLISH)[0]) && (!FileContent(own) || IsWhole(own));
+}
+
+// Without the forms nothing has a place on the screen, and without composites nobody a body.
 bool CheckContent()
 {
     std::vector<FileId> ofComposites;
     CompositeEnumAllManifestFiles(ofComposites);
-    if (!ofComposites.empty() && !FileContent(FORMS).Bytes().empty())
+    if (!ofComposites.empty() && IsWhole(FORMS) && CanBeRead())
         return true;
     DnArchiveTellLack();
     return false;
