@@ -37,3 +37,17 @@ TEST_F(UiDeviceChosen, StaysTheNextTime)
     PrStoreFlag(PR_FLAG_SCREEN_SIZE_CHOSEN, 1, PrSave::NO);
     EXPECT_EQ(UiDeviceGetWantedMode(WIDE), (GrDisplayMode{1024, 768, 24, 0}));
 }
+
+TEST_F(UiDeviceChosen, IsAWindowThatOneCanSee)
+{
+    const GrDisplayMode usual = UiDeviceGetStoredWindow();
+    const auto leave = [](uint32_t width, uint32_t height)
+    {
+        PrStoreNumber(PR_NUMBER_WINDOW_WIDTH, width, PrSave::NO);
+        PrStoreNumber(PR_NUMBER_WINDOW_HEIGHT, height, PrSave::NO);
+        return UiDeviceGetStoredWindow();
+    };
+    EXPECT_EQ(leave(900, 500), (GrDisplayMode{900, 500}));
+    EXPECT_EQ(leave(0, 0), usual);
+    EXPECT_EQ(leave(900, 0), usual);
+}

@@ -85,16 +85,6 @@ uint32_t ChooseSamples(GrApi api)
     return level > 0 && adapter.caps & DDI_CAP_SAMPLES_2 << (level - 1) ? level : 0;
 }
 
-// As the player left the window. One that nobody would find was never his choice.
-GrDisplayMode StoredWindow()
-{
-    constexpr uint32_t LEAST_WIDTH = 320, LEAST_HEIGHT = 240;
-    const GrDisplayMode stored = {PrGetNumber(PR_NUMBER_WINDOW_WIDTH), PrGetNumber(PR_NUMBER_WINDOW_HEIGHT)};
-    if (stored.width >= LEAST_WIDTH && stored.height >= LEAST_HEIGHT)
-        return stored;
-    return {PrConstGetNumber(PR_NUMBER_WINDOW_WIDTH)->byDefault, PrConstGetNumber(PR_NUMBER_WINDOW_HEIGHT)->byDefault};
-}
-
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
     const GrDisplayMode mode = UiDeviceChooseMode(UiDeviceListModes(api), UiDeviceGetWantedMode(DisplayMode()),
@@ -103,7 +93,7 @@ void ApplyPreferences(HGrDevice device, GrApi api)
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
 
-    const GrDisplayMode window = StoredWindow();
+    const GrDisplayMode window = UiDeviceGetStoredWindow();
     SetSize(device, GrBank::WINDOWED, window.width, window.height);
     for (const PlaceRow& row : PLACE)
     {
@@ -174,6 +164,15 @@ GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display)
     if (stored.refreshRate)
         wanted.refreshRate = stored.refreshRate;
     return wanted;
+}
+
+GrDisplayMode UiDeviceGetStoredWindow()
+{
+    constexpr uint32_t LEAST_WIDTH = 320, LEAST_HEIGHT = 240;
+    const GrDisplayMode stored = {PrGetNumber(PR_NUMBER_WINDOW_WIDTH), PrGetNumber(PR_NUMBER_WINDOW_HEIGHT)};
+    if (stored.width >= LEAST_WIDTH && stored.height >= LEAST_HEIGHT)
+        return stored;
+    return {PrConstGetNumber(PR_NUMBER_WINDOW_WIDTH)->byDefault, PrConstGetNumber(PR_NUMBER_WINDOW_HEIGHT)->byDefault};
 }
 
 GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,

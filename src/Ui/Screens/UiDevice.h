@@ -36,6 +36,9 @@ void UiDeviceEndTrial();
 // What the player has chosen, else the display's own size: any other would be stretched.
 GrDisplayMode UiDeviceGetWantedMode(const GrDisplayMode& display);
 
+// As the player left the window. One that nobody would find was never his choice.
+GrDisplayMode UiDeviceGetStoredWindow();
+
 // The wanted mode as far as the display has it, else the one that it is in. A safe one is wanted when nothing was seen the
 // last time.
 GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,
