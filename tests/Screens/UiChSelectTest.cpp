@@ -1,5 +1,6 @@
 #include "Ui/Screens/Character/UiChSelect.h"
 
+#include "Client/Mission/MsCli.h"
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
@@ -70,6 +71,16 @@ protected:
     }
     std::string Info() const { return Read(At(u"Info")); }
 };
+}
+
+// Or else it would be stored as nowhere.
+TEST_F(UiChSelectTest, WhereThePlayerIsStaysKnownWithoutTheConnectionToTheGame)
+{
+    AddCharacter(u"Borin", 6, 3, false, MapId{2});
+    StrCopyW(GcGetAccount().characterName, AddCharacter(u"Mira Vale", 1, 12).name, GC_CHARACTER_NAME_SIZE);
+    MsCliSetCharacterName(u"Mira Vale");
+    MsCliReset();
+    EXPECT_EQ(MapId{UiChSummaryOfPlayer().map}, MapId{1});
 }
 
 TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)

@@ -314,18 +314,13 @@ public:
         MsCliDeleteTransferRecord();
         LogOut();
     }
-    void KeepSummary(std::span<const uint8_t> record)
-    {
-        const std::optional<UiChLoaded> summary = UiChSummaryLoad(record);
-        m_character = summary ? CharSummary(*summary) : UiChSummaryReset();
-    }
     void ResumeAtLogin()
     {
         FrDestroy(Child(WAY_BACK_AT_LOGIN));
         const GcCharacterSummary character = GcGetCharacterByName(nullptr);
         MsCliSetCharacterName(character.name);
         MsCliSetCharacterKey(character.block);
-        KeepSummary({character.data, std::min<size_t>(character.size, std::size(character.data))});
+        m_character = UiChSummaryOfPlayer();
         GamePost(PlayingChanged{true, 0});
         FriendSetPlayerStatus(FriendStatus::ONLINE);
         Resume();
@@ -591,7 +586,7 @@ void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
     MsCliSetCharacterKey(character.key);
     GamePost(PlayingChanged{true, 0});
     FriendSetPlayerStatus(status == SHOWN_AS_NEW ? FriendStatus::ONLINE : status);
-    KeepSummary(character.summary);
+    m_character = UiChSummaryLoad(character.summary).value_or(UiChLoaded{UiChSummaryReset()});
     Travel(UiTravelForCharacter(map, character.summary));
 }
 
@@ -750,7 +745,7 @@ void UiGame::TellAgain()
 {
     FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
     PrSaveAccountAgain();
-    KeepSummary(UiChSummaryRecord(GcGetCharacterByName(MsCliGetCharacterName())));
+    m_character = UiChSummaryOfPlayer();
     UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
 }
 

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Character/UiChSummary.h"
 
 #include "Base/rtl/ByteReader.h"
+#include "Net/Client/GcApi.h"
 #include "Text/Rules/CharData.h"
 
 #include <algorithm>
@@ -52,6 +53,13 @@ std::optional<UiChLoaded> UiChSummaryLoad(std::span<const uint8_t> record)
 std::span<const uint8_t> UiChSummaryRecord(const GcCharacterSummary& character)
 {
     return std::span(character.data).first(std::min<size_t>(character.size, sizeof character.data));
+}
+
+// The mission client forgets the name with the connection.
+CharSummary UiChSummaryOfPlayer()
+{
+    const std::optional<UiChLoaded> summary = UiChSummaryLoad(UiChSummaryRecord(GcGetCharacterByName(nullptr)));
+    return summary ? CharSummary(*summary) : UiChSummaryReset();
 }
 
 bool UiChSummaryHasGuildKey(const CharSummary& summary)

@@ -19,6 +19,7 @@ struct UiChLoaded : CharSummary
 };
 std::optional<UiChLoaded> UiChSummaryLoad(std::span<const uint8_t> record);
 std::span<const uint8_t> UiChSummaryRecord(const GcCharacterSummary& character);     // as the account's list has it
+CharSummary UiChSummaryOfPlayer();     // the same of who plays, also after the connection to the game was lost
 
 bool UiChSummaryHasGuildKey(const CharSummary& summary);
 ProfessionId UiChSummaryGetProfession(const CharSummary& summary);
