@@ -200,12 +200,22 @@ TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)
     m_server.Say(In::GuildInvitation{.guid = OTHERS, .name = u"The Long Table", .inviter = u"Odo", .category = 2});
     OpenRoster();
     EXPECT_EQ(CtlPageGetShown(At(u"Pages")), int32_t(INVITATIONS));
-    uint32_t cursor = 0;
-    ClickRow(List(INVITATIONS), GuCliInviteNext(cursor)->slot);
-    Click(At(u"Accept"));
+    Click(At(u"Accept"));     // there is only one to choose
     Click(At(u"Accept"));
     EXPECT_EQ(m_server.CountSent<Out::GuildInvitationAccept>(), 1u);
     EXPECT_EQ(m_server.Sent<Out::GuildInvitationAccept>().guid, OTHERS);
+}
+
+TEST_F(GuildWindowTest, AnInvitationThatStaysIsNotTakenForTheOneThatWent)
+{
+    const auto invite = [&](const GuCliGuid& guid, const char16_t* name)
+    { m_server.Say(In::GuildInvitation{.guid = guid, .name = name, .inviter = u"Odo", .category = 2}); };
+    invite(OTHERS, u"The Long Table");
+    OpenRoster();
+    invite(GUID, u"Oak");
+    m_server.Say(In::GuildInvitationRemove{.guid = OTHERS, .category = 2});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Accept")));
 }
 
 TEST_F(GuildWindowTest, AGuildNeedsANameAndATag)

@@ -30,6 +30,25 @@ TextId RankName(uint32_t rank)
     return NAMES[std::min<uint32_t>(rank, GUILD_RANK_LEADER)];
 }
 
+uint32_t CountRows(FrameId list)
+{
+    return FrSendMessage(list, CtlListGetCountMsg{}).count;
+}
+
+void AddInvitations(FrameId list)
+{
+    GmRows rows(list);
+    uint32_t cursor = 0;
+    while (const GuCliInvitation* invitation = GuCliInviteNext(cursor))
+    {
+        const char16_t *name = invitation->name.c_str(), *inviter = invitation->inviter.c_str();
+        if (invitation->kind == GuildInvitationKind::ALLIANCE)
+            rows.Add(invitation->slot, {{TEXT_ALLIANCE_INVITATION, Lit1(name)}});
+        else if (invitation->kind == GuildInvitationKind::MEMBER)
+            rows.Add(invitation->slot, {{TEXT_GUILD_INVITATION, Lit1(inviter), Lit2(name)}});
+    }
+}
+
 // Those who are here, and of them the highest.
 bool ComesBefore(const GuCliMember* a, const GuCliMember* b)
 {
@@ -56,18 +75,13 @@ void GuListMembers(FrameId list)
     }
 }
 
+// One that comes alone is chosen. Of those that stay when others go none is: the next click may still be about the others.
 void GuListInvitations(FrameId list)
 {
-    GmRows rows(list);
-    uint32_t cursor = 0;
-    while (const GuCliInvitation* invitation = GuCliInviteNext(cursor))
-    {
-        const char16_t *name = invitation->name.c_str(), *inviter = invitation->inviter.c_str();
-        if (invitation->kind == GuildInvitationKind::ALLIANCE)
-            rows.Add(invitation->slot, {{TEXT_ALLIANCE_INVITATION, Lit1(name)}});
-        else if (invitation->kind == GuildInvitationKind::MEMBER)
-            rows.Add(invitation->slot, {{TEXT_GUILD_INVITATION, Lit1(inviter), Lit2(name)}});
-    }
+    const bool wasEmpty = !CountRows(list);
+    AddInvitations(list);
+    if (wasEmpty && CountRows(list) == 1)
+        CtlListSelect(list, 0);
 }
 
 void GuListAllies(FrameId list)
