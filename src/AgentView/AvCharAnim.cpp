@@ -6,6 +6,7 @@
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace
@@ -457,18 +458,21 @@ void CharView::ApplyNewSequence(bool wasDrawn)
 // One looks past companions, as past trees. Foes are what one wants to see.
 bool CharView::HidesPlayer() const
 {
-    constexpr Vec3 CHEST = {0, 0, 24};     // below what the eye looks at
     if (isViewAgent || allegiance == Allegiance::ENEMY || allegiance == Allegiance::ANIMAL)
         return false;
     const AvCamera& camera = AvManagerGetCamera();
-    const Vec3 way = camera.target + CHEST - camera.eye;
-    float distance = std::sqrt(Vec3LengthSquared(way));
-    return distance > 0 && HitTest(camera.eye, way / distance, distance);
+    return std::ranges::any_of(MapSightLine(camera.eye, camera.target).LinesToBody(),
+                               [&](const Vec3& line)
+                               {
+                                   float distance = std::sqrt(Vec3LengthSquared(line));
+                                   return distance > 0 && HitTest(camera.eye, line / distance, distance);
+                               });
 }
 
 void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)
 {
-    m_cover.Update(HidesPlayer(), seconds);
+    constexpr float MAY_HIDE = 0.5f;     // seconds: they go past, and stay where the player stands
+    m_cover.Update(HidesPlayer(), seconds, MAY_HIDE);
     Fade(m_cover.opacity);
     const float step = seconds * animScale;
     if (!model || !ED_CHECK(step >= 0 && step < LONGEST_FRAME))

@@ -11,6 +11,14 @@ MapSightLine::MapSightLine(const Vec3& from, const Vec3& to)
         direction = way / length;
 }
 
+std::array<Vec3, 4> MapSightLine::LinesToBody() const
+{
+    constexpr Vec3 CHEST = {0, 0, 24};     // below the head
+    constexpr float SHOULDER = 9;
+    const Vec3 aside = Aside() * SHOULDER;
+    return {way, way + CHEST, way + CHEST + aside, way + CHEST - aside};
+}
+
 bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const
 {
     constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
@@ -24,19 +32,15 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
         return distance > 0 && std::ranges::any_of(models, [&, unit = line / distance](HGrModel model)
                                                    { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
     };
-    const Vec3 aside = {-direction.y, direction.x, 0};
-    // A body, and not a line: an awning may leave only the head, and a crown has gaps, through which any one line may pass.
     // Whatever the eye stands in meets only who looks back at it.
-    constexpr Vec3 CHEST = {0, 0, 24};     // below the head
-    constexpr float SHOULDER = 9;
-    for (const Vec3& part : {Vec3(), CHEST, CHEST + aside * SHOULDER, CHEST - aside * SHOULDER})
-        if (const Vec3 line = way + part; meets(eye, line) || meets(eye + line, -line))
+    for (const Vec3& line : LinesToBody())
+        if (meets(eye, line) || meets(eye + line, -line))
             return true;
     if (enters > 0)
         return false;
     // Along a wall or below its eaves, the near plane cuts so much of it away that one sees into the house.
     constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30, HALF_HEIGHT = 20;
-    const Vec3 ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
+    const Vec3 aside = Aside(), ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
     for (const Vec3& corner : {right + up, right - up, -right + up, -right - up})
         if (meets(eye, ahead + corner))
             return true;
@@ -46,20 +50,20 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
                                [&](const Vec3& side) { return meets(eye + side * across, side * -across); });
 }
 
-void MapFade::Update(bool hides, float seconds)
+void MapFade::Update(bool hides, float seconds, float mayHide)
 {
     constexpr float LEAST_OPACITY = 0.2f;
-    constexpr float FADE_OUT = 2, FADE_IN = 4;                    // each second
-    constexpr float HIDES_BEFORE = 1.5f, CLEAR_BEFORE = 0.5f;     // seconds
+    constexpr float FADE_OUT = 2, FADE_IN = 4;     // each second
+    constexpr float CLEAR_BEFORE = 0.5f;           // seconds
     if (hides)
     {
         if (hold > 0)
-            hold = std::max(hold - seconds, 0.0f);
+            hold = std::max(std::min(hold, mayHide) - seconds, 0.0f);
         else
             opacity = std::min(opacity, std::max(opacity - FADE_OUT * seconds, LEAST_OPACITY));
     }
     else if (hold < CLEAR_BEFORE)
         hold = std::min(hold + seconds, CLEAR_BEFORE);
     else if (opacity = std::min(opacity + FADE_IN * seconds, 1.0f); opacity >= 1)
-        hold = HIDES_BEFORE;
+        hold = mayHide;
 }

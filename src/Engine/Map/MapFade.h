@@ -4,6 +4,7 @@
 #include "Base/rtl/Math.h"
 #include "Graphics/Core/GrHandle.h"
 
+#include <array>
 #include <span>
 
 // From the eye to its target.
@@ -16,6 +17,11 @@ struct MapSightLine
     // into it. They stand in a circle, which is quickly compared.
     bool IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const;
 
+    // A body, and not a line: an awning may leave only the head, and a crown has gaps, through which any one line may pass.
+    std::array<Vec3, 4> LinesToBody() const;
+
+    Vec3 Aside() const { return {-direction.y, direction.x, 0}; }
+
     Vec3 eye;
     Vec3 way;
     Vec3 direction;     // the same with a length of 1
@@ -27,5 +33,5 @@ struct MapFade
     float opacity = 1;
     float hold = 1.5f;     // seconds until it begins to fade, or to come back
 
-    void Update(bool hides, float seconds);
+    void Update(bool hides, float seconds, float mayHide = 1.5f);     // for so long without fading
 };
