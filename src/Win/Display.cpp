@@ -23,6 +23,8 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/keysym.h>
+#include <sys/shm.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 constinit WinProgram g_winProgram = {};
@@ -784,6 +786,17 @@ private:
                                {"IBUS_ADDRESS", "unix:path=/dev/null/none", true}};
 };
 
+}     // namespace
+
+// The host would let everybody on the machine read the memory that it shares with the display, and so what plain windows show.
+extern "C" __attribute__((visibility("default"))) int shmget(key_t key, size_t size, int flags) noexcept
+{
+    constexpr int OTHERS = 077;
+    return static_cast<int>(syscall(SYS_shmget, key, size, flags & ~OTHERS));
+}
+
+namespace
+{
 // For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the
 // next window would load again. Who starts asks a few times before there is a window.
 bool OpenDisplay(std::string* failure)
@@ -818,8 +831,12 @@ bool OpenDisplay(std::string* failure)
 
 bool WinCanOpenDisplay()
 {
+    static bool s_isOutOfReach = false;     // each try may take long
     std::lock_guard guard(s_startLock);
-    return WinIsDisplayNamed() && (SDL_WasInit(SDL_INIT_VIDEO) || OpenDisplay(nullptr));
+    if (!WinIsDisplayNamed())
+        return false;
+    s_isOutOfReach = !SDL_WasInit(SDL_INIT_VIDEO) && (s_isOutOfReach || !OpenDisplay(nullptr));
+    return !s_isOutOfReach;
 }
 
 bool WinVideoStart(std::string* failure)

@@ -148,6 +148,9 @@ inline BOOL FailWith(DWORD error)
 // Makes the folder, unless it is there. False when others than this user may change what is in it.
 bool WinMakePrivateFolder(const std::string& folder);
 
+// The user's, also where a service or a sparse terminal has started the program.
+std::string WinHomeFolder();
+
 // The session ends, and nobody answers any more.
 void WinEndMessageBoxes();
 

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <optional>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -332,6 +333,19 @@ bool WinMakePrivateFolder(const std::string& folder)
            !(state.st_mode & 022);
 }
 
+std::string WinHomeFolder()
+{
+    const char* home = std::getenv("HOME");
+    if (home && *home == '/')
+        return home;
+    static const std::string s_known = []
+    {
+        const passwd* user = getpwuid(getuid());
+        return std::string(user && access(user->pw_dir, W_OK) == 0 ? user->pw_dir : "/tmp");
+    }();
+    return s_known;
+}
+
 // Each user's own, as on Windows. In the folder that all share, others could lead the names of our files to any file of the
 // user.
 DWORD GetTempPathW(DWORD size, WCHAR* buffer)
@@ -342,9 +356,8 @@ DWORD GetTempPathW(DWORD size, WCHAR* buffer)
         const char* wanted = std::getenv("TMPDIR");
         shared = !State().root.empty() ? State().root + "/tmp" : wanted && *wanted ? wanted : "/tmp";
     }
-    const char* home = std::getenv("HOME");
     const std::string folders[] = {shared, shared + "/kyrovan-" + std::to_string(getuid()),
-                                   std::string(home ? home : "") + "/.kyrovan-tmp"};
+                                   WinHomeFolder() + "/.kyrovan-tmp"};
     const auto* found = std::ranges::find_if(folders, WinMakePrivateFolder);
     if (found == std::end(folders))
     {

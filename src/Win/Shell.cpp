@@ -123,7 +123,7 @@ HRESULT SHGetFolderPathW(HWND, int folder, HANDLE, DWORD, WCHAR* path)
 {
     path[0] = 0;
     const int id = folder & ~CSIDL_FLAG_CREATE;
-    const std::string home = Environment("HOME", "/tmp");
+    const std::string home = WinHomeFolder();
     std::u16string found;
     for (const Folder& known : FOLDERS)
         if (known.id == id)

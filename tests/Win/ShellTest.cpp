@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <pwd.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace
 {
@@ -58,6 +60,17 @@ TEST(Shell, TellsOnlyFoldersThatTheDesktopHas)
     ASSERT_EQ(mkfifo((root / "home/.config/user-dirs.dirs").c_str(), 0600), 0);     // nobody waits for it
     WCHAR path[MAX_PATH];
     EXPECT_TRUE(SHGetSpecialFolderPathW(0, path, CSIDL_PERSONAL, TRUE));
+}
+
+// Services have no variable for it, and whatever stands in the common folder is gone one day.
+TEST(Shell, FindsTheUsersHomeByItself)
+{
+    const passwd* user = getpwuid(getuid());
+    ASSERT_TRUE(user);
+    const Variable home("HOME", "");
+    WCHAR path[MAX_PATH];
+    ASSERT_EQ(SHGetFolderPathW(0, CSIDL_PROFILE, nullptr, 0, path), S_OK);
+    EXPECT_EQ(WinPathToHost(path), user->pw_dir);
 }
 
 TEST(System, TakesTheLanguageFromTheLocale)
