@@ -3,6 +3,7 @@
 One request of the client waits for the next, so everything that carries a request id must be answered.
 """
 
+import asyncio
 import secrets
 import struct
 import time
@@ -23,6 +24,8 @@ CARD_SIDE = 9
 PIECE = 4096                        # of a file
 NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds,
 MOST_ACCOUNTS = 2000                # and all that there may be: the realm writes them each minute
+FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
+FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
 MOST_FRIENDS = 100                  # on the lists of each
 MOST_SETTINGS = 1024                # bytes, as many as a client hears when it logs in
 MAY_WAIT = {FriendStatus.AWAY: TEXT_IS_AWAY, FriendStatus.BUSY: TEXT_IS_BUSY}         # what whoever whispers to them is told
@@ -102,6 +105,20 @@ class AuthenticationConnection(MessageConnection):
     def knows_password(self, account, client_value, challenge):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
 
+    async def check_password(self, account, name, *proof):
+        """Whoever tries one after the other waits for the answer, also for a good one, or they could hang up and try the next. Nobody
+        at another address does, so that nobody is kept out by others."""
+        tried, who, now = self.realm.world.tried_passwords, (self.address, name.lower()), time.monotonic()
+        count, last = tried.pop(who, (0, now))
+        count = count + 1 if now < last + FORGETS else 1
+        tried[who] = count, now
+        if len(tried) > MOST_TRIED:
+            del tried[next(iter(tried))]
+        await asyncio.sleep(min(max(count - FREE_TRIES, 0), LONGEST_WAIT))
+        if is_right := self.knows_password(account, *proof):
+            tried.pop(who, None)
+        return is_right
+
     def send_account(self, request, account, character):
         block = character.block if character else NO_BLOCK
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
@@ -142,7 +159,7 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthLogin')
     async def log_in(self, request, client_value, challenge, name, character, second_name):
         account = self.realm.world.find_account(name)
-        if not self.knows_password(account, client_value, challenge):
+        if not await self.check_password(account, name, client_value, challenge):
             self.log(f'wrong name or password for {name}')
             return self.done(request, Result.WRONG_PASSWORD)
         if account.banned:
@@ -154,11 +171,11 @@ class AuthenticationConnection(MessageConnection):
             is_town = not self.realm.world.find_place(each).kind
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
         self.send('AuthSettings', request, account.settings)
-        if not account.confirmed:
-            self.send('AuthNameKind', request, NOT_CONFIRMED)
-        if self.needs_card(account):
+        if self.needs_card(account):        # before which nobody could change the address, as clients would offer
             self.entrant, self.fields = (account, chosen), secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
             self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
+        elif not account.confirmed:
+            self.send('AuthNameKind', request, NOT_CONFIRMED)
         self.send_account(request, account, chosen)
         self.done(request)
         if not self.entrant:
@@ -224,12 +241,14 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, Result.WRONG_PASSWORD)
         account.agreed = self.account.agreed or account.agreed
         self.realm.world.machines[account] = self.machine
+        if not account.confirmed:
+            self.send('AuthNameKind', request, NOT_CONFIRMED)
         self.done(request)
         self.come_in(account, character)
 
     @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):
-        if not self.knows_password(self.account, client_value, challenge):
+        if not await self.check_password(self.account, self.account.name, client_value, challenge):
             return self.done(request, Result.WRONG_PASSWORD)
         if refusal := name and self.realm.world.refuse_account(name, self.account):
             return self.done(request, refusal)

@@ -366,6 +366,7 @@ class World:
         self.program = values.get('program')
         self.faults = [make(Fault, fault) for fault in values.get('fault', [])]
         self.new_accounts = []       # that players have made lately: from which address, and when
+        self.tried_passwords = {}    # how many, and when the last one, by the address and the account's name
         self.tickets = {}            # by the bytes with which the client shows them
         self.logins = {}             # connections of clients that have logged in and not come into the game, by what proves it
         self.companions = [make(Character, {name: value for name, value in companion.items() if name not in COMPANION})
@@ -668,6 +669,11 @@ class World:
         name = name.lower()
         return next((guild for guild in self.guilds if guild.name.lower() == name),
                     next((guild for guild in self.guilds if guild.tag.lower() == name), None))
+
+    def find_strangers(self):
+        """Members of guilds whom there is not, as the world's file may name them, or not with the same letters."""
+        names = {character.name for account in self.accounts for character in account.characters} | {one.name for one in self.companions}
+        return [(guild, name) for guild in self.guilds for name in guild.members if name not in names]
 
     def find_members(self, guild):
         """Of a guild, those who are in the game."""

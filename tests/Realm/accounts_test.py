@@ -116,11 +116,12 @@ class Accounts(unittest.TestCase):
         """Whatever an altered client says without its values. It has one try for each log-in."""
         client, world = self.client, self.client.realm.world
         careful = world.find_account("careful@example.test")
-        careful.agreed = 1
+        careful.agreed, careful.confirmed = 1, False
 
         def log_in(machine=b"a machine"):
             client.machine = machine
             told = self.ask("AuthLogin", 1, 0, b"", careful.name, "", "")
+            self.assertNotEqual(*({message[0] for message in told} >= {name} for name in ("AuthMatrix", "AuthNameKind")))
             return next((struct.unpack("<3I", message[2]) for message in told if message[0] == "AuthMatrix"), None)
 
         for text in None, "", "000000":
@@ -141,6 +142,26 @@ class Accounts(unittest.TestCase):
         world.players.append(SimpleNamespace(ticket=Ticket(careful, careful.chosen, world.maps[1]), name="Careful Hero"))
         self.assertIsNone(log_in())
         self.assertTrue(log_in(b"another one"))
+
+    def test_who_guesses_passwords_waits_and_keeps_nobody_out(self):
+        """Also who tries many at once, or knows the next one."""
+        client = self.client
+
+        def try_password(address, is_right, name=self.account.name):
+            """Answers the seconds until the answer."""
+            client.writer.get_extra_info.return_value = address, 1
+            client.knows_password = lambda *values: is_right
+            with unittest.mock.patch("asyncio.sleep") as sleep:
+                told = self.ask("AuthLogin", 1, 0, b"", name, "", "")
+            self.assertIn(("AuthDone", 1, ServerResult.DONE if is_right else ServerResult.WRONG_PASSWORD), told)
+            return sleep.call_args.args[0]
+
+        waits = [try_password("127.0.0.6", False) for _ in range(100)]
+        self.assertEqual((waits[4], waits[9], waits[-1]), (0, 5, 20))
+        self.assertEqual(try_password("127.0.0.6", False, "other@example.test"), 0)
+        self.assertEqual(try_password("127.0.0.7", True), 0)
+        self.assertEqual(try_password("127.0.0.6", True, self.account.name.upper()), 20)
+        self.assertEqual(try_password("127.0.0.6", False), 0)
 
     def test_what_players_can_make_the_realm_keep_has_an_end(self):
         world = self.client.realm.world
@@ -164,7 +185,8 @@ class Accounts(unittest.TestCase):
 
 class Names(PlayersTest):
     async def test_taken_names_are_called_so(self):
-        client, world = AuthenticationConnection(self.realm, None, unittest.mock.Mock()), self.realm.world
+        line = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        client, world = AuthenticationConnection(self.realm, None, line), self.realm.world
         client.send, account = unittest.mock.Mock(), Account("ada@example.test", renames=1)
         account.characters = [Character("Ada")]
         client.greet()
