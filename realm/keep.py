@@ -1,15 +1,19 @@
 """Keeps what players have made of their accounts and guilds, from one start of the realm to the next."""
 
+import asyncio
 import contextlib
 import fcntl
+import gc
 import itertools
 import os
+import signal
 import time
 
 import ledger
 from words import FriendStatus
 
 
+AFTER_STANDARD = 3              # the first file that a process opens by itself
 LETS_IN = {'banned': 0, 'card': False, 'confirmed': True}        # what an account is unless the world's file says otherwise
 
 
@@ -174,3 +178,25 @@ class Keeper:
             if not self.is_kept:
                 print('What players have is kept again', flush=True)
             self.is_kept = True
+
+    async def save_aside(self):
+        """The same while everybody plays on: a copy of the realm writes what they have at this moment, however long that takes."""
+        try:
+            copy = os.fork()
+        except OSError:         # there is no room for one
+            return self.save()
+        if not copy:
+            self.save_as_copy()
+        while not (ended := os.waitpid(copy, os.WNOHANG))[0]:
+            await asyncio.sleep(0.05)
+        self.is_kept = ended[1] == 0
+
+    def save_as_copy(self):
+        """Without the realm's lines: players hear that one has ended when nobody has it any more."""
+        try:
+            gc.disable()        # old things would close files that have the numbers of theirs now
+            signal.set_wakeup_fd(-1)
+            os.closerange(AFTER_STANDARD, os.sysconf('SC_OPEN_MAX'))
+            self.save()
+        finally:
+            os._exit(not self.is_kept)

@@ -1,4 +1,5 @@
 """What the realm keeps until it runs again."""
+import asyncio
 import contextlib
 import io
 import json
@@ -469,6 +470,25 @@ class Kept(unittest.TestCase):
         self.assertEqual(told.getvalue().count("\n"), 3, "and when it works again")
         self.end(keeper)
         self.assertEqual(self.begin()[0].accounts[0].friends, world.accounts[0].friends)
+
+    def test_everybody_plays_on_while_the_realm_writes(self):
+        """What is kept is how things were as it began, or else what one gives another could be with both or with nobody."""
+        world, keeper = self.begin()
+        giver, taker = (account.chosen.inventory for account in world.accounts[:2])
+        giver.gold, taker.gold, write = 70, 30, ledger.write
+
+        async def play():
+            writing = asyncio.create_task(keeper.save_aside())
+            await asyncio.sleep(0)
+            while not writing.done():
+                giver.gold, taker.gold = giver.gold - 1, taker.gold + 1
+                await asyncio.sleep(0.01)
+
+        with unittest.mock.patch("ledger.write", lambda *things: time.sleep(0.5) or write(*things)):
+            asyncio.run(play())
+        self.assertLess(giver.gold, 60)
+        keeper.lock.close()
+        self.assertEqual([account.chosen.inventory.gold for account in self.begin()[0].accounts[:2]], [70, 30])
 
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]

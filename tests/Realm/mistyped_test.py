@@ -37,6 +37,13 @@ class Mistyped(unittest.TestCase):
                 with self.assertRaisesRegex(SystemExit, told):
                     World(self.folder / "world.toml")
 
+    def test_members_of_guilds_whom_nobody_knows_are_named(self):
+        """They are no mistake where somebody will take the name."""
+        (self.folder / "news.txt").touch()
+        for member, strangers in ("Odo", []), ("odo", ["odo"]):
+            (self.folder / "world.toml").write_text(DESCRIBED.replace('["Odo"]', f'["{member}"]'))
+            self.assertEqual([name for _, name in World(self.folder / "world.toml").find_strangers()], strangers)
+
     def test_damaged_keys_stay_for_whoever_can_mend_them(self):
         """New ones would lock out all clients that were given away."""
         path = self.folder / "keys.json"
