@@ -220,8 +220,10 @@ class Skills(Person):
             self.place_skill(skill, slot)
 
     def offer_skills(self, fallen):
-        """Offers one of them, unless all are known."""
-        if set(fallen.skills) <= set(self.ticket.character.skills):
+        """Offers one of them, unless all are known or a window offers them already. Whoever has declined them hears of them again only
+        after going for somebody who has them: others come by themselves, again and again."""
+        new = set(fallen.skills) - set(self.ticket.character.skills)
+        if new <= set(self.captured) or new <= self.declined and self.life.meant is not fallen:
             return
         if self.captured:               # else the client would decline, which could mean the new offer
             self.send('SkillCaptureEnd')
@@ -233,6 +235,7 @@ class Skills(Person):
     @command('capture')
     def offer_by_command(self):
         """skills, as if somebody who used them had fallen"""
+        self.declined = frozenset()
         first = PROFESSION_SKILLS * random.choice(PROFESSIONS)
         self.offer_skills(SimpleNamespace(id=self.agent.id, skills=[first, first + 1, first + 2]))
         return f'skills {first} to {first + 2} are there to capture'
@@ -251,7 +254,7 @@ class Skills(Person):
 
     @answers('SkillCaptureCancel')
     async def capture_nothing(self):
-        self.captured = ()
+        self.captured, self.declined = (), self.declined | set(self.captured)
 
     # ---------------------------------------------------------------------------------------------- the bar
 

@@ -42,6 +42,7 @@ class Person:
     shown = b''             # by a client, to come in
     deed = None             # what one is about to do
     captured = ()           # skills of which one may learn one
+    declined = frozenset()  # those that one didn't want, on this map
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
     is_being_greeted = False    # a hint tells how to walk, and who has a task

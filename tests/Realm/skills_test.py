@@ -33,10 +33,10 @@ class Skills(PlayersTest):
 
     async def test_who_beats_somebody_captures_one_of_its_skills(self):
         hero, beast = self.hero, self.place.add(Agent(self.place, AgentType.CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
-        beast.skills = [7, 8]
-        for former in 0, 1:
-            hero.offer_skills(beast)
-            self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+        for former, beast.skills in enumerate(([8, 9], [7, 8])):
+            for _ in range(2):          # another one falls before the player has chosen
+                hero.offer_skills(beast)
+            self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([(beast.skills,)], 1))
             self.assertEqual(len(hero.take("SkillCaptureEnd")), former)
         for skill in 9, 8, 7:
             await carry_out(hero, hero.capture(skill))
@@ -63,6 +63,18 @@ class Skills(PlayersTest):
         hero.unplaced = 7                           # the player has dragged it there while the window asked
         await hero.choose_place(5)
         self.assertEqual([skill for skill, _ in character.bar], [*own[:3], own[5], own[4], 7, *own[6:]])
+
+    async def test_declined_skills_are_offered_to_who_goes_for_them(self):
+        """And not whenever one strikes back."""
+        hero, wolf = self.hero, self.bring_wolf()
+        wolf.skills = [7, 8]
+        offers = []
+        for deed in hero.capture_nothing, hero.capture_nothing, lambda: hero.attack(wolf.id, False):
+            hero.offer_skills(wolf)
+            offers.append(len(hero.take("SkillCaptureOffer")))
+            await deed()
+        hero.offer_skills(wolf)
+        self.assertEqual((offers, len(hero.take("SkillCaptureOffer"))), ([1, 0, 0], 1))
 
     async def test_all_of_a_party_gain_by_its_fights(self):
         hero, friend = self.hero, self.friend
