@@ -1,6 +1,7 @@
 """What players ask about their items, and what lies on the ground."""
 
 import random
+from collections import Counter
 
 import coded
 from connection import Refused, answers, command, expect
@@ -388,10 +389,11 @@ class Items(Person):
         expect(left < MOST_DROPPED, f'{left} things lie there already')
 
     def drop(self, thing):
-        """Where much lies, what has lain there longest vanishes."""
+        """Where much lies, something vanishes of whoever has left the most there: what has lain there longest."""
         left = [agent for agent in self.place.agents.values() if agent.dropper]
         if len(left) >= MOST_LEFT:
-            self.place.remove(left[0])
+            counts = Counter(agent.dropper for agent in left)
+            self.place.remove(max(left, key=lambda agent: counts[agent.dropper]))
         self.place.lay(self.agent.spot, thing, self.agent).dropper = self.ticket.account
 
     @answers('GoldDrop')

@@ -32,6 +32,16 @@ class Items(PlayersTest):
             await carry_out(self.hero, self.hero.drop_gold(1))
         self.assertEqual(self.hero.inventory.gold, MOST_DROPPED)
 
+    async def test_who_covers_a_map_makes_nothing_of_others_vanish(self):
+        blade = self.hero.own("blade")
+        await self.hero.drop_item(blade.id, 1)
+        self.friend.inventory.gold = 20
+        with unittest.mock.patch("game_items.MOST_LEFT", 10):
+            for _ in range(20):
+                await self.friend.drop_gold(1)
+        lying = [agent.item for agent in self.place.agents.values() if agent.item]
+        self.assertEqual((len(lying), blade in lying), (10, True))
+
     async def test_what_does_not_fit_changes_nothing(self):
         mine, pelts = self.hero.inventory, self.hero.own("pelt", STACK)
         for _ in range(19):
