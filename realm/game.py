@@ -313,7 +313,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @command('travel')
     def travel(self, map, *, district=None):
-        """MAP, by its number; who leads a party takes it along, and who has only watched comes back to it"""
+        """MAP, by its number, on which no mission begins; who leads a party takes it along, and who has only watched comes back to it"""
         expect(not self.has_left, 'one is on the way already')
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
         district = district or self.ticket.district

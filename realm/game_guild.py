@@ -210,7 +210,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.RANK_TOO_LOW, f'{name} has as high a rank')
         self.dismiss_member(guild, name)
         if member := self.realm.world.find_player(name):
-            member.notify(TEXT_NOT_IN_GUILD_ANY_MORE)
+            member.notify_for_good(TEXT_NOT_IN_GUILD_ANY_MORE)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildLeave')

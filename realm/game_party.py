@@ -426,7 +426,7 @@ class Parties(Person):
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
         await player.go_alone(TEXT_IS_NOT_IN_PARTY_ANY_MORE)
-        player.notify(TEXT_NOT_IN_PARTY_ANY_MORE)
+        player.notify_for_good(TEXT_NOT_IN_PARTY_ANY_MORE)
 
     @answers('PartySetReady')
     async def set_ready(self, is_ready):

@@ -93,6 +93,11 @@ class Talk(Person):
         self.send_text(coded.text(text, *parameters), 'TextPiece')
         self.send('TextNoticeEnd')
 
+    def notify_for_good(self, text):
+        """The same, which stays in the chat for whoever looked away."""
+        self.notify(text)
+        self.tell(ChatChannel.NOTICE, coded.text(text))
+
     def tell(self, channel, text):
         """A line that nobody says."""
         self.send_text(text)
