@@ -460,13 +460,15 @@ bool CharView::HidesPlayer() const
 {
     if (isViewAgent || allegiance == Allegiance::ENEMY || allegiance == Allegiance::ANIMAL)
         return false;
+    constexpr float WIDTH = 1.5f, LYING = 0.2f;     // of the cylinder: arms and beasts are longer
+    const Cylinder body = {WIDTH * Radius(), position.z - (isDead ? LYING : 1) * Height(), position.z};
     const AvCamera& camera = AvManagerGetCamera();
-    return std::ranges::any_of(MapSightLine(camera.eye, camera.target).LinesToBody(),
-                               [&](const Vec3& line)
-                               {
-                                   float distance = std::sqrt(Vec3LengthSquared(line));
-                                   return distance > 0 && HitTest(camera.eye, line / distance, distance);
-                               });
+    const auto hides = [&](const Vec3& line)
+    {
+        float distance = std::sqrt(Vec3LengthSquared(line));
+        return distance > 0 && HitCylinder(camera.eye, line / distance, body, distance);
+    };
+    return std::ranges::any_of(MapSightLine(camera.eye, camera.target).LinesToBody(), hides);
 }
 
 void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)
