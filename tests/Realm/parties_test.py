@@ -219,7 +219,8 @@ class Parties(PlayersTest):
         self.assertEqual([read(text) for text, in hero.take("TextPiece")], ["Old Friend declines."])
         hero.party.absorb(friend.party)
         await hero.expel_player(friend.number)
-        self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the party."])
+        for message in "TextPiece", "ChatPiece":        # also for whoever looked away
+            self.assertEqual([read(text) for text, in friend.take(message)], ["You are no longer in the party."])
 
     async def test_players_are_told_apart_however_many_came_before(self):
         numbers = set(itertools.islice(self.place.numbers, 1 << 17))
