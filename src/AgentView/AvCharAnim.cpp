@@ -463,12 +463,14 @@ bool CharView::HidesPlayer() const
     constexpr float WIDTH = 1.5f, LYING = 0.2f;     // of the cylinder: arms and beasts are longer
     const Cylinder body = {WIDTH * Radius(), position.z - (isDead ? LYING : 1) * Height(), position.z};
     const AvCamera& camera = AvManagerGetCamera();
+    const MapSightLine sight(camera.eye, camera.target);
     const auto hides = [&](const Vec3& line)
     {
         float distance = std::sqrt(Vec3LengthSquared(line));
         return distance > 0 && HitCylinder(camera.eye, line / distance, body, distance);
     };
-    return std::ranges::any_of(MapSightLine(camera.eye, camera.target).LinesToBody(), hides);
+    const bool isBehind = Vec3Dot(Centre() - sight.eye, sight.direction) > sight.length;
+    return !isBehind && std::ranges::any_of(sight.LinesToBody(), hides);
 }
 
 void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)

@@ -439,25 +439,26 @@ TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
     }
 }
 
-// After a while, as trees do.
+// Sooner than trees do, and also when they hide no more than a shoulder.
 TEST_F(CharTest, CompanionsFadeWhileTheyHideThePlayer)
 {
-    const AgentId companion{2}, foe{3}, beside{4};
+    const AgentId companion{2}, foe{3}, beside{4}, aside{5};
     const Vec3 player = Add().position, eye = player + Vec3{0, -300, -60};
-    const CharView* others[] = {&Add(companion, {0, -40}), &Add(foe, {0, -60}), &Add(beside, {80, -40})};
+    const CharView* others[] = {&Add(companion, {0, -40}), &Add(foe, {0, -60}), &Add(beside, {80, -40}),
+                                &Add(aside, {45, -40})};
     AvCharSetAllegiance(foe, Allegiance::ENEMY);
     AvSetViewAgent(AGENT);
     const auto opacities = [&](const Vec3& from)
     {
         AvSetCamera(from, player - Vec3{0, 0, 40});
-        Play(3);
+        Play(1.2f);
         std::vector<int> found;
         for (const CharView* other : others)
             found.push_back(other->Opacity());
         return found;
     };
-    EXPECT_EQ(opacities(eye), (std::vector<int>{51, 255, 255}));
-    EXPECT_EQ(opacities(player + Vec3{0, 300, -60}), (std::vector<int>{255, 255, 255}));
+    EXPECT_EQ(opacities(eye), (std::vector<int>{51, 255, 255, 51}));
+    EXPECT_EQ(opacities(player + Vec3{0, 300, -60}), (std::vector<int>{255, 255, 255, 255}));
 }
 
 TEST_F(CharTest, NamesTellWhoItIs)
