@@ -14,6 +14,7 @@ from words import FriendStatus
 
 
 AFTER_STANDARD = 3              # the first file that a process opens by itself
+IS_KEPT, IS_NOT_KEPT, HAS_FAILED = range(3)         # how a copy of the realm ends
 LETS_IN = {'banned': 0, 'card': False, 'confirmed': True}        # what an account is unless the world's file says otherwise
 
 
@@ -163,6 +164,7 @@ class Keeper:
             if client.character and client.status != FriendStatus.OFFLINE:
                 client.character.left_at = int(time.time())
         try:
+            self.new.unlink(missing_ok=True)        # the copy of a realm that was killed may still write there
             with open(self.new, 'w', opener=open_private) as file:
                 file.writelines(ledger.write(self.world.accounts, self.world.guilds, self.world.described_guilds))
                 file.flush()
@@ -181,6 +183,7 @@ class Keeper:
 
     async def save_aside(self):
         """The same while everybody plays on: a copy of the realm writes what they have at this moment, however long that takes."""
+        signal.signal(signal.SIGCHLD, signal.SIG_DFL)       # if whoever started the realm ignores it, nobody hears how the copy ends
         try:
             copy = os.fork()
         except OSError:         # there is no room for one
@@ -189,14 +192,19 @@ class Keeper:
             self.save_as_copy()
         while not (ended := os.waitpid(copy, os.WNOHANG))[0]:
             await asyncio.sleep(0.05)
-        self.is_kept = ended[1] == 0
+        code = os.waitstatus_to_exitcode(ended[1])
+        if code not in (IS_KEPT, IS_NOT_KEPT):      # the system may have killed it for its memory
+            return self.save()
+        self.is_kept = code == IS_KEPT
 
     def save_as_copy(self):
         """Without the realm's lines: players hear that one has ended when nobody has it any more."""
+        code = HAS_FAILED
         try:
             gc.disable()        # old things would close files that have the numbers of theirs now
             signal.set_wakeup_fd(-1)
             os.closerange(AFTER_STANDARD, os.sysconf('SC_OPEN_MAX'))
             self.save()
+            code = IS_KEPT if self.is_kept else IS_NOT_KEPT
         finally:
-            os._exit(not self.is_kept)
+            os._exit(code)

@@ -7,6 +7,7 @@ import os
 import pickle
 import re
 import resource
+import signal
 import tempfile
 import time
 import unittest.mock
@@ -489,6 +490,20 @@ class Kept(unittest.TestCase):
         self.assertLess(giver.gold, 60)
         keeper.lock.close()
         self.assertEqual([account.chosen.inventory.gold for account in self.begin()[0].accounts[:2]], [70, 30])
+
+    def test_the_realm_writes_by_itself_when_its_copy_was_killed(self):
+        """Also where whoever started it ignores how others end."""
+        keeper, realm, write = self.begin()[1], os.getpid(), ledger.write
+        self.addCleanup(signal.signal, signal.SIGCHLD, signal.signal(signal.SIGCHLD, signal.SIG_IGN))
+
+        def write_unless_copied(*things):
+            if os.getpid() != realm:
+                os.kill(os.getpid(), signal.SIGKILL)
+            return write(*things)
+
+        with unittest.mock.patch("ledger.write", write_unless_copied):
+            asyncio.run(keeper.save_aside())
+        self.assertTrue(keeper.is_kept and self.path.exists())
 
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]
