@@ -23,8 +23,6 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/keysym.h>
-#include <sys/shm.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 constinit WinProgram g_winProgram = {};
@@ -786,17 +784,6 @@ private:
                                {"IBUS_ADDRESS", "unix:path=/dev/null/none", true}};
 };
 
-}     // namespace
-
-// The host would let everybody on the machine read the memory that it shares with the display, and so what plain windows show.
-extern "C" __attribute__((visibility("default"))) int shmget(key_t key, size_t size, int flags) noexcept
-{
-    constexpr int OTHERS = 077;
-    return static_cast<int>(syscall(SYS_shmget, key, size, flags & ~OTHERS));
-}
-
-namespace
-{
 // For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the
 // next window would load again. Who starts asks a few times before there is a window.
 bool OpenDisplay(std::string* failure)
