@@ -9,7 +9,7 @@ from texts import (TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TE
                    TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
                    TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
                    TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
-from world import NAME, Guild
+from world import NAME, TAG, Guild
 from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
@@ -360,7 +360,7 @@ class Guilds(Person):
     async def found_guild(self, value, name, tag):
         guilds = self.realm.world.guilds
         is_taken = any(name.lower() == guild.name.lower() for guild in guilds)
-        if not NAME.fullmatch(name) or not NAME.fullmatch(tag) or self.guild or is_taken:
+        if not NAME.fullmatch(name) or not TAG.fullmatch(tag) or self.guild or is_taken:
             if is_taken:
                 self.tell_why_not(TEXT_GUILD_NAME_IS_TAKEN)
             self.send('VendorRefused', 0)

@@ -25,7 +25,11 @@ FIRST_PIECE, PIECES, DYE = 2, 5, 1      # slots of clothes, and whose colours th
 SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
-NAME = re.compile(r"(?!.*  )[^\W\u115F\u1160\u3164\uFFA0](?:[\w '・]*[^\W\u115F\u1160\u3164\uFFA0])")    # those letters can't be seen
+# As clients let players type them, so that nobody looks like somebody else: of the Latin letters, only capitals begin a word, and stand
+# nowhere else; there are digits in Korean names only. Tags of guilds have capitals anywhere.
+LETTERS = r'A-Za-z0-9\uAC00-\uD7A3\u4E00-\u9FA5\u3041-\u3094\u30A1-\u30FA\u30FC'
+TAG = re.compile(rf"(?!.*  )[{LETTERS}](?:[{LETTERS} '・]*[{LETTERS}])")
+NAME = re.compile(r'(?!(.* )?[a-z])(?!.*[A-Za-z][A-Z])(?!(?=.*[0-9])[^\uAC00-\uD7A3]*$)' + TAG.pattern)
 ACCOUNT_NAME = re.compile(r'[\w+\-.@;\\]+')
 
 
@@ -141,11 +145,14 @@ def count_tournaments():
 
 
 class Guild:
-    numbers = itertools.count(1)
+    taken = set()                        # numbers of those that there are
+    numbers = count_round(lambda: Guild.taken)
+
     def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):
         """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
+        self.taken.add(self.number)
         self.name, self.tag, self.emblem = name, tag, tuple(emblem)
         self.members = dict(zip(members, itertools.chain((GuildRank.LEADER, GuildRank.OFFICER), itertools.repeat(GuildRank.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
@@ -583,6 +590,7 @@ class World:
         """Whoever was invited can't join it any more."""
         self.leave_allies(guild)
         self.guilds.remove(guild)
+        guild.taken.remove(guild.number)
         for asking in self.find_asking(guild):
             asking.asked.remove(guild)
         for guest in guild.asked:

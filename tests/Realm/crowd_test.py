@@ -362,7 +362,7 @@ class Wishes:
             return client.invite_into_guild(1, other, GuildInvitationKind.MEMBER)
         if inviting:
             return client.accept_guild_invitation(1, inviting[0].guid, GuildInvitationKind.MEMBER)
-        return client.found_guild(0, f"Guild {self.any.randrange(9)}", "Gd")
+        return client.found_guild(0, f"Guild {self.any.choice('ABCDEFGHI')}", "Gd")
 
     def store(self):
         container, item = self.one(self.mine.containers.values()), self.one(self.mine.items, None)

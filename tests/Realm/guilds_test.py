@@ -16,6 +16,17 @@ class Guilds(PlayersTest):
             await carry_out(self.hero, self.hero.found_guild(0, name, tag))
             self.assertIsNone(self.hero.guild)
 
+    async def test_no_two_guilds_have_one_number(self):
+        """Of 16 bits, as clients know them by: they would take one for the other."""
+        world, numbers = self.realm.world, set()
+        kept = {guild.number for guild in world.guilds}
+        for _ in range(1 << 16):
+            world.guilds.append(Guild("Ropes", "Rope"))
+            numbers.add(world.guilds[-1].number)
+            world.remove_guild(world.guilds[-1])
+        self.assertFalse(numbers & kept)
+        self.assertLess(max(numbers), 1 << 16)
+
     async def test_only_members_wake_in_a_guilds_hall(self):
         world, hall, no_map = self.realm.world, 468, 0
         client = AuthenticationConnection(self.realm, None, unittest.mock.Mock())
