@@ -253,6 +253,7 @@ class AuthenticationConnection(MessageConnection):
         if refusal := name and self.realm.world.refuse_account(name, self.account):
             return self.done(request, refusal)
         self.account.name, self.account.credential = name or self.account.name, credential
+        self.send_others_away()         # they may know only the former password
         self.done(request)
 
     @answers('AuthChangePassword')

@@ -59,6 +59,16 @@ class Accounts(unittest.TestCase):
         self.assertEqual(self.told[-1], ("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME))
         self.assertIn(hero, self.account.characters)
 
+    def test_whoever_knows_only_the_former_password_is_sent_away(self):
+        world, stranger = self.client.realm.world, AuthenticationConnection(self.client.realm, None, None)
+        stranger.send, player = unittest.mock.Mock(), unittest.mock.Mock(ticket=SimpleNamespace(account=self.account))
+        stranger.greet()
+        stranger.enter(self.account, self.account.find("Test Hero"))
+        world.players.append(player)
+        self.ask("AuthChangePassword", 2, 0, b"", b"new")
+        player.give_way.assert_called_once()
+        self.assertEqual(world.clients, [self.client])
+
     def test_nobody_plays_whom_another_client_has_deleted(self):
         """Neither from the choice of characters, nor by coming back to a map."""
         world, hero = self.client.realm.world, self.account.find("Second Hero")
@@ -198,7 +208,8 @@ class Names(PlayersTest):
                              (client.rename_character_paid(1, "Ada", "storage keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "Edric Vale"), ServerResult.NAME_IS_RESERVED),
                              *((client.rename_character_paid(1, "Ada", name), ServerResult.NAME_IS_FORBIDDEN)
-                               for name in ("Ada\nbeats all", "<c=@red>Ada", "Ada  Lee", "\u3164\u3164")),
+                               for name in ("Ada\nbeats all", "<c=@red>Ada", "Ada  Lee", "\u3164\u3164",
+                                            "Test H\u0435ro", "TeSt Lee", "Test Her0", "llva", "\uFF21da")),     # as others look
                              (client.change_account_name(1, 0, b"", bytes(20), "ada\n@example.test"), ServerResult.IMPOSSIBLE),
                              (client.rename_character(1, "Ada", "Ada Lee"), ServerResult.IMPOSSIBLE),
                              (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE),
