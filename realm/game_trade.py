@@ -19,6 +19,8 @@ from texts import (TEXT_AGREES_TO_TRADE, TEXT_ARENA_ISLAND, TEXT_BAGS_ARE_FULL, 
 from words import ChatChannel, DealKind, DealRefusal, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 MOST_UNSEEN = 100       # changes of an offer that a client hasn't heard of yet
+MOST_OFFERED = 7        # things that the other one sees
+ANSWERS = 10            # seconds, in which a client says whether it trades
 
 
 class Offer:
@@ -88,7 +90,8 @@ class Trade:
 
 class Trades(Person):
     trade = None
-    asker = None            # who wants to trade, until one's client has answered
+    asker = None            # who wants to trade, until one's client has answered,
+    asked_at = 0.0          # and since when
 
     def answer_trade(self, is_done):
         self.send('TradeResult', TradeResult.DONE if is_done else TradeResult.REFUSED)
@@ -98,6 +101,9 @@ class Trades(Person):
 
     def ask_to_trade(self, other):
         """Clients agree at once, and know one trade only: two that begin would end each other."""
+        for person in self.place.people:
+            if person.asker and time.monotonic() > person.asked_at + ANSWERS:
+                person.asker = None         # else nobody could trade with whoever has asked
         if other.asker is self or self.asker is other:
             return              # a double click, or both want it
         is_busy = other.trade or other.asker or any(person.asker is other for person in self.place.people)
@@ -105,7 +111,7 @@ class Trades(Person):
             self.tell_why_not(TEXT_TRADES_WITH_OTHER, other.name)
         expect(other is not self and not self.trade and not is_busy, f'{other.name} can not trade now')
         self.check_is_welcome(other)
-        other.asker = self
+        other.asker, other.asked_at = self, time.monotonic()
         other.send('TradeAsked', self.number)
 
     @answers('TradeAsk')
@@ -136,7 +142,8 @@ class Trades(Person):
     async def offer_item(self, id, quantity):
         own, _ = self.get_offers()
         item = next((item for item in self.inventory.items if item.id == id), None)
-        is_possible = item and item not in own.items and 0 < quantity <= item.quantity and not own.is_submitted
+        is_possible = (item and item not in own.items and 0 < quantity <= item.quantity and not own.is_submitted
+                       and len(own.items) < MOST_OFFERED)
         if is_possible:
             own.items[item] = quantity
         self.answer_trade(is_possible)

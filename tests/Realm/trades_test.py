@@ -2,6 +2,7 @@
 import asyncio
 import itertools
 import random
+import time
 import unittest.mock
 
 from players import Client, PlayersTest, read     # it finds the realm, too
@@ -12,7 +13,7 @@ from game import GameConnection
 from game_items import BOOK_GOLD
 from game_quests import QUESTS
 from game_skills import SKILLS
-from game_trade import Trade
+from game_trade import ANSWERS, MOST_OFFERED, Trade
 from inventory import KINDS, MOST_GOLD, Item
 from life import populate
 from place import Agent
@@ -58,6 +59,25 @@ class Trades(PlayersTest):
         with self.assertRaises(Refused):
             await hero.confirm_trade(third.number)
         self.assertIsNone(third.trade)
+
+    async def test_nobody_waits_for_ever_for_an_answer(self):
+        """Whoever has asked an altered client can trade with others a little later."""
+        silent, hero, friend = Client(self.realm, self.place, "Silent"), self.hero, self.friend
+        await hero.ask_agent_to_trade(silent.agent.id)
+        await carry_out(friend, friend.ask_agent_to_trade(hero.agent.id))
+        self.assertEqual(hero.take("TradeAsked"), [])
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + ANSWERS + 1):
+            await friend.ask_agent_to_trade(hero.agent.id)
+            await carry_out(silent, silent.confirm_trade(hero.number))
+        self.assertEqual((hero.take("TradeAsked"), hero.trade), ([(friend.number,)], None))
+
+    async def test_nobody_gets_what_they_can_not_see(self):
+        """The window has room for so many things."""
+        Trade(self.hero, self.friend)
+        for _ in range(MOST_OFFERED + 1):
+            await self.hero.offer_item(self.hero.own("blade").id, 1)
+        await self.hero.submit_offer(0)
+        self.assertEqual(len(self.friend.take("TradePartnerItem")), MOST_OFFERED)
 
     async def test_companions_pay_only_for_what_they_get(self):
         """Also if the offer changes while they still look at it."""
