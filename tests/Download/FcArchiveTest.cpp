@@ -282,6 +282,48 @@ TEST_F(FcArchive, FetchesDamagedFilesAgain)
     EXPECT_EQ(Read(BASE), content);
 }
 
+// Each time the server is lost, and with it all that it still owes.
+TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
+{
+    constexpr FileId BAD[] = {FileId{9600}, FileId{9601}};
+    std::vector<Served> files;
+    for (uint32_t i = 0; i < 12; ++i)
+        files.push_back({{FileId{9600 + i}, FileId{9000 + i}}});
+    const Content content = SomeContent(500, 1);
+    const uint32_t key = FcRequestFiles({}, 1 | FC_EVERYTHING);
+    const auto send = [&](FileId version, bool isGood)
+    {
+        FcReceived file = Pack(version, content);
+        file.check ^= !isGood;
+        return FcOnFileReceived(std::move(file));
+    };
+    Connect(files);
+    for (int time = 0; time < 2; ++time)
+        for (const FileId bad : BAD)
+            ASSERT_TRUE(Until([&] { return send(bad, false); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    FcOnServer({});
+    FcOnServer({PROGRAM, TABLE, 0});
+    for (const FileId bad : BAD)
+        EXPECT_FALSE(send(bad, false)) << "others come first";
+    for (uint32_t i = 2; i < 12; ++i)
+        ASSERT_TRUE(Until([&] { return send(FileId{9600 + i}, true); })) << i;
+
+    // They take turns, so that one that is sound by now arrives.
+    FileId first = FILE_ID_NONE;
+    ASSERT_TRUE(Until(
+        [&]
+        {
+            const auto* asked = std::ranges::find_if(BAD, [&](FileId bad) { return send(bad, false); });
+            first = asked == std::end(BAD) ? FILE_ID_NONE : *asked;
+            return first != FILE_ID_NONE;
+        }));
+    const FileId second = first == BAD[0] ? BAD[1] : BAD[0];
+    ASSERT_TRUE(Until([&] { return send(second, true); }));
+    ASSERT_TRUE(Until([&] { return send(first, true); }));
+    EXPECT_TRUE(Until([&] { return IsDone(key); }));
+}
+
 TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
 {
     const uint32_t key = Request({BASE});

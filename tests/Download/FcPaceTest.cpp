@@ -48,6 +48,29 @@ TEST(FcPace, WindowFollowsFourRoundsInARow)
     }
 }
 
+// Such a server could keep the client from all others.
+TEST(FcPatience, EndsWhenNextToNothingComes)
+{
+    const auto lasts = [](uint32_t size, bool endsFile)
+    {
+        FcPatience patience;
+        TimeMs now = 0xFFFFF000;
+        patience.Renew(now);
+        for (int second = 0; second < 100; ++second, now += 1000)
+        {
+            if (patience.IsOver(now))
+                return false;
+            if (size)
+                patience.AddData(size, endsFile, now);
+        }
+        return true;
+    };
+    EXPECT_FALSE(lasts(0, false));
+    EXPECT_FALSE(lasts(10, false)) << "a file that never ends";
+    EXPECT_TRUE(lasts(10, true)) << "many small files";
+    EXPECT_TRUE(lasts(100, false)) << "a slow line";
+}
+
 TEST(FcPace, OnlyTheNextSequenceClosesARound)
 {
     FcPace pace;

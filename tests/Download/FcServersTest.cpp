@@ -22,6 +22,7 @@ public:
         uint32_t group;
         uint32_t latency;
         uint32_t triedMs = 100;
+        uint32_t failures = 0;
     };
     explicit Servers(const std::vector<Known>& all)
     {
@@ -31,6 +32,7 @@ public:
         {
             server->state = known->latency ? FcServerState::ANNOUNCED : FcServerState::CONNECTED;
             server->latency = known->latency;
+            server->failures = known->failures;
             server->lastTried = NOW - (known++)->triedMs;
         }
     }
@@ -66,6 +68,10 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"a group needs one that has announced itself", {{0, 250}, {1, 300}, {1, 0}}, 0},
         {"the quickest of all groups", {{0, 250}, {1, 210}, {2, 220}}, 1},
         {"the lower group when they are alike", {{2, 100}, {1, 100}, {1, 120}}, 1},
+        {"one that failed comes after sound ones", {{0, 100, 100, 1}, {1, 150}}, 1},
+        {"and waits until they had their turn", {{0, 100, 7999, 1}, {0, 0}}, -1},
+        {"which may not help", {{0, 100, 8000, 1}, {0, 0}}, 0},
+        {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;

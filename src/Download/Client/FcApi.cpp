@@ -36,6 +36,7 @@ struct Item
     FileId reference = FILE_ID_NONE;     // that was named to the server
     bool isDone = false;                 // counted as such
     bool isWholeNext = false;            // a reference was of no use
+    bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
     std::vector<Request*> waiting;
 };
 
@@ -245,6 +246,7 @@ void AddOwn(const FcFile& file)
         if (request->key == 0 && request->missing == 1 && request->files[0] == file)
         {
             request->next = 0;
+            s_state->requests.Prepend(*request);
             return;
         }
     AddUrgent(file, 0);
@@ -281,7 +283,7 @@ void SendFilesOf(Request& request, Batch& batch)
         if (!item)
             continue;     // is there by now
         const FcPresence presence = FcArchiveCheck(file, request.priority);
-        if (presence.isPresent || presence.isPending || item->flight.IsLinked())
+        if (presence.isPresent || presence.isPending || item->flight.IsLinked() || item->isLast)
             continue;
 
         // Room for a whole message, or none is begun.
@@ -291,6 +293,24 @@ void SendFilesOf(Request& request, Batch& batch)
         item->reference = item->isWholeNext ? FILE_ID_NONE : presence.reference;
         SetInFlight(*item);
         batch.Add({file.version, item->reference});
+    }
+}
+
+// With each of these the server is lost, and all that it still owes. So they come one at a time, and take turns: each has a
+// request of our own, the one that was damaged last stands in front.
+void SendLast(Batch& batch)
+{
+    for (Request* request = s_state->requests.Last(); request; request = s_state->requests.Prev(*request))
+    {
+        const bool isOwn = request->key == 0 && request->missing == 1;
+        Item* item = isOwn ? s_state->items.Find(request->files[0].version) : nullptr;
+        if (!item || !item->isLast)
+            continue;
+        const FcPresence presence = FcArchiveCheck(item->file, request->priority);
+        if (presence.isPresent || presence.isPending)
+            continue;
+        SetInFlight(*item);
+        return batch.Add({item->file.version, FILE_ID_NONE});
     }
 }
 
@@ -305,6 +325,8 @@ void SendPending()
         if (mayAsk)
             SendFilesOf(*request, batch);
     }
+    if (mayAsk && s_state->inFlight == 0)
+        SendLast(batch);
     batch.Send();
 }
 
@@ -596,7 +618,10 @@ void FcRefetchFile(const FcFile& file)
     const FcGuard guard(g_fcLock);
     AddOwn(file);
     if (Item* item = s_state->items.Find(file.version); item && std::exchange(item->isWholeNext, true))
+    {
+        item->isLast = true;
         FcSrvDropServer();
+    }
     FcPump();
 }
 

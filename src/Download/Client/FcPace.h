@@ -17,6 +17,31 @@ constexpr size_t FC_WINDOWS = 2;
 
 constexpr uint8_t FC_FIRST_SEQUENCE = 0xF1;
 
+// How long the client waits for a server that owes files. What brings no file further doesn't count, nor a trickle of one: in the
+// narrowest window, the slowest line brings more.
+class FcPatience
+{
+public:
+    void Renew(TimeMs now)
+    {
+        m_since = now;
+        m_bytes = 0;
+    }
+    void AddData(uint32_t size, bool endsFile, TimeMs now)
+    {
+        m_bytes += size;
+        if (endsFile || m_bytes >= LEAST_BYTES)
+            Renew(now);
+    }
+    bool IsOver(TimeMs now) const { return now - m_since >= MOST_MS; }
+
+private:
+    static constexpr uint32_t LEAST_BYTES = 2048, MOST_MS = 30000;
+
+    TimeMs m_since = 0;
+    uint32_t m_bytes = 0;
+};
+
 class FcPace
 {
 public:

@@ -1,6 +1,7 @@
 #include "Download/Client/FcServers.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace
 {
@@ -11,6 +12,7 @@ constexpr uint32_t SERVER_REST_MS = 10000;
 
 constexpr uint32_t QUICK_MS = 200;     // nobody waits for a server that is quicker still
 constexpr uint32_t PATIENCE_MS = 3000;
+constexpr uint32_t SOUNDER_PATIENCE_MS = GROUP_REST_MS + PATIENCE_MS;     // until the group's next one was tried
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
@@ -77,14 +79,22 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
     return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
 }
 
+// One that sends nothing of use would else be taken again and again, as long as it is the quickest.
+bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
+{
+    return Since(best.lastTried, now) < SOUNDER_PATIENCE_MS &&
+           std::ranges::any_of(m_servers, [&](const auto& server) { return server->failures < best.failures; });
+}
+
 FcServer* FcServers::Best(TimeMs now) const
 {
+    const auto rank = [](const FcServer& server) { return std::tuple(server.failures, server.latency, server.group); };
     FcServer* best = nullptr;
     for (const auto& server : m_servers)
-        if (server->state == FcServerState::ANNOUNCED &&
-            (!best || server->latency < best->latency ||
-             (server->latency == best->latency && server->group < best->group)))
+        if (server->state == FcServerState::ANNOUNCED && (!best || rank(*server) < rank(*best)))
             best = server.get();
+    if (best && WaitsForSounder(*best, now))
+        return nullptr;
     if (!best || best->latency < QUICK_MS)
         return best;
     for (uint32_t group = 0; group < GROUPS; ++group)

@@ -38,8 +38,9 @@ struct FcServer
     bool changesPort = false;     // before it is tried again: it did not announce itself
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
-    uint32_t latency = 0;     // from the connect to the announcement, in ms
-    TimeMs lastTried = 0;     // or lost
+    uint32_t latency = 0;      // from the connect to the announcement, in ms
+    uint32_t failures = 0;     // of connects, and of what came
+    TimeMs lastTried = 0;      // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
 
@@ -64,7 +65,7 @@ public:
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
-    // The quickest of those that have announced themselves; null while it's worth waiting for others.
+    // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
     void RemoveIdle();
@@ -75,6 +76,7 @@ public:
 
 private:
     bool IsSettled(uint32_t group, TimeMs now) const;
+    bool WaitsForSounder(const FcServer& best, TimeMs now) const;
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
 };

@@ -34,7 +34,7 @@ constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t KEEP_ALIVE_MS = 300000;
-constexpr uint32_t MOST_SILENT_MS = 30000;     // while the server owes something
+constexpr uint32_t MOST_SILENT_MS = 30000;     // until a server announces itself
 constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
 
@@ -47,6 +47,7 @@ struct State
     FcReceived incoming;            // the file that arrives
     uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data of this run
+    FcPatience patience;
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
 
@@ -161,6 +162,7 @@ void FcSrvSelectServer()
 void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
+    ++server.failures;
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
@@ -210,6 +212,7 @@ bool OnFileData(FcServer& server, std::span<const uint8_t> data)
     server.pace.AddData(static_cast<uint32_t>(data.size()));
 
     const bool isWhole = body.size() == s_state.incomingBytes;
+    s_state.patience.AddData(static_cast<uint32_t>(data.size()), isWhole, ExeTimeGetMs());
     if (isWhole)
     {
         s_state.incomingBytes = 0;
@@ -283,6 +286,7 @@ bool OnConnectFailed(FcServer& server)
 {
     server.connectId = 0;
     server.state = FcServerState::IDLE;
+    ++server.failures;
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -304,6 +308,7 @@ bool OnClosed(FcServer& server)
 {
     SocketDestroy(std::exchange(server.socket, nullptr));
     server.changesPort |= server.state == FcServerState::CONNECTED;
+    server.failures += server.state != FcServerState::CLOSING;     // else it was given up here
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
     FcSrvOnDisconnect(server);
@@ -428,9 +433,9 @@ void SavePort(uint16_t port)
 
 void WatchSelected(FcServer& server, TimeMs now)
 {
-    if (now - server.lastReceived >= (s_state.isBusy ? MOST_SILENT_MS : MOST_IDLE_MS))
+    if (s_state.isBusy ? s_state.patience.IsOver(now) : now - server.lastReceived >= MOST_IDLE_MS)
     {
-        LogPrint(LOG_FAILURE, "The file server is silent");
+        LogPrint(LOG_FAILURE, "The file server is silent, or sends next to nothing");
         Drop(server);
     }
     else if (now - server.lastActive >= KEEP_ALIVE_MS)
@@ -479,6 +484,7 @@ void FcSrvSelect(FcServer& server)
         FcSrvOnDisconnect(*s_state.selected);
     s_state.selected = &server;
     server.lastReceived = server.lastActive = ExeTimeGetMs();
+    s_state.patience.Renew(server.lastReceived);
     const uint16_t port = ExeAddrGetPort(server.address);
     if (port != s_state.port && !s_state.ticksToSave)
         s_state.ticksToSave = TICKS_TO_SAVE;
@@ -619,6 +625,7 @@ void FcSrvSetBusy(bool isBusy)
 {
     const std::lock_guard guard(g_fcLock);
     s_state.isBusy = isBusy;
+    s_state.patience.Renew(ExeTimeGetMs());
     if (isBusy && s_state.selected)
         s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
 }
