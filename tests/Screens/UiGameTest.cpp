@@ -308,6 +308,22 @@ TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
     EXPECT_TRUE(IsUsable(VIEW));
 }
 
+// There would be neither a picture nor a way out, if it says no more.
+TEST_F(UiGameTest, AMapThatAServerChangesInPlayShowsTheLoadingScreen)
+{
+    EnterGame();
+    const EvtApp worldIsThere{0, FourCc("wrld"), 0};
+    FrBroadcast(FrAppMsg{&worldIsThere});
+    FrDestroy(FrGetChild(m_opened, LOADING));
+    ASSERT_EQ(UiGetState(), UiScreen::GAME);
+    const MsCliMapJoin join = {.map = MapId{1}, .mapFile = FileId{410004}};
+    ASSERT_TRUE(GamePost(MapWanted{&join, false}).isLoaded);
+    EXPECT_FALSE(Has(VIEW));
+    EXPECT_TRUE(Has(LOADING));
+    GamePost(WorldReported{});
+    EXPECT_TRUE(Has(VIEW));
+}
+
 // A server may report it without end.
 TEST_F(UiGameTest, AWorldThatIsReportedAgainKeepsItsView)
 {

@@ -620,8 +620,11 @@ void UiGame::Load(MapWanted& in)
 {
     constexpr uint32_t OPENS_WITH_SCENE = 1;
     FrMsgUnsubscribe<FrTickMsg>(*this);
+    // A server may change the map without sending the player on, and then say no more.
+    if (Alive(VIEW) != FrameId{} && Child(LOADING) == FrameId{})
+        ShowLoading({in.join->map});
     DnSetMode(DnMode::MAP);
-    FrDestroy(Child(VIEW));     // a server may change the map without sending the player on
+    FrDestroy(Child(VIEW));
     in.isLoaded = UiWorldOpen(*in.join);
     m_lacksMap = !in.isLoaded;
     if (in.isLoaded)
