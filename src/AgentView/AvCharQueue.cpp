@@ -7,7 +7,7 @@ namespace
 {
 // How old the first action may be, in seconds.
 constexpr double LATE = 2;                // before the character hurries
-constexpr double HURRIED = 0.05;          // and how old what it then skips is at least
+constexpr double HURRIED = 0.05;          // how old an action is at least that the character skips then
 constexpr double STUCK = 6;               // what it waits for never came
 constexpr double CONGESTED = 5;           // anybody's: everybody hurries
 constexpr double CALM_AT_START = 30;      // as long as much is loaded

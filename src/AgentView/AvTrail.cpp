@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr float CELL = 1152;     // and how far apart marks are at least
+constexpr float CELL = 1152;     // the side of a cell; marks are at least so far apart
 constexpr uint16_t MARKED = 0x8000;
 constexpr uint32_t PART_BITS = 6, PARTS = 63;     // of a cell, in either direction
 

@@ -88,7 +88,7 @@ struct Locked
 {
     bool on = false;
     POINT moved = {};          // since the last message
-    bool reported = false;     // and SetCursorPos has not answered yet
+    bool reported = false;     // a move that SetCursorPos has not answered yet
     Uint32 reportTime = 0;
 };
 Locked s_locked;     // of the thread that has the display

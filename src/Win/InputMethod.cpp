@@ -409,7 +409,7 @@ private:
 
     WinComposing m_shown;          // as the service told last
     bool m_hasStarted = false;     // a composition
-    bool m_isInField = false;      // and its text is in the program's
+    bool m_isInField = false;      // the text of the composition is in the program's field
     bool m_hasCandidates = false;
     WinComposing m_taken;          // as the program knows it
     std::vector<Step> m_steps;     // messages that were posted and not taken yet

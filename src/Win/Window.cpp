@@ -39,7 +39,7 @@ struct Window
     DWORD exStyle;
     intptr_t userData;
     RECT client;       // on the screen
-    RECT restored;     // the same before full-screen
+    RECT restored;     // where that was before full-screen
     bool fullScreen;
     bool topmost;
     bool minimized;

@@ -11,7 +11,7 @@ namespace
 {
 constexpr uint32_t EFFECTS_FILE = 206255;
 constexpr uint32_t FADED = 1;          // the word of all translucent materials
-constexpr uint32_t ALPHA_ONLY = 2;     // and of those that draw only where something is
+constexpr uint32_t ALPHA_ONLY = 2;     // the word of materials that draw only where something is
 constexpr uint32_t MOST_ACTIVE = 4;
 
 struct Layer

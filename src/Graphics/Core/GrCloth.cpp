@@ -15,7 +15,7 @@ namespace
 constexpr float STEP = 1.0f / 30;     // seconds
 constexpr float TINY = 1e-8f;
 constexpr float FARTHEST_MOVE = 40;         // of the wearer in one step; beyond, it was put elsewhere
-constexpr float FARTHEST_TURN = 0.966f;     // the same for turns, as the cosine of 15 degrees
+constexpr float FARTHEST_TURN = 0.966f;     // of the wearer in one step: the cosine of 15 degrees
 constexpr float FARTHEST = 1e15f;           // distances whose squares are numbers
 constexpr uint32_t LEVELS = 2;
 constexpr uint32_t MOST_VERTICES = 0x10000;
@@ -264,6 +264,10 @@ void CIGrCloth::SetLevel(uint32_t level)
 }
 
 // --- Simulation ---
+//
+// Verlet integration: a vertex has no velocity, but its place now and its place one step before. Whatever moves it, such as a
+// constraint that is too long or a shape that it is in, changes its velocity, too. Each round brings all lengths nearer to their
+// rest; after the last one, the pinned vertices are where the bones want them. Places are in the world.
 
 void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const GrClothMotion& motion)
 {

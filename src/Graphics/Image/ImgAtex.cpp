@@ -633,7 +633,7 @@ bool ImgAtexWriteAttx(const ImgView& image, Array<uint8_t>& out)
 struct ImgAtexBloatState
 {
     ImgView image;     // as decoded; it has room for the full chain
-    ImgView argb;      // the same as ARGB 8888, where the missing levels are made
+    ImgView argb;      // the image as ARGB 8888, where the missing levels are made
     uint32_t fullCount;
     uint32_t nextToMake;
     uint32_t nextToConvert;

@@ -12,8 +12,8 @@ namespace
 struct Fit
 {
     Rect picture;     // all of it, which may reach out of the frame
-    Rect drawn;       // what is seen,
-    Rect texture;     // and its part of the texture
+    Rect drawn;       // what is seen of the picture
+    Rect texture;     // the part of the texture that is seen
 };
 
 float Width(const Rect& rect)

@@ -76,8 +76,8 @@ private:
     Array<Tag> m_tags;     // that are open
     CtlMarkupStyle m_style;
     uint32_t m_indents = 0;
-    float m_ownHeight;     // of a line in the control's text style,
-    float m_height;        // and in the present one
+    float m_ownHeight;     // of a line in the control's text style
+    float m_height;        // of a line in the present text style
 
     float m_top;               // of the line
     float m_x = 0;             // where it goes on,

@@ -200,8 +200,8 @@ private:
     CtlScrollInfo m_info{.page = 1};
     FrArea m_size;     // as it was drawn
     Zone m_pressed = Zone::NONE;
-    float m_mouse = 0;     // its distance,
-    float m_grab = 0;      // and how far behind the thumb's beginning it has pressed
+    float m_mouse = 0;     // the distance of the mouse
+    float m_grab = 0;      // how far behind the thumb's beginning the mouse has pressed
     int64_t m_slideSteps = 0;
     float m_slideSeconds = 0;
 };

@@ -20,8 +20,8 @@ struct Binding
 struct Held
 {
     bool isDown = false;
-    FrameId frame{};      // who got the press,
-    uint32_t key = 0;     // and as which key or action
+    FrameId frame{};      // who got the press
+    uint32_t key = 0;     // as which key or action the press came
 };
 
 struct Modal

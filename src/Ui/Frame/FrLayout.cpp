@@ -70,7 +70,7 @@ struct Placed
 struct Reference
 {
     Rect rect;
-    Rect beside;     // the same, or all children of its region
+    Rect beside;     // that rectangle, or the one around all children of its region
     Region region;
 };
 

@@ -15,7 +15,7 @@ struct Dx9BufferAlloc
 {
     Dx9BufferBlock* block;     // null: its data is lost
     uint32_t format;           // of vertices; 0 for indices
-    GrFvf coreFormat;          // the same, as the core names it
+    GrFvf coreFormat;          // of vertices, as the core names it
     uint32_t offset;
     uint32_t reserved;     // with the gap before it
     uint32_t stride;

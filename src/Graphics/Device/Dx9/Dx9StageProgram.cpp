@@ -19,10 +19,10 @@ enum class AlphaTest : uint8_t
 {
     NONE,
     CLEAR,         // alpha 0
-    CLEAR_INV,     // the same where alpha counts the other way round
+    CLEAR_INV,     // alpha 1, where that counts as clear
     HALF,          // below one half
-    HALF_INV,
-    OPEN     // none: the test lets every alpha pass
+    HALF_INV,      // above one half, there
+    OPEN           // none: the test lets every alpha pass
 };
 
 struct BlendMode

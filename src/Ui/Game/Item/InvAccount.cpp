@@ -30,8 +30,8 @@ enum : uint32_t
     ASK_DEPOSIT,
     ASK_WITHDRAW
 };
-constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind all others,
-constexpr uint32_t MATERIALS_KEPT = 7;              // and this is the last number that the preference takes
+constexpr uint32_t MATERIALS = INV_STORED_BAGS;     // their page stands behind all others
+constexpr uint32_t MATERIALS_KEPT = 7;              // in place of that page: the last number that the preference takes
 
 // How many panes the account may use: one for each chapter and each of those that it has bought.
 uint32_t CountOpenPanes()

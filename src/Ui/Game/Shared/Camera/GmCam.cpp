@@ -118,8 +118,8 @@ struct State
     std::array<bool, size_t(GmCamRequest::COUNT)> requests{};
     Mode mode = Mode::FOLLOW;     // that was chosen
     GmCamAnyMode rules;           // none until somebody is followed
-    bool isUpdating = false;      // the rules: they can't be replaced meanwhile
-    bool isStale = false;         // and are right after it
+    bool isUpdating = false;      // the rules, which can't be replaced meanwhile
+    bool isStale = false;         // the rules are replaced right after their update
     bool isLookingBack = false;
     Shake shake;
 

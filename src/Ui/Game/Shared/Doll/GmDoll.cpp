@@ -234,7 +234,7 @@ enum Stale : uint32_t     // what of the figure is still to be put on
     STALE_PARTS = 0x2,
     STALE_EMBLEM = 0x4,
     STALE_COMPONENTS = 0x8,
-    STALE_ITEMS = 0x10,     // and a bit for each slot
+    STALE_ITEMS = 0x10,     // from this bit on, one for each slot
     STALE_ALL = STALE_ITEMS * ((1 << COMPOSITE_EQUIPMENT_SLOTS) - 1) | 0xF
 };
 constexpr uint32_t MAIN_HAND = 0, OFF_HAND = 1, HELMET = 4, COSTUME = 7, COSTUME_HEAD = 8;
