@@ -16,14 +16,14 @@ from connection import MessageConnection, answers, expect
 from shared import read_table
 from texts import TEXT_IS_AWAY, TEXT_IS_BUSY
 from world import CREATION, Account, Character, District, Ticket
-from words import AccountFeature, ChatChannel, FriendKind, FriendStatus, ServerResult as Result, TransferKind
+from words import (AccountFeature, AddressState, CharacterState, ChatChannel, FriendKind, FriendStatus, ServerResult as Result,
+                   TransferKind)
 
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
-NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
-NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make, in so many seconds,
-MOST_ACCOUNTS = 2000                # and all that there may be: the realm writes them each minute
+NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make in so many seconds
+MOST_ACCOUNTS = 2000                # that there may be at all: the realm writes them each minute
 FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
 FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
 MOST_FRIENDS = 100                  # on the lists of each
@@ -175,7 +175,7 @@ class AuthenticationConnection(MessageConnection):
             self.entrant, self.fields = (account, chosen), secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
             self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
         elif not account.confirmed:
-            self.send('AuthNameKind', request, NOT_CONFIRMED)
+            self.send('AuthNameKind', request, AddressState.UNCONFIRMED)
         self.send_account(request, account, chosen)
         self.done(request)
         if not self.entrant:
@@ -242,7 +242,7 @@ class AuthenticationConnection(MessageConnection):
         account.agreed = self.account.agreed or account.agreed
         self.realm.world.machines[account] = self.machine
         if not account.confirmed:
-            self.send('AuthNameKind', request, NOT_CONFIRMED)
+            self.send('AuthNameKind', request, AddressState.UNCONFIRMED)
         self.done(request)
         self.come_in(account, character)
 
@@ -329,7 +329,7 @@ class AuthenticationConnection(MessageConnection):
         if refusal := world.refuse_name(new, character):
             return self.done(request, refusal)
         world.rename(self.account, character, new)
-        character.status = 0
+        character.status = CharacterState.FINE
         self.done(request)
         return True
 
@@ -422,7 +422,7 @@ class AuthenticationConnection(MessageConnection):
             place = self.realm.world.find_place(character, map_id)
         else:                           # another client has deleted it
             return self.done(request, Result.CHARACTER_IS_GONE)
-        if character.status and place is not CREATION:      # it needs another name first
+        if character.status != CharacterState.FINE and place is not CREATION:
             return self.done(request, Result.IMPOSSIBLE)
         self.send_others_away()
         # Who starts the client anew comes back to the party, wherever that is.

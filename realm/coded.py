@@ -3,14 +3,17 @@
 import re
 
 from shared import TEXTS, read_texts
+from texts import TEXT_LINE_BREAK, TEXT_STRING
+from words import LangId
 
 END = '\x01'                 # of a parameter that is a text
 AND = '\x02'                 # between two texts
 FIRST_VALUE, VALUES = 0x100, 0x7F00
 MORE = 0x8000                # of all digits but the last
 NUMBER, PLAIN, CODED = 0x101, 0x107, 0x10A     # the first parameter of each kind
-ANY_TEXT, LINE_BREAK = 8, 2  # entries: the first is its parameter
-LANGUAGES = 'en', 'ko', 'fr', 'de', 'it', 'es', 'zh-Hant', 'zh-Hans', 'ja', 'pl', 'ru'    # by the numbers of clients
+LANGUAGES = {LangId.ENGLISH: 'en', LangId.KOREAN: 'ko', LangId.FRENCH: 'fr', LangId.GERMAN: 'de', LangId.ITALIAN: 'it',
+             LangId.SPANISH: 'es', LangId.CHINESE_TRADITIONAL: 'zh-Hant', LangId.CHINESE_SIMPLIFIED: 'zh-Hans', LangId.JAPANESE: 'ja',
+             LangId.POLISH: 'pl', LangId.RUSSIAN: 'ru'}     # files of data/texts
 
 
 def without_tags(words):
@@ -51,7 +54,7 @@ def text(entry, *parameters):
 
 def lines(*texts):
     """Below each other."""
-    return Coded((AND + number(LINE_BREAK) + AND).join(texts))
+    return Coded((AND + number(TEXT_LINE_BREAK) + AND).join(texts))
 
 
 def say(words):
@@ -63,10 +66,10 @@ def say(words):
 
 def plain(words):
     """Any words, in no language's texts."""
-    return text(ANY_TEXT, words)
+    return text(TEXT_STRING, words)
 
 
 def translate(language, entry, words):
     """What only travels as plain text: an entry with the words in it, in the language of who reads it."""
-    said = read_texts(LANGUAGES[language] if language < len(LANGUAGES) else 'en').get(entry) or TEXTS[entry]
+    said = read_texts(LANGUAGES.get(language, 'en')).get(entry) or TEXTS[entry]
     return said.replace('%str1%', words)

@@ -17,7 +17,7 @@ from match import TEAMS, Fighter
 from motion import distance
 from place import OWN_SIDE
 from texts import TEXT_YOU_SAID
-from words import ItCliContainerKind
+from words import FriendStatus, ItCliContainerKind
 from world import Account, Character, Ticket
 
 THINKS = 0.5                # seconds until a companion answers
@@ -29,7 +29,7 @@ WAITS = 60_000              # milliseconds, for those with whom it came to anoth
 
 class Companion(Items, Talk, Searches, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
-    status, language = 1, 0     # online; all that it reads is English
+    status, language = FriendStatus.ONLINE, 0       # all that it reads is English
     only_follows = True
 
     def __init__(self, realm, place, at, looks_for=None, team=0, **character):

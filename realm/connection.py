@@ -97,8 +97,8 @@ def is_this_machine(address):
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
-    opened = Counter()      # how many are, by the server's name and the client's address,
-    queues = {}             # and the lock with which those of each take turns
+    opened = Counter()      # how many lines are open, by the server's name and the client's address
+    queues = {}             # the lock with which the lines of each address take turns
     is_closed = False       # by the realm; a client that hangs up may have said before that it leaves
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)

@@ -30,7 +30,8 @@ from shared import read_table
 from texts import (TEXT_CHEST_IS_EMPTY, TEXT_GOLD_IS_TAKEN, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_PURSE_IS_FULL,
                    TEXT_REST_BRINGS_HEALTH, TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
 from world import CREATION, Ticket
-from words import AgentEventKind as Event, AgentType, ChatChannel, FacingMode, ItemType, PartyResult, ReportFlags, ServerResult
+from words import (AgentEventKind as Event, AgentType, ChatChannel, FacingMode, ItemType, ManifestKind, PartyResult, ReportFlags,
+                   ServerResult)
 
 SCENE = Path(__file__).with_name('valley.scene')
 LOADS = 120_000             # milliseconds that whoever arrives is spared, unless they do something
@@ -261,12 +262,12 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     @answers('Ready')
     async def languages(self, *spoken):
         """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
-        listed, to_enter, most = 1, 0, 1024
+        listed, most = 1, 1024
         self.send('ManifestBuffer', listed)
         manifest = pack_rising(self.list_files())
         for start in range(0, len(manifest), most):
             self.send('ManifestPiece', manifest[start:start + most])
-        self.send('ManifestRequest', to_enter, self.ticket.map.id, self.realm.library.table_version)
+        self.send('ManifestRequest', ManifestKind.ENTERING, self.ticket.map.id, self.realm.library.table_version)
 
     @answers('PreferencesStore')
     async def store_preferences(self, preferences):
@@ -282,7 +283,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('MapFilesDone')
     async def enter(self):
-        expect(not self.agent, 'the player is there already')      # and would be as healthy as at first
+        expect(not self.agent, 'the player is there already')      # else the player would be as healthy as at first
         if self.follow_party():         # while files came
             return
         self.load_map()

@@ -11,10 +11,9 @@ from inventory import KINDS, NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
 from texts import TEXT_IMPROVEMENT_IS_UNKNOWN, TEXT_NOTHING_MORE_TO_LEARN
 from wire import pack_bits
-from words import ItemModifierKind as Modifier, ItemType
+from words import ItemModifierKind as Modifier, ItemType, ItemTypeGroups
 
 MOST = 7                    # pieces in a summary
-IS_WEAPON = 1 << 5          # among the groups of types
 # What modifiers do, by their rows in data/tables/ItemStat.txt, and from which bit on they say how much.
 GAINS = {527: ('armor', 8), 541: ('damage', 8), 558: ('health', 0), 561: ('energy', 8), 563: ('rate', 8)}
 
@@ -40,7 +39,7 @@ class MatchKind(Kind):
 
     def takes(self, unlock):
         """Whether it is for such things."""
-        types = {self.type} | ({ItemType.ANY_WEAPON} if TYPES[self.type].groups & IS_WEAPON else set())
+        types = {self.type} | ({ItemType.ANY_WEAPON} if TYPES[self.type].groups & ItemTypeGroups.WEAPON else set())
         return any(word >> 20 == Modifier.UPGRADES and word >> 8 & 0xFF in types for word in UNLOCKS[unlock].modifiers)
 
     def improve(self, unlocks):

@@ -8,6 +8,7 @@ from fights import SPARED, Ground
 from game_skills import NO_SKILL, SKILLS
 from person import Person
 from use import find_line
+from wire import fill
 from words import SkillTarget
 
 
@@ -19,7 +20,7 @@ class Combat(Person):
         if match:                   # there the client knows the parties by their teams
             key = match.find_team(self.agent)
         else:
-            self.send('MatchPartyAdd', key, key, 0, 0, 0, '')
+            self.send(*fill('MatchPartyAdd', party=key, partyKey=key))
         self.send('MinionAdd', agent.id, key, agent.spawn_value)
 
     def list_minions_anew(self):

@@ -3,14 +3,15 @@
 import coded
 from connection import Refused, answers, command, expect
 from person import Person
-from place import CAPE
 from texts import (TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER, TEXT_GUILD_IS_NEWCOMER,
                    TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
                    TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
                    TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
                    TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
 from world import NAME, TAG, Guild
-from words import AgentEventKind as Event, AllianceRank, GuildFlags, GuildInvitationKind, GuildRank, GuildResult, GuildStatus
+from wire import fill
+from words import (AccountRegion, AgentEventKind as Event, AllianceRank, CharCliPiece, GuildFlags, GuildInvitationKind, GuildRank,
+                   GuildResult, GuildStatus)
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 NEWS, MOST_NEWS = 63, 100   # characters of a piece of news, and how many a guild keeps
@@ -28,7 +29,8 @@ class Guilds(Person):
         return self.realm.world.find_guild(self.name)
 
     def description(self, guild):
-        status, region, faction, points, values = GuildStatus.HAS_HALL if guild.hall else GuildStatus.HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
+        status, region = GuildStatus.HAS_HALL if guild.hall else GuildStatus.HAS_EMBLEM, AccountRegion.JAPAN
+        faction, points, values = 0, 0, (0, 0, 0)
         flags = GuildFlags.IS_HOST if guild.hall == self.place.map.id else 0
         return ('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
                 faction, points, *values, flags)
@@ -37,10 +39,9 @@ class Guilds(Person):
         self.send(*self.description(guild))
 
     def introduce(self, guild, name):
-        """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
-        world, second, text = self.realm.world, '', ''
-        values = 0, world.count_away(name), 0, int(world.is_online(name))
-        return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
+        world = self.realm.world
+        return fill('GuildMemberAdd', name=name, displayName=name, secondsAway=world.count_away(name), isHere=int(world.is_online(name)),
+                    rank=guild.members[name])
 
     def tell_presence(self, name):
         """A member comes or goes, perhaps the player."""
@@ -144,7 +145,7 @@ class Guilds(Person):
         if not (guild := self.guild):
             return [('AgentEvent', event, self.agent.id, 0)]
         return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number),
-                ('AgentEmblemShown', self.agent.id, self.agent.shows(CAPE))]
+                ('AgentEmblemShown', self.agent.id, self.agent.shows(CharCliPiece.CAPE))]
 
     def wear_cape(self, event=Event.GUILD):
         """Whoever still loads the map, or only watches there, has no body."""

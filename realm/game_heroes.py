@@ -14,15 +14,17 @@ from life import Player
 from motion import distance
 from person import SPEED
 from place import ELBOW_ROOM, FAR, HENCHMAN, HERO, Agent, count_health
+from shared import read_table
 from use import find_line, show_orders
-from words import AgentEventKind as Event, AgentType, PartyResult
+from wire import fill
+from words import AgentEventKind as Event, AgentType, HeroMode, PartyResult
 
-FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
+FIGHTS, GUARDS, AVOIDS = HeroMode.FIGHTS, HeroMode.GUARDS, HeroMode.AVOIDS
 SIGHT, FOLLOWS, LEASH = 500.0, 150.0, 1200.0
 HOLDS = 600.0                           # how far from its flag one fights
 STEPS = 4000                            # milliseconds, at least, between two steps aside in a fight
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
-ALL = 38                                # no hero's number: all of them
+ALL = len(read_table('Hero'))           # in place of a hero's number
 PET_LEVEL = 5                           # at least
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
@@ -140,7 +142,8 @@ class Heroes(Combat, Looks):
                 self.show_hero(hero)
 
     def show_hero(self, hero):
-        self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, hero.is_woman, 0)
+        self.send(*fill('HeroDataAdd', hero=hero.id, level=hero.level, profession=hero.profession,
+                        secondaryProfession=hero.secondary_profession, isWoman=hero.is_woman))
 
     def knows_hero(self, hero):
         return not hero.joins_after or self.ticket.character.quests.get(hero.joins_after)
@@ -318,7 +321,7 @@ class Heroes(Combat, Looks):
     @answers('CommanderSetMode')
     async def set_mode(self, agent, mode):
         ally = self.find_ally(agent)
-        expect(mode in range(3), f'there is no mode {mode}')
+        expect(mode in (FIGHTS, GUARDS, AVOIDS), f'there is no mode {mode}')
         if ally.hero or not ally.target or mode != FIGHTS:          # else it is how a pet goes for that one foe only
             ally.mode = self.ticket.character.modes[self.find_key(ally)] = mode
         if mode == AVOIDS:

@@ -7,13 +7,12 @@ import coded
 from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
 from person import Person
-from place import CAPE
 from shared import read_table
 from texts import (TEXT_CHOOSE_WEAPON_SET_FIRST, TEXT_FOR_OTHER_PROFESSION, TEXT_HAS_IT_ALREADY, TEXT_NO_ROOM_FOR_BAG,
                    TEXT_OF_NO_USE_WITH_FULL_HANDS, TEXT_PAGES_ARE_MISSING, TEXT_RECEIVE_GOLD, TEXT_RESERVED_FOR, TEXT_STORY_1,
                    TEXT_STORY_7, TEXT_STORY_RIDDLE_1, TEXT_STORY_RIDDLE_7, TEXT_STORY_TITLE_1, TEXT_STORY_TITLE_7,
                    TEXT_TAKE_IT_OFF_FIRST)
-from words import AccountFeature, AgentType, ItCliContainerKind, ItemType, KitKind
+from words import AccountFeature, AgentType, CharCliPiece, ItCliContainerKind, ItemType, KitKind, ServiceKind, StorageFlags
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
@@ -172,7 +171,7 @@ class Items(Person):
         character.visibility = character.visibility & ~mask | bits & mask
         self.send('VisibilityFlags', character.visibility & mask, mask)
         if self.agent.id in self.place.agents:
-            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CAPE)), *self.place.clothes(self.agent))
+            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CharCliPiece.CAPE)), *self.place.clothes(self.agent))
 
     # ---------------------------------------------------------------------------------------------- used
 
@@ -494,7 +493,7 @@ class Items(Person):
     @command('storage')
     def open_storage(self):
         """with materials, wherever the player is"""
-        self.send('ServiceOpen', self.agent.id, 0, 3)
+        self.send('ServiceOpen', self.agent.id, ServiceKind.STORAGE, StorageFlags.HAS_MATERIALS | StorageFlags.HAS_EXTRA_PANE)
         return 'storage'
 
     @command('gold')

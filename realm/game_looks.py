@@ -94,9 +94,10 @@ class Looks(Person):
 
     def show_track(self, title):
         ranks, first, reached = TITLES[title], FIRST_TIERS[title], self.count_reached(title)
-        self.send('Title', title, TitleFlags.SHOWS_NEXT, self.ticket.character.deeds.get(title, 0), reached and first + reached - 1,
-                  (0, *ranks)[reached], first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first,
-                  coded.text(TEXT_TITLE_NAMED), coded.text(TIPS[title]))
+        self.send(*fill('Title', title=title, flags=TitleFlags.SHOWS_NEXT, points=self.ticket.character.deeds.get(title, 0),
+                        tier=reached and first + reached - 1, tierPoints=(0, *ranks)[reached],
+                        nextTier=first + min(reached, len(ranks) - 1), nextPoints=(*ranks, REACHED)[reached], lowestShownTier=first,
+                        label=coded.text(TEXT_TITLE_NAMED), tip=coded.text(TIPS[title])))
 
     def count_deed(self, deed):
         deeds = self.ticket.character.deeds
@@ -190,8 +191,9 @@ class Looks(Person):
                 character = hero.character
                 pieces, colors = zip(*clothes(character))
                 self.send(*fill(
-                    'MercenaryDataAdd', hero=slot, level=hero.level, a=hero.profession, b=hero.secondary_profession, name=hero.name,
-                    disabled=int(character is self.ticket.character), appearance=character.appearance, components=pieces, colors=colors))
+                    'MercenaryDataAdd', hero=slot, level=hero.level, profession=hero.profession,
+                    secondaryProfession=hero.secondary_profession, name=hero.name, disabled=int(character is self.ticket.character),
+                    appearance=character.appearance, components=pieces, colors=colors))
             else:
                 self.send(*fill('MercenaryDataAdd', hero=slot))
 

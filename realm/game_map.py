@@ -9,14 +9,13 @@ import coded
 from connection import answers, carry_out, expect
 from motion import distance
 from person import Person, wait_by_clock
-from words import EnvironmentMode
+from texts import TEXT_STORAGE
+from words import EnvironmentMode, MpSign
 
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
 STEP = 0.5                  # seconds between two looks around
 FAR = 8                     # cells that one sees in each direction
-PLACE = 10                  # a sign
-STORAGE = 795               # its name
 MARKET = 450.0              # how far apart signs are, at least
 
 FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
@@ -55,7 +54,7 @@ class Maps(Person):
         for first in range(0, len(words), 64):
             self.send('ExploredMapPiece', words[first:first + 64])
         for number, (at, name) in enumerate(self.find_markets(), 1):
-            self.send('MarkerSet', number, (*at, 0), PLACE, 0, 0, coded.text(name) if name else '')
+            self.send('MarkerSet', number, (*at, 0), MpSign.PLACE, 0, 0, coded.text(name) if name else '')
         reached = sum(1 << map for map in self.realm.world.maps)
         self.send('MapProgress', [], [], [], [], [reached >> first & 0xFFFFFFFF for first in range(0, 1024, 32)])
         self.timers.append(asyncio.create_task(carry_out(self, self.explore())))
@@ -79,7 +78,7 @@ class Maps(Person):
         markets = []
         for keeper in sorted(keepers, key=lambda keeper: 'storage' not in keeper):
             if all(distance(keeper['at'], at) > MARKET for at, _ in markets):
-                markets.append((keeper['at'], STORAGE if 'storage' in keeper else 0))
+                markets.append((keeper['at'], TEXT_STORAGE if 'storage' in keeper else 0))
         return markets
 
     async def explore(self):

@@ -10,11 +10,11 @@ from person import wait_by_clock
 from texts import (TEXT_HAS_WON_TOURNAMENT, TEXT_JOINS_MATCH, TEXT_JOINS_OTHER_TEAM, TEXT_JOINS_YOUR_TEAM, TEXT_TOURNAMENT,
                    TEXT_WATCHES_MATCH)
 from wire import fill
-from words import ChatChannel, ReportFlags
+from words import AccountRegion, ChatChannel, ReportFlags, TournamentKind, TournamentPhase, TournamentTeamState
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
-CUP_NUMBER, IS_OPEN, TAKES_PART = 1, 1, 1       # of the only tournament; how it stands, and a guild in it
+CUP_NUMBER, IS_OPEN = 1, 1              # of the only tournament; how it stands
 
 
 class Matches(Searches):
@@ -49,7 +49,7 @@ class Matches(Searches):
             if party and party.id not in self.named:
                 self.named = self.named | {party.id}
                 name = party.leader.ticket.leader or party.leader.name
-                self.send('MatchPartyAdd', party.id, team, 0, team, 7, name)
+                self.send(*fill('MatchPartyAdd', party=party.id, partyKey=team, color=team, state=AccountRegion.UNKNOWN, name=name))
 
     def take_part(self):
         """On entering: one's own party stands for its team."""
@@ -135,10 +135,11 @@ class Matches(Searches):
         """There is always one, for all who fight in an arena."""
         left = TOURNAMENT - int(time.time()) % TOURNAMENT
         self.send('TournamentsBegin')
-        self.send(*fill('TournamentAdd', tournament=CUP_NUMBER, kind=1, name=TEXT_TOURNAMENT, start=left, format=IS_OPEN, phase=2))
+        self.send(*fill('TournamentAdd', tournament=CUP_NUMBER, kind=TournamentKind.TOLD_IN_GUILD_HALLS, name=TEXT_TOURNAMENT, start=left,
+                        format=IS_OPEN, phase=TournamentPhase.IS_OPEN))
         self.send('TournamentsCommit')
         if self.guild and self.guild.victories.get(count_tournaments()):
-            self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TAKES_PART, self.guild.name)
+            self.send('TournamentTeamAdd', CUP_NUMBER, self.guild.number, TournamentTeamState.TAKES_PART, self.guild.name)
 
     async def follow_tournaments(self):
         """Tells who has won, whenever one ends."""

@@ -7,6 +7,7 @@ import coded
 import week
 from connection import Refused, answers, command, expect
 from person import Person
+from shared import read_table
 from texts import (TEXT_DECLINES, TEXT_FIGHTS_FOR_OTHER_TEAM, TEXT_HAS_LEFT_PARTY, TEXT_IS_BACK, TEXT_IS_IN_PARTY_ALREADY,
                    TEXT_IS_NOT_IN_PARTY_ANY_MORE, TEXT_LEADS_PARTY, TEXT_NOT_IN_PARTY, TEXT_NOT_IN_PARTY_ANY_MORE,
                    TEXT_PARTY_IS_INVITED, TEXT_PARTY_IS_LEAVING, TEXT_STAYS_OUT_OF_BATTLES, TEXT_YOU_LEAD_PARTY)
@@ -16,7 +17,6 @@ from words import ChatChannel, PartyPlayerFlags, PartyResult
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
-TOO_MANY = 2606                     # with how many there may be
 
 
 class Party:
@@ -303,7 +303,7 @@ class Parties(Person):
             self.party.gather()
             if hosts:
                 self.ticket.party = 0
-                self.tell(ChatChannel.GAME, coded.text(TOO_MANY, MOST))
+                self.tell(ChatChannel.GAME, coded.text(read_table('PartyResult')[PartyResult.TOO_LARGE].value, MOST))
 
     def keep_party(self):
         """For whoever loses the connection or watches a match, and may come back to it."""

@@ -16,7 +16,7 @@ from texts import (TEXT_ARENA_ISLAND, TEXT_BATTLES, TEXT_EMPTY, TEXT_HAS_FIRST_T
                    TEXT_QUESTS_ARE_DONE, TEXT_RECEIVE_ALL, TEXT_RECEIVE_GOLD_TOO, TEXT_STAR_SHOWS_WAY, TEXT_WELCOME,
                    TEXT_WELCOME_TO_BATTLES)
 from wire import pack_bits
-from words import AgentEventKind as Event, AnswerKind, FixedAnswer, QuestFlags
+from words import AgentEventKind as Event, AnswerKind, FixedAnswer, ObjectiveTextFlags, QuestFlags
 
 OFFERS, ENDS, ASKS = 0x1000, 0x2000, 0x4000     # answers that take a quest or end it, or ask for a favour, with its number
 EXCLAMATION = 0
@@ -66,8 +66,8 @@ FAVOURS = [Favour(**values) for values in PEOPLE['favour']]
 
 
 class Quests(Person):
-    speaker = None              # the person before the player,
-    offered = ()                # and the answers that they wait for
+    speaker = None              # the person who speaks with the player
+    offered = ()                # answers that this person waits for
     signs = frozenset()         # the agents that have one over their heads
     provided = frozenset()      # the quests for which the player has what somebody wants
 
@@ -208,7 +208,7 @@ class Quests(Person):
         self.show_signs()
 
     def show_task(self, quest):
-        self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
+        self.send('ObjectiveTextAdd', coded.text(quest.name), ObjectiveTextFlags.IS_HEADING | ObjectiveTextFlags.CLEARS)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
 
     def show_task_here(self):

@@ -91,6 +91,6 @@ class Searches(Parties):
     async def choose_battle(self, index, text):
         arenas = self.find_arenas()
         if not 0 < index <= len(arenas):
-            self.send('PartyEnterRefused', 42)
+            self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
             raise Refused(f'there is no battle {index}')
         self.begin_mission(arenas[index - 1].id, arenas)

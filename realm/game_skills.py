@@ -13,7 +13,7 @@ from person import Person
 from shared import read_table
 from texts import (TEXT_RANKS_ARE_LOWER, TEXT_SKILLS_ARE_RIVALS, TEXT_SKILLS_ARE_UNKNOWN, TEXT_SKILL_LEARNED,
                    TEXT_SKILL_NEEDS_PROFESSION)
-from words import PointCounter
+from words import PointCounter, RivalTitle, SkillFlags
 
 COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
 MOST_POINTS = 200
@@ -22,8 +22,7 @@ NO_SKILL = 0, 0                         # in a slot of the bar: its number, and 
 PROFESSION_SKILLS, LESSONS = 150, 12        # times the profession: its first row in data/tables/Skill.txt
 SLOTS = 8                               # of a bar
 LONGEST_WAY = 5000                      # of messages to the client and back, in milliseconds
-RIVALS = {5, 6}                         # titles whose skills can't stand together in a bar
-ELITE = 4                               # a flag of skills; a bar has room for one of them
+RIVALS = {*vars(RivalTitle).values()}
 ATTRIBUTES, SKILLS = read_table('Attrib'), read_table('Skill')
 
 
@@ -45,7 +44,7 @@ def make_ranks(level, profession, secondary):
 def go_together(skill, other):
     """In one bar."""
     first, second = SKILLS[skill], SKILLS[other]
-    return skill != other and not first.flags & second.flags & ELITE and {first.title, second.title} != RIVALS
+    return skill != other and not first.flags & second.flags & SkillFlags.ELITE and {first.title, second.title} != RIVALS
 
 
 def leave_fitting(skills, *professions):

@@ -215,7 +215,7 @@ class Trades(Person):
 TRADES = {'merchant': DealKind.BUY, 'collector': DealKind.COLLECT, 'crafter': DealKind.CRAFT, 'trader': DealKind.TRADE_BUY,
           'trainer': DealKind.TRAIN}
 BOUGHT_WITH = {DealKind.SELL: DealKind.BUY, DealKind.TRADE_SELL: DealKind.TRADE_BUY}        # who sells also buys
-SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
+SERVICES = {'registrar': DealKind.FOUND_GUILD, 'tailor': DealKind.CAPE}
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {number: (row.amount, dict(zip(row.materials, row.quantities))) for number, row in read_table('CraftedItem').items()}
 IN_ONE_MESSAGE = 16
@@ -225,8 +225,8 @@ STROLL = 500.0          # units, by which one may have gone off in the middle of
 
 class Merchants(Quests):
     """They pay half of what they ask."""
-    merchant = None         # to whom the player has spoken,
-    met_at = 0.0, 0.0       # and where
+    merchant = None         # to whom the player has spoken
+    met_at = 0.0, 0.0       # where the player stood then
 
     @answers('NpcInteract')
     async def speak(self, agent, tells_party):

@@ -17,12 +17,13 @@ from connection import Refused, expect
 from shared import read_table
 from texts import (TEXT_BAGS_ARE_FULL, TEXT_NO_ROOM_THERE, TEXT_PURSE_IS_FULL, TEXT_REST_OF_GOLD_IS_LOST,
                    TEXT_REST_OF_GOLD_IS_STORED)
-from words import ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemType, ItemUpgradeFlags, SoundType
+from words import (EquipRefusal, ItCliContainerKind, ItemFlags, ItemModifierKind as Modifier, ItemSlot, ItemType, ItemUpgradeFlags,
+                   SoundType)
 
 HERE = Path(__file__).parent
 BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
-HANDS, WEAPON_SETS = 2, 4
-NOWHERE = 9                 # a slot on the body for what isn't worn
+HANDS, NOWHERE = ItemSlot.COAT, ItemSlot.NONE       # slots on the body: as many as come before clothes; of what isn't worn
+WEAPON_SETS = 4
 ANY_SLOT = 255
 STACK = 250
 PAGES = 18                  # of the thickest books
@@ -45,7 +46,7 @@ class Kind:
     flags: int = ItemFlags.DYED
     material: int = NO_MATERIAL     # a row of ItemKind.txt
     upgrades: int = 0               # the type of items that it is for
-    kit: int = 0                    # 1 identifies; 2, 3 and 6 salvage: all, materials only, parts only; 7 opens
+    kit: int = 0                    # its KitKind
     book: int = -1                  # a row of Book.txt
     pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
@@ -54,7 +55,7 @@ class Kind:
     teaches: bool = False           # a skill of one's profession, and is used up
     called: int = 0                 # the entry of data/texts, unless that has the name itself
     damage: tuple = ()              # points that a blow takes, at level 0 and at level 20
-    armor: tuple = ()               # the same of what it keeps off, of 100
+    armor: tuple = ()               # percent of each blow that it keeps off, at those levels
 
     gains = {}                      # what it does besides for whoever wears it
 
@@ -173,8 +174,9 @@ class Item:
                 modifiers.append(Modifier.NAME_PART << 20 | upgrade.part << 1 | is_behind)
         if kind.type == ItemType.BOOK:
             modifiers.append(Modifier.BOOK_PAGES << 20 | self.pages)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color or kind.dye, kind.made + 1 if kind.made else 0,
-                0, flags, price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
+        dye, kind_byte = 1, 0
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, dye, self.color or kind.dye, kind.made + 1 if kind.made else 0,
+                kind_byte, flags, price, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
@@ -527,7 +529,7 @@ class Inventory:
         wanted = main, off
         loose = [item for item, new in zip(held, wanted) if item and not new]
         if len(loose) > self.room:
-            self.tell('WeaponSetRefused', 3, number)
+            self.tell('WeaponSetRefused', EquipRefusal.WEAPON_SET, number)
             self.need_room(False)
         if number == former:
             return

@@ -23,8 +23,8 @@ KEEPS_OFF, STEPS_BACK = 300, 250        # units, from whoever is spared
 LEAVES = 1000                   # milliseconds, until it looks again whether that is enough
 LANDS = 100                     # milliseconds before the half of a blow, when it is told
 LUNGE = 160                     # units that somebody goes on meanwhile, and is hit all the same: who runs gets away
-LIES = 20000                    # until somebody dead goes
-AWAY = 40000                    # and then, until another comes
+LIES = 20000                    # milliseconds until somebody dead goes
+AWAY = 40000                    # milliseconds from when the dead one has gone until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
 HEALS_WITHIN = 300
@@ -198,7 +198,7 @@ class Creature:
         waiting = [other for other in line if not other.has_begun]
         former = next((other for other in reversed(line) if use.continues(other)), None)
         is_in_use = agent.use and agent.use.has_begun and (agent.use.skill, agent.use.copy) == (use.skill, copy)
-        if is_in_use and (use.skill.rests or use.skill.adrenaline):     # and can't follow itself: the key was pressed twice
+        if is_in_use and (use.skill.rests or use.skill.adrenaline):     # the key was pressed twice: a skill can't follow itself
             use.cancel()
         elif use.skill.is_at_once and not lies:
             use.live()

@@ -6,11 +6,12 @@ import coded
 from fights import Ground, Shot, Spirit
 from life import Player
 from place import FOE, OWN_SIDE
+from texts import TEXT_TEAM_BLUE, TEXT_TEAM_RED
 from wire import fill
 from words import MatchNews, ScoreFlags
 
 TEAMS = OWN_SIDE, FOE               # by the tags of their agents
-NAMES = 2174, 2175                  # of data/texts, and so the colours of both
+NAMES = TEXT_TEAM_BLUE, TEXT_TEAM_RED
 SIGHT = 5000.0
 ROW = 5000                          # milliseconds between two rows of statistics
 LASTS = 300_000

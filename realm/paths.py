@@ -1,8 +1,8 @@
 """Where one can walk on a map: read from the expanded map file, as the client's content has it.
 
-The ground consists of trapezoids between two heights, and openings lead from one to the next. A place is (x, y, plane):
-the ground is plane 0, floors of props are others. Everything here is reckoned by other means than in the client, so that
-each checks the other.
+The ground is a navigation mesh: trapezoids between two heights, with openings that lead from one to the next. A place is (x,
+y, plane): the ground is plane 0, floors of props are others. Everything here is reckoned by other means than in the client,
+so that each checks the other.
 """
 
 import heapq
@@ -376,7 +376,8 @@ class Paths:
         return self.chains[key] and [*self.chains[key][:-1], (last, end)]
 
     def search(self, first, start, last, end):
-        """The trapezoids of the way, each with the place where one enters it, and the goal at the end."""
+        """The trapezoids of the way, each with the place where one enters it, and the goal at the end. By A*: those that are done keep
+        the place and the one before them, and all others that were reached stand in the heap, perhaps several times."""
         order = itertools.count()
         open, done = [(0, next(order), 0, first, start, None)], {}
         while open:

@@ -47,7 +47,7 @@ class Person:
     is_on_mission = False
     is_being_greeted = False    # a hint tells how to walk, and who has a task
     is_talking = False      # with somebody whom the realm plays
-    only_follows = False    # and leads a party only when nobody else can
+    only_follows = False    # leads a party only when nobody else can
     has_left = False        # for another map, or the game
     beaten = felled = 0     # enemies there: by the party, and by oneself
 

@@ -18,29 +18,30 @@ from fights import HIT, INTERVAL, REMOVED, Fights
 from mastery import INNER_SPRING, strengthen
 from motion import Motion, distance, single
 from sight import crosses
-from words import (AgentEventKind as Event, AgentTag, AgentType, CharDefinitionFlags, CharStateFlags, FacingMode, GadgetFlags,
-                   GadgetKindFlags, GestureFlags, ItemType, PlayerFlags, SkillType, SpawnKind)
+from words import (AgentEventKind as Event, AgentFlags, AgentTag, AgentType, CharCliPiece, CharDefinitionFlags, CharStateFlags,
+                   FacingMode, GadgetFlags, GadgetKindFlags, GestureFlags, ItemSlot, ItemType, PlayerFlags, PropAnimateFlags,
+                   PropSequence, SkillType, SpawnKind)
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
-ELBOW_ROOM = 45                 # and those on one side, at least;
-ASIDE = 60                      # so far one goes to have it,
+ELBOW_ROOM = 45                 # units between those of one side, at least
+ASIDE = 60                      # units that one goes aside to have that room
 FAR = 1_000_000                 # no map reaches so far
-QUEUE = range(30, 480, 30)      # or so much further back one waits behind others
+QUEUE = range(30, 480, 30)      # so much further back one waits behind others where nobody has it
 STRIDE = 10                     # units, by which one looks along a way
 LEANS = 40                      # so much further apart one speaks across a bench
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
 FORESEES = 400                  # milliseconds: whoever pursues somebody runs to where they will be then
-FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20,
-FANGS = 3, 23                   # and those of creatures
+FISTS = 10, 16                  # points that a blow takes without a weapon, at level 0 and at level 20
+FANGS = 3, 23                   # points that a creature's blow takes, at these levels
 HEALTH, MORE_HEALTH = 100, 10   # at the first level, and with each other
 ENERGY = 30
 SLOWEST, FASTEST = 0.3, 1.5     # parts of the usual speed
-SLOWEST_LEG, EASE = 0.33, 0.01  # the same along walls, and what the first part of a way has more
+SLOWEST_LEG, EASE = 0.33, 0.01  # part of the speed that is left along walls, and what the first part of a way has more
 
 # Who walks looks where they did before, or where they go. Players whom their keys lead do the first, and by that their clients
 # know that they lead themselves: whoever has turned while the line paused isn't thrown back.
@@ -54,11 +55,8 @@ KEPT = 60                       # seconds, in which what somebody has won is for
 
 # Who can be hired or comes along is chosen by a click, also when they have fallen.
 HENCHMAN, HERO = (CharDefinitionFlags.SELECTABLE_DEAD | kind for kind in (CharDefinitionFlags.HENCHMAN, CharDefinitionFlags.PARTY_MEMBER))
-HEAD = 4                        # its slot
-CAPE, HEADGEAR = 0, 2           # what players may hide: two bits each, the second for towns
 
 GOES_ON, SHOWS_PROFESSION = GestureFlags.LOOP, GestureFlags.AURA | GestureFlags.SPIRIT | GestureFlags.WEAPON
-OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 
 
 def tag(letters):
@@ -89,6 +87,11 @@ def count_round(find_taken):
         taken = frozenset(find_taken())
         yield from (number for number in half if number not in before and number not in find_taken())
         before = taken
+
+
+def shows_piece(visibility, piece, is_town):
+    """Of a character, as its player has chosen."""
+    return bool(visibility >> 2 * piece + is_town & 1)
 
 
 def count_health(level):
@@ -122,17 +125,17 @@ class Agent:
         self.rises_until = 0            # after a fall, as others see it: what it did would be shown late
         self.effects, self.use = [], None               # of skills, and the one that it uses
         self.caught = None              # who cast a spell as its own skill began
-        self.resting, self.charges = {}, {}             # when skills and their copies can be used again; adrenaline of each,
-        self.charged_at = 0                             # and when there was more of it last
+        self.resting, self.charges = {}, {}             # of skills and their copies: when they can be used again; adrenaline
+        self.charged_at = 0                             # when there was more adrenaline last
         self.shown_state = 0            # CharStateFlags that clients know
         self.more = 0                   # points that the next blow takes
         self.combo = None, 0, 0         # whom its last attack of a row has met, which of the row that was, and until when it counts
-        self.dropper = None             # the account of whoever left it,
-        self.item = None                # that is lying there,
-        self.owner, self.kept_until = None, 0           # and for whom
+        self.dropper = None             # of what lies there: the account of whoever left it
+        self.item = None                # the item that lies there
+        self.owner, self.kept_until = None, 0           # for whom that item is, and until when
         self.bundle = None              # that it carries in both hands
-        self.gold, self.filled_at = 0, 0        # what is in a chest, from when on,
-        self.opener = None                      # and who has opened it last
+        self.gold, self.filled_at = 0, 0        # what is in a chest, and from when on
+        self.opener = None                      # who has opened a chest last
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
@@ -268,14 +271,13 @@ class Agent:
         worn = list(self.inventory.seen)
         if self.bundle:
             worn[:2] = self.bundle, None
-        if not self.shows(HEADGEAR):
-            worn[HEAD] = None
+        if not self.shows(CharCliPiece.HEADGEAR):
+            worn[ItemSlot.CAP] = None
         return worn
 
     def shows(self, piece):
         """On this map, as the player has chosen."""
-        is_town = not self.place.map.kind
-        return not self.connection or bool(self.connection.ticket.character.visibility >> piece + is_town & 1)
+        return not self.connection or shows_piece(self.connection.ticket.character.visibility, piece, is_town=not self.place.map.kind)
 
     @property
     def weapon(self):
@@ -379,7 +381,7 @@ class Place(Fights):
             connection.send(*message)
         for prop, shut in self.gates.items():
             connection.send('PropGates', prop, shut, 0xFFFFFFFF)
-            connection.send('PropAnimate', prop, IS_SHUT if shut else OPENS, ONCE)
+            connection.send('PropAnimate', prop, PropSequence.IS_SHUT if shut else PropSequence.OPENS, PropAnimateFlags.ONCE)
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
@@ -443,7 +445,8 @@ class Place(Fights):
                 self.paths.switch(prop, part, not shut >> part & 1)
         if self.paths:
             self.shut = self.paths.find_shut()
-        self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
+        sequence = PropSequence.SHUTS if shut & mask else PropSequence.OPENS
+        self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, sequence, PropAnimateFlags.ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
 
@@ -503,11 +506,11 @@ class Place(Fights):
         messages = [agent.item.description] if agent.item else []
         if agent.is_kept_from(None):
             messages.append(('ItemAssign', agent.item.id, agent.owner.id, (agent.kept_until - self.clock) / 1000))
-        in_nobodys_way = 2 if agent.kind == AgentType.ITEM else 0
+        flags = AgentFlags.PASSABLE if agent.kind == AgentType.ITEM else 0
         player = agent.connection
         if player:
             messages += [self.introduce(agent), ('PlayerTitle', player.number, player.ticket.character.title)]
-        messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
+        messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, flags,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.shown_tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))

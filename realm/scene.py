@@ -15,9 +15,10 @@ import re
 import struct
 
 import coded
-from words import SceneCommand
+from words import SceneCommand, SceneWay
 
-WAYS = {'move': 1, 'down': 2, 'up': 4, 'ease-in': 8, 'ease-out': 16}
+WAYS = {'move': SceneWay.MOVES, 'down': SceneWay.TURNS_DOWN, 'up': SceneWay.TURNS_UP, 'ease-in': SceneWay.EASES_IN,
+        'ease-out': SceneWay.EASES_OUT}
 PREFIX = '<BBBI'             # command, channel, scene, milliseconds
 
 # What the values of each command are: b, w and d have 8, 16 and 32 bits, s is a text, m are ways. Seconds are ms.

@@ -6,12 +6,11 @@ from motion import distance
 from texts import (TEXT_COMPANION_HAS_FALLEN, TEXT_NOBODY_FALLEN, TEXT_NO_ADRENALINE, TEXT_NO_COMPANION, TEXT_NO_ENEMY,
                    TEXT_NO_ENERGY, TEXT_OPENING_ATTACK_FIRST, TEXT_SECOND_ATTACK_FIRST, TEXT_SKILL_NOT_IN_MATCHES,
                    TEXT_WRONG_WEAPON)
-from words import AgentEventKind as Event, SkillTarget, SkillType
+from words import AgentEventKind as Event, SkillFlags, SkillTarget, SkillType
 
 FALLEN = SkillTarget.DEAD_PARTY_MEMBER
 REACH = 1000
 TOLD_BEFORE = 100               # milliseconds, so that clients know in time
-THREE_ON_BAR = 0x80000          # a flag of skills, which clients bar in matches
 OUT_OF_TURN = {2: TEXT_OPENING_ATTACK_FIRST, 3: TEXT_SECOND_ATTACK_FIRST}       # of the second and the third attack in a row
 COMBO_LASTS = 20_000
 
@@ -66,7 +65,7 @@ class Use:
             return TEXT_COMPANION_HAS_FALLEN if agent.pets else TEXT_NO_COMPANION
         if not skill.fits(agent):
             return TEXT_WRONG_WEAPON
-        if self.place.match and skill.row.flags & THREE_ON_BAR:
+        if self.place.match and skill.row.flags & SkillFlags.THREE_ON_BAR:      # clients bar these there
             return TEXT_SKILL_NOT_IN_MATCHES
         if self.is_out_of_turn:
             return OUT_OF_TURN[skill.row.comboState]

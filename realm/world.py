@@ -15,13 +15,14 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from life import populate
-from place import HEAD, HEADGEAR, Place, count_round
+from place import Place, count_round, shows_piece
 from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
-from words import AccountFeature, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, ServerResult
+from words import (AccountFeature, AccountRegion, CharacterState, CharCliPiece, FriendKind, FriendStatus, GuildInvitationKind,
+                   GuildRank, InstanceKind, ItemSlot, LangId, ServerResult)
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
-FIRST_PIECE, PIECES, DYE = 2, 5, 1      # slots of clothes, and whose colours they have
+FIRST_PIECE, PIECES, DYE = ItemSlot.COAT, 5, 1      # slots of clothes, and whose colours they have
 SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
@@ -56,7 +57,7 @@ class Character:
     owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
     gold: int = 0
     skills: tuple = ()               # that it knows; the first eight are in its bar
-    status: int = 0                  # 107: it needs another name before it can be played
+    status: int = CharacterState.FINE
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
     described: str = ''              # its name in the world's file
@@ -110,7 +111,7 @@ class Character:
             return self.summary
         version, map, word, _, *guild, packed, _, _ = SUMMARY.unpack_from(self.summary)
         packed = packed & SHOWS_ALL | self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
-        hidden = None if self.visibility >> HEADGEAR + is_town & 1 else self.inventory.equipment.slots[HEAD]
+        hidden = None if shows_piece(self.visibility, CharCliPiece.HEADGEAR, is_town) else self.inventory.equipment.slots[ItemSlot.CAP]
         worn = [item for item in self.clothes if item and item is not hidden]
         return SUMMARY.pack(version, map, word, self.appearance, *guild, packed, len(worn), 0) + b''.join(
             struct.pack('<HHB', item.kind.file, item.color, DYE) for item in worn)
@@ -175,14 +176,14 @@ class Guild:
 
 
 class Account:
-    def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
+    def __init__(self, name='', password='', character=(), region=AccountRegion.JAPAN, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
-        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them,
-        self.renamed = 0                 # and has done so
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
+        self.renamed = 0                 # how often one has renamed them
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [make(Character, values, described=values.get('name', '')) for values in character]
@@ -222,7 +223,7 @@ class Map:
     id: int
     file: int                        # of its content
     start: tuple = (0.0, 0.0)        # where characters arrive
-    kind: int = 0                    # 1: outside towns, where one fights and uses skills
+    kind: int = InstanceKind.TOWN    # or FIELD, where one fights and uses skills
     arena: str = ''                  # its name, when it is for battles between parties
     greets: str = ''                 # who has the first quest: newcomers are told to go there
     festival: bool = False           # there are fireworks now and then
@@ -241,16 +242,17 @@ CREATION = Map(0, 0)                 # where new characters are made
 class District:
     """Where players choose to meet: there, each town has people of its own. The first of each language is the only one."""
     REGIONS = {*range(7), 0xFE}          # the last one for players of most of the others
-    LANGUAGES = {2: {0, 2, 3, 4, 5, 9, 10}}         # of regions with more than English
+    LANGUAGES = {AccountRegion.EUROPE: {LangId.ENGLISH, LangId.FRENCH, LangId.GERMAN, LangId.ITALIAN, LangId.SPANISH, LangId.POLISH,
+                                        LangId.RUSSIAN}}        # of regions with more than English
 
     region: int
-    language: int = 0                    # English
+    language: int = LangId.ENGLISH
 
     def choose(self, region, language):
         """What a client asks for, from here, if there is such a one: each takes memory. It may leave some of it open."""
         region = region & 0xFF if region & 0xFF in self.REGIONS else self.region
         spoken = self.language if region == self.region else 0
-        return District(region, language if language in self.LANGUAGES.get(region, {0}) else spoken)
+        return District(region, language if language in self.LANGUAGES.get(region, {LangId.ENGLISH}) else spoken)
 
 
 @dataclass
@@ -290,9 +292,9 @@ class Ticket:
     on_mission: bool = False         # with that party
     leader: str = ''                 # of that party, who may arrive later
     mission_ends: float = 0          # the mission, as time.monotonic() tells it
-    lost_at: float = 0               # when the connection was lost, or the match left that one watched, in the same way
-    former: bytes = b''              # what the client showed on the map before,
-    left_at: float = 0               # and when it ended there without showing this one, in the same way
+    lost_at: float = 0               # when the connection was lost, or the match left that one watched, by time.monotonic()
+    former: bytes = b''              # what the client showed on the map before
+    left_at: float = 0               # when the client ended on that map without showing this ticket, by time.monotonic()
     is_used: bool = False            # it has let the character in
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
@@ -365,7 +367,7 @@ class World:
             raise SystemExit(f'{path}: there can be several of {single[0]}, so it is written [[{single[0]}]]')
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
-        self.region = values.get('region', 2)
+        self.region = values.get('region', AccountRegion.EUROPE)
         self.heroes = by_id(make(Hero, entry) for entry in values.get('hero', []))
         self.maps = by_id(make(Map, entry) for entry in values.get('map', []))
         self.content = [make(Content, entry) for entry in values.get('file', [])]

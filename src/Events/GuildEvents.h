@@ -24,7 +24,7 @@ GAME_EVENT(0x0D2, GuildInvitationAdded, const struct GuCliInvitation* invitation
 GAME_EVENT(0x0D3, GuildInvitationRemoved, uint32_t slot;);
 GAME_EVENT(0x0D5, GuildMemberAdded, const char16_t* name;);
 GAME_EVENT(0x0D6, GuildMemberRemoved, uint32_t slot;);
-GAME_EVENT(0x0D7, GuildMemberChanged, const char16_t* name; uint32_t updated, value;);     // as they were before
+GAME_EVENT(0x0D7, GuildMemberChanged, const char16_t* name; uint32_t updated; bool isHere;);     // as they were before
 GAME_EVENT(0x0DC, GuildAnswered, uint32_t transaction, result;);
 
 GAME_EVENT(0x0C5, AllianceGuildAdded, const struct GuCliAlly* guild;);

@@ -43,7 +43,7 @@ GAME_EVENT(0x0F6, CreationItemRemoved, ItemId item;);
 
 GAME_EVENT(0x0F0, BookClosed, FileId soundFile;);
 GAME_EVENT(0x0F1, BookShown, ItemId item; FileId soundFile;);
-GAME_EVENT(0x100, SkillTomeShown, ItemId item; uint32_t b, c;);
+GAME_EVENT(0x100, SkillTomeShown, ItemId item; ProfessionId profession; uint32_t isElite;);
 
 GAME_EVENT(0x0FF, SalvageKitChosen, ItemId target, kit;);     // none of both: no longer
 GAME_EVENT(0x0FA, SalvageOffered, uint32_t value; ItemId item; std::array<uint32_t, 3> components;);
@@ -52,7 +52,7 @@ GAME_EVENT(0x0FC, SalvageNotice359);
 GAME_EVENT(0x0FD, SalvageNotice360);
 GAME_EVENT(0x0FE, SalvageNotice361, uint32_t value;);
 
-GAME_EVENT(0x105, UpgradeOffered, uint32_t a, b; std::array<uint32_t, 3> values;);
+GAME_EVENT(0x105, UpgradeOffered, uint32_t a; ItemId item; std::array<uint32_t, 3> values;);
 GAME_EVENT(0x106, UpgradeShown, uint32_t a, b;);
 GAME_EVENT(0x107, UpgradeClosed);
 GAME_EVENT(0x108, UpgradeNotice366);

@@ -31,7 +31,7 @@ GAME_EVENT(0x094, CreationRefused, uint32_t result;);
 
 GAME_EVENT(0x096, CreditsWanted, uint32_t chapter;);
 GAME_EVENT(0x097, MissionNotice, uint32_t value; bool isTwo;);
-GAME_EVENT(0x098, SummaryWanted, MapId map; uint32_t a, b;);
+GAME_EVENT(0x098, SummaryWanted, MapId map; uint32_t a, missionWord;);
 GAME_EVENT(0x090, ClockRemoved);
 GAME_EVENT(0x091, ClockChanged, bool isBoxed, hasNoTime; const char16_t* caption;);
 GAME_EVENT(0x0AB, ProgressAdded, uint32_t slot;);

@@ -1,23 +1,9 @@
 // The languages that the client knows, by the ids that string files, preferences and servers use.
 #pragma once
 
+#include "Messages/LangId.h"
 #include "Text/TextApi.h"
 
-enum LangId : uint32_t
-{
-    LANGUAGE_ENGLISH = 0,
-    LANGUAGE_KOREAN = 1,
-    LANGUAGE_FRENCH = 2,
-    LANGUAGE_GERMAN = 3,
-    LANGUAGE_ITALIAN = 4,
-    LANGUAGE_SPANISH = 5,
-    LANGUAGE_CHINESE_TRADITIONAL = 6,
-    LANGUAGE_CHINESE_SIMPLIFIED = 7,
-    LANGUAGE_JAPANESE = 8,
-    LANGUAGE_POLISH = 9,
-    LANGUAGE_RUSSIAN = 10,
-    LANGUAGE_EXTRA = 17     // has string files, but no system reports it
-};
 constexpr uint32_t LANGUAGE_IDS = 18;     // one past the last; 11 to 16 have neither texts nor names
 
 // How many languages there are to choose from, and each of them: the user's own one first.

@@ -40,8 +40,8 @@ void AddMembers(GameServer& server, uint32_t first, uint32_t count)
         const std::u16string name = std::u16string(NAMES[i % std::size(NAMES)]).substr(0, 16) + number;
         server.Say(In::GuildMemberAdd{.name = name.c_str(),
                                       .displayName = i % 3 ? name.c_str() : u"Wanderer",
-                                      .valueS = i * i * 900,
-                                      .valueU = i % 2 == 0,
+                                      .secondsAway = i * i * 900,
+                                      .isHere = i % 2 == 0,
                                       .rank = i == 0  ? 5u
                                               : i < 3 ? 4u
                                                       : 1u});

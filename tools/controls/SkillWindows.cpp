@@ -82,7 +82,7 @@ void BuildLearning(Board& board)
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
     static const uint32_t AGENTS[] = {IdNumber(HERO)}, SKILLS[] = {150, 151, 152, 253};
     board.Row(u"A tome, skills to capture, nothing to capture");
-    AddWindow(board, GmSkTomeProc, {330, 330}, TEXT_SKILLS_2, SkillTomeShown{ItemId{1}, KNIGHT, 0});
+    AddWindow(board, GmSkTomeProc, {330, 330}, TEXT_SKILLS_2, SkillTomeShown{ItemId{1}, ProfessionId{KNIGHT}, 0});
     AddWindow(board, GmSkCaptureProc, {330, 330}, TEXT_CAPTURE_A_SKILL, SkillCaptureOffered{AGENTS, SKILLS});
     AddWindow(board, GmSkCaptureProc, {300, 330}, TEXT_CAPTURE_A_SKILL, SkillCaptureOffered{AGENTS, {}});
     board.Row(u"A new skill for the bar");

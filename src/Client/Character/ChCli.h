@@ -11,6 +11,8 @@
 #include "Engine/Agent/Agent.h"
 #include "Events/CharEvents.h"
 #include "Messages/CallKind.h"
+#include "Messages/CharCliPiece.h"
+#include "Messages/HeroMode.h"
 #include "Messages/PointCounter.h"
 #include "Messages/SpawnKind.h"
 #include "Text/Rules/CharData.h"
@@ -230,7 +232,9 @@ struct HeroData
     HeroId hero{};
     AgentId agent{};     // while it is in the world
     uint32_t level = 0;
-    uint32_t a = 0, b = 0, c = 0, d = 0, e = 0;
+    ProfessionId profession{}, secondaryProfession{};
+    uint32_t c = 0, d = 0;
+    bool isWoman = false;
     uint32_t flags = 0;          // HeroFlags
     uint32_t appearance = 0;     // of a mercenary, who looks like a player; else the rest is empty
     std::array<uint32_t, 5> components{};
@@ -340,14 +344,7 @@ uint32_t CharCliGetFactionBalance();        // 0 or 1: the side with more; 4 whe
 uint32_t CharCliGetStat(uint32_t stat);     // the most that the counters 1, 3, 11 and 5 can hold
 inline constexpr auto& CharCliGetMostPoints = CharCliGetStat;
 
-// What the player may hide of the own character, with two flags each: whether it is seen in the field, and in towns.
-enum class CharCliPiece : uint32_t
-{
-    CAPE,
-    HEADGEAR,
-    COSTUME,
-    HEAD_COSTUME
-};
+// Whether a piece of the own character is seen in the field, and in towns.
 constexpr uint32_t CharCliVisibilityBit(CharCliPiece piece, bool inTown)
 {
     return 2 * static_cast<uint32_t>(piece) + inTown;

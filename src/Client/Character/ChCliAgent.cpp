@@ -240,7 +240,6 @@ void Reported(CharAgentRecord& record, uint32_t flags)
     const PlayerId player{isPlayer ? CharCliDefinitionIndex(record.definition) : 0};
     if (flags & REPORT_IS_FIRST)
     {
-        constexpr uint32_t APPEARANCE_SEX = 6;
         s_client->quests.objectives.Clear();
         WalkChanged();
         TextSetPlayerSex(CharDataGetField(APPEARANCE_SEX, CharCliPlayerGetRecord(player).appearance));

@@ -274,17 +274,15 @@ void TakeValue(const Message& in, AgentId source)
 
 // --- Equipment ---
 
-constexpr uint32_t COSTUME = 7, HEAD_COSTUME = 8;
-
 // Costumes may have an aura of their own.
 uint32_t FindAura(uint32_t slot, ItemId item)
 {
     if (!ItCliItemExists(item))
         return AURA_NONE;
     const uint32_t model = ItCliItemGetData(item).file;
-    if (const uint32_t costume = slot == COSTUME ? ConstCostumeFind(model, 0) : 0)
+    if (const uint32_t costume = slot == ITEM_SLOT_COSTUME ? ConstCostumeFind(model, 0) : 0)
         return ConstCostumeGetAura(costume);
-    if (const uint32_t costume = slot == HEAD_COSTUME ? ConstHeadCostumeFind(model, 0) : 0)
+    if (const uint32_t costume = slot == ITEM_SLOT_HEAD_COSTUME ? ConstHeadCostumeFind(model, 0) : 0)
         return ConstHeadCostumeGetAura(costume);
     return AURA_NONE;
 }

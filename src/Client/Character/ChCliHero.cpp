@@ -7,18 +7,17 @@
 namespace
 {
 constexpr uint32_t OFFERED_HERO_LEVEL = 20;
-constexpr uint32_t COMMANDER_MODES = 3;
 constexpr size_t NAME_MOST = 19;
 
 HeroData FromData(const MsgHero& in)
 {
     return {.hero = in.hero,
             .level = in.level,
-            .a = in.a,
-            .b = in.b,
+            .profession = in.profession,
+            .secondaryProfession = in.secondaryProfession,
             .c = in.c,
             .d = in.d,
-            .e = in.e,
+            .isWoman = in.isWoman != 0,
             .flags = in.disabled ? HERO_IS_DISABLED : 0u};
 }
 
@@ -56,7 +55,6 @@ Wear DyedLike(uint32_t model, ItemId item)
 
 std::array<Wear, 5> WhatOwnWears()
 {
-    constexpr uint32_t FIRST_ARMOUR = 2, COSTUME = 7, HEAD_COSTUME = 8;
     const auto equipped = [agent = ItCliGetOwnInventoryAgent()](uint32_t slot)
     {
         const ItemId item = ItCliAgentGetEquippedItem(agent, slot).item;
@@ -67,17 +65,17 @@ std::array<Wear, 5> WhatOwnWears()
 
     std::array<Wear, 5> wear;
     for (uint32_t i = 0; i < wear.size(); ++i)
-        if (const ItemId item = equipped(FIRST_ARMOUR + i); item != ItemId{})
+        if (const ItemId item = equipped(ITEM_SLOT_COAT + i); item != ItemId{})
             wear[i] = DyedLike(ItCliItemGetData(item).file, item);
 
     const uint32_t profession = IdNumber(CharCliAgentGetPrimary(CharCliPlayerGetAgent())) - 1;
     if (profession >= COSTUME_SLOTS)
         return wear;
-    if (const ItemId item = equipped(COSTUME); item != ItemId{} && isSeen(CharCliPiece::COSTUME))
+    if (const ItemId item = equipped(ITEM_SLOT_COSTUME); item != ItemId{} && isSeen(CharCliPiece::COSTUME))
         if (const uint32_t costume = ConstCostumeFind(ItCliItemGetData(item).file, 0))
             for (const auto& [component, piece] : {std::pair(0u, 3u), {1, 1}, {3, 0}, {4, 2}})
                 wear[component] = DyedLike(ConstCostumeGetFile(costume, piece, profession), item);
-    if (const ItemId item = equipped(HEAD_COSTUME); item != ItemId{} && isSeen(CharCliPiece::HEAD_COSTUME))
+    if (const ItemId item = equipped(ITEM_SLOT_HEAD_COSTUME); item != ItemId{} && isSeen(CharCliPiece::HEAD_COSTUME))
         if (const uint32_t costume = ConstHeadCostumeFind(ItCliItemGetData(item).file, 0))
             wear[2] = DyedLike(ConstHeadCostumeGetFile(costume, profession), item);
     return wear;
@@ -132,7 +130,7 @@ struct Receiver
     static void On(const In::HeroActivate& in)
     {
         HeroData* data = FindHero(in.hero);
-        if (!data || !CharIsAgentId(in.agent) || in.mode >= COMMANDER_MODES)
+        if (!data || !CharIsAgentId(in.agent) || in.mode >= HERO_MODES)
             return ClientRefuse(in);
         if (CharCliHeroFindByAgent(in.agent))
             return LogPrint(LOG_FAILURE,
@@ -184,7 +182,7 @@ struct Receiver
 
     static void On(const In::CommanderMode& in)
     {
-        if (in.mode >= COMMANDER_MODES)
+        if (in.mode >= HERO_MODES)
             return ClientRefuse(in);
         if (HeroActive* hero = s_client->heroes.active.Find(in.agent))
         {
@@ -238,7 +236,7 @@ HeroData CharReadHero(const In::HeroOffer::Entry& in)
 {
     return {.hero = in.hero,
             .level = OFFERED_HERO_LEVEL,
-            .a = in.a,
+            .profession = in.profession,
             .c = in.c,
             .d = in.d,
             .flags = in.flag ? HERO_IS_MARKED : 0u};

@@ -341,6 +341,8 @@ struct CharCliState
     CharVendor vendor;
     CharEvents events;
 };
+constexpr uint32_t HERO_MODES = HERO_AVOIDS + 1;
+
 enum CharControlFlags : uint32_t
 {
     CHAR_CONTROL_NO_VIEW = 2     // agents' events change what is known, but nothing is seen of them

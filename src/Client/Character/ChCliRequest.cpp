@@ -6,7 +6,6 @@
 
 namespace
 {
-constexpr uint32_t COMMANDER_MODES = 3;
 constexpr uint32_t VOTE_CHOICES = 6;
 
 // --- What most requests need of the own character ---
@@ -238,7 +237,7 @@ bool CharCliStorePrefBlob(std::span<const uint8_t> bytes)
 
 void CharCliCommanderSetMode(AgentId agent, uint32_t mode)
 {
-    if (ED_CHECK(mode < COMMANDER_MODES))
+    if (ED_CHECK(mode < HERO_MODES))
         GameSend(Out::CommanderSetMode{.agent = agent, .mode = mode});
 }
 

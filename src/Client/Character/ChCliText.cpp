@@ -37,7 +37,6 @@ private:
 // In some languages a line depends on who says it.
 CodedText WithSex(CodedText line, PlayerId player)
 {
-    constexpr uint32_t APPEARANCE_SEX = 6;
     const PlayerId speaker = player == PlayerId{} ? MsCliGetPlayerNumber() : player;
     const CharPlayer* found = speaker == PlayerId{} ? nullptr : s_client->players.Find(speaker);
     if (!found)

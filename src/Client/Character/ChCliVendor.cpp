@@ -1,5 +1,6 @@
 // Vendors: the server sends what they offer in lists, and then a message that opens a window with them.
 #include "Client/Character/ChCliInt.h"
+#include "Messages/DealKind.h"
 #include "Messages/LessonFlags.h"
 
 namespace
@@ -105,9 +106,8 @@ struct Receiver
     }
     static void On(const In::VendorSkills& in)
     {
-        constexpr uint32_t SKILLS = 10;
         const Values a = TakeA();
-        if (in.kind != SKILLS)
+        if (DealKind{in.kind} != DealKind::TRAIN)
             return;
         std::vector<VendorSkill> skills;
         for (const uint32_t value : a)
@@ -117,10 +117,9 @@ struct Receiver
     }
     static void On(const In::Vendor206& in)
     {
-        constexpr uint32_t THREE_VALUES = 12, TWO_VALUES = 13;
-        if (in.kind == THREE_VALUES)
+        if (DealKind{in.kind} == DealKind::TRADE_BUY)
             Show({.kind = in.kind, .b = in.b, .c = in.c, .d = in.d});
-        if (in.kind == TWO_VALUES)
+        if (DealKind{in.kind} == DealKind::TRADE_SELL)
             Show({.kind = in.kind, .b = in.b, .c = in.c});
     }
 

@@ -68,7 +68,7 @@ std::vector<char16_t> ListNames()
             AppendName(names, own, entry->character);
     cursor = 0;
     while (const GuCliMember* member = GuCliMemberNext(cursor))
-        if (member->valueU)
+        if (member->isHere)
             AppendName(names, own, member->displayName);
     return names;
 }

@@ -5,6 +5,7 @@
 #include "Engine/Map/Map.h"
 #include "Events/CharEvents.h"
 #include "Graphics/Core/PostProc.h"
+#include "Messages/SceneWay.h"
 #include "Text/TextNames.h"
 
 #include <numbers>
@@ -74,19 +75,20 @@ float WithinSight(float angle, float widest)
     return angle >= NARROWEST && angle <= widest ? angle : USUAL_ANGLE;
 }
 
-// How keys are told to move: by bits 1 and 2 of the value the yaw, by 3 and 4 the ease.
+// How keys are told to move. Only some have a yaw.
 uint32_t GetKeyFlags(uint32_t value, bool turns)
 {
     if (!value)
         return 0;
-    const uint32_t turn = turns ? value >> 1 & 3 : 0, ease = value >> 3 & 3;
+    const uint32_t turn = turns ? value & (SCENE_WAY_TURNS_DOWN | SCENE_WAY_TURNS_UP) : 0,
+                   ease = value & (SCENE_WAY_EASES_IN | SCENE_WAY_EASES_OUT);
     return CI_MOVES |
-           (turn == 1 ? CI_TURNS_DOWN
-            : turn    ? CI_TURNS_UP
-                      : 0u) |
-           (ease == 1 ? CI_EASES_IN
-            : ease    ? CI_EASES_OUT
-                      : 0u);
+           (turn == SCENE_WAY_TURNS_DOWN ? CI_TURNS_DOWN
+            : turn                       ? CI_TURNS_UP
+                                         : 0u) |
+           (ease == SCENE_WAY_EASES_IN ? CI_EASES_IN
+            : ease                     ? CI_EASES_OUT
+                                       : 0u);
 }
 
 // Which actions a repeated channel does again.

@@ -12,7 +12,9 @@
 #include "Messages/GadgetFlags.h"
 #include "Messages/GadgetKindFlags.h"
 #include "Messages/GadgetMsg.h"
+#include "Messages/PropAnimateFlags.h"
 #include "Model/CpsApi.h"
+#include "Model/ModelApi.h"
 #include "Net/Client/Groups/TextPieces.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/Const/ConstSkill.h"
@@ -79,7 +81,7 @@ Gadget* Find(AgentId agent)
 
 // --- Props of the map ---
 
-// Model sequences that servers name by their place here.
+// Model sequences that servers name by their place here; PropSequence has names for some.
 constexpr uint32_t SEQUENCES[] = {0x00000000, 0x35E6AE29, 0x3D1F8A72, 0x31D3EDC8, 0x30502BC2, 0x30B261B9, 0x311497B0,
                                   0x3176CDA7, 0x31D9039E, 0x36F05E31, 0xF76334BD, 0xCC893A74, 0x30141DF7, 0x6EBF21C4,
                                   0x3036B0EC, 0x3036B0EC, 0x303419C9, 0x4AB1F342, 0xB303D4B2, 0x8B83B5DE, 0x33DCAD77,
@@ -185,7 +187,9 @@ struct Receiver
     {
         if (in.sequence >= std::size(SEQUENCES))
             return ClientRefuse(in);
-        MapPropAnimate(in.prop, SEQUENCES[in.sequence], (in.flags & 1 ? 3 : 0) + (in.flags & 2 ? 4 : 0));
+        const uint32_t start = in.flags & PROP_PLAYS_FROM_END ? MODEL_PLAY_FROM_END | MODEL_PLAY_AT_ONCE : 0u;
+        const uint32_t end = in.flags & PROP_PLAYS_ONCE ? uint32_t{MODEL_PLAY_ONCE} : 0u;
+        MapPropAnimate(in.prop, SEQUENCES[in.sequence], start | end);
     }
     static void On(const In::PropColor& in)
     {

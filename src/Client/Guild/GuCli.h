@@ -36,7 +36,7 @@ struct GuCliFaction
     uint32_t points = 0;
 };
 GuCliFaction GuCliGuildGetFaction(GuildId guild);
-uint32_t GuCliGuildGetRegion(GuildId guild);     // 7: not known
+uint32_t GuCliGuildGetRegion(GuildId guild);     // AccountRegion
 bool GuCliGuildIsAllied(GuildId guild);
 uint32_t GuCliGuildGetValueP(GuildId guild);     // these four as servers tell them: only they know what they say
 uint32_t GuCliGuildGetValueQ(GuildId guild);
@@ -56,8 +56,9 @@ struct GuCliMember
 {
     uint32_t slot = 0;
     std::u16string name, displayName, second, text;
-    uint32_t valueS = 0, valueT = 0, valueU = 0;
-    TimeMs updated = 0;     // by TimeGetMs
+    bool isHere = false;
+    uint32_t secondsAway = 0;
+    TimeMs updated = 0;     // when these were told, by TimeGetMs
     uint32_t rank = 0;
 };
 struct GuCliInvitation

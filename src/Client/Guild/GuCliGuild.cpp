@@ -105,7 +105,7 @@ struct Receiver
         if (in.guild == GuildId{})
             return ClientRefuse(in);
         GuGuild& guild = s_guild->guilds[in.guild] = {};
-        guild.region = std::min(in.region, GUILD_REGION_UNKNOWN);
+        guild.region = std::min<uint32_t>(in.region, REGION_UNKNOWN);
         guild.valueP = in.valueP;
         guild.valueQ = in.valueQ;
         guild.valueR = in.valueR;

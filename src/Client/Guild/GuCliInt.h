@@ -5,6 +5,7 @@
 #include "Client/Guild/GuCli.h"
 #include "Client/SlotTable.h"
 #include "Events/GuildEvents.h"
+#include "Messages/AccountRegion.h"
 #include "Messages/AllianceRank.h"
 #include "Messages/GuildMsg.h"
 #include "Messages/GuildResult.h"
@@ -15,7 +16,6 @@
 #include <vector>
 
 constexpr uint32_t GUILD_FACTION_NONE = 4;
-constexpr uint32_t GUILD_REGION_UNKNOWN = 7;
 
 struct GuGuild
 {
@@ -24,7 +24,7 @@ struct GuGuild
     uint32_t status = 0;
     EmblemDesign emblem{};
     GuCliFaction faction;
-    uint32_t region = GUILD_REGION_UNKNOWN;
+    uint32_t region = REGION_UNKNOWN;
     bool isAllied = false;     // with the own one
     bool isHost = false;       // of the map that the player is on
 
@@ -37,7 +37,7 @@ struct GuGuild
 struct GuMemberChange
 {
     std::optional<std::u16string> displayName, text;
-    std::optional<std::array<uint32_t, 2>> valuesSU;
+    std::optional<In::GuildMemberValues> presence;
     std::optional<uint32_t> rank;
 };
 

@@ -40,9 +40,8 @@ struct Receiver
                                   .displayName = std::u16string(*in.displayName.units ? in.displayName : in.name),
                                   .second = std::u16string(in.second),
                                   .text = std::u16string(in.text),
-                                  .valueS = in.valueS,
-                                  .valueT = in.valueT,
-                                  .valueU = in.valueU,
+                                  .isHere = in.isHere != 0,
+                                  .secondsAway = in.secondsAway,
                                   .updated = TimeGetMs(),
                                   .rank = in.rank});
         if (!member)
@@ -57,7 +56,7 @@ struct Receiver
 
     static void On(const In::GuildMemberDisplayName& in) { PendingChange().displayName = in.displayName; }
     static void On(const In::GuildMemberText& in) { PendingChange().text = in.text; }
-    static void On(const In::GuildMemberValues& in) { PendingChange().valuesSU = {in.valueS, in.valueU}; }
+    static void On(const In::GuildMemberValues& in) { PendingChange().presence = in; }
     static void On(const In::GuildMemberRank& in)
     {
         if (in.rank > GUILD_RANK_LEADER)
@@ -72,14 +71,15 @@ struct Receiver
             return;
         if (!s_guild->change)
             return ClientRefuse(in);
-        const GuildMemberChanged before{member->name.c_str(), member->updated, member->valueU};
+        const GuildMemberChanged before{member->name.c_str(), member->updated, member->isHere};
         const GuMemberChange change = *std::exchange(s_guild->change, std::nullopt);
         member->displayName = change.displayName.value_or(member->displayName);
         member->text = change.text.value_or(member->text);
         member->rank = change.rank.value_or(member->rank);
-        if (change.valuesSU)
+        if (change.presence)
         {
-            std::tie(member->valueS, member->valueU) = std::tuple((*change.valuesSU)[0], (*change.valuesSU)[1]);
+            member->isHere = change.presence->isHere != 0;
+            member->secondsAway = change.presence->secondsAway;
             member->updated = TimeGetMs();
         }
         GamePost(before);

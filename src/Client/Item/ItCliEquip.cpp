@@ -2,11 +2,10 @@
 #include "Client/Item/ItCliInt.h"
 
 #include "Events/ItemEvents.h"
+#include "Messages/EquipRefusal.h"
 
 namespace
 {
-constexpr uint32_t REFUSED_WEAPON_SET = 3;
-
 // The item's mark says in which sets it is.
 void UpdateMark(const ItCliInventory& inventory, ItemId id, uint32_t set)
 {

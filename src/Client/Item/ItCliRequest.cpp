@@ -57,7 +57,7 @@ struct Receiver
 {
     static void On(const In::BookClose& in) { GamePost(BookClosed{in.soundFile}); }
     static void On(const In::BookShow& in) { GamePost(BookShown{in.item, in.soundFile}); }
-    static void On(const In::SkillTomeShow& in) { GamePost(SkillTomeShown{in.item, in.b, in.c}); }
+    static void On(const In::SkillTomeShow& in) { GamePost(SkillTomeShown{in.item, in.profession, in.isElite}); }
 
     static void On(const In::SalvageChoice& in) { GamePost(SalvageOffered{in.a, in.item, Values(in.values)}); }
     static void On(const In::SalvageClose&) { GamePost(SalvageClosed{}); }
@@ -65,7 +65,7 @@ struct Receiver
     static void On(const In::Salvage360&) { GamePost(SalvageNotice360{}); }
     static void On(const In::Salvage361& in) { GamePost(SalvageNotice361{in.a}); }
 
-    static void On(const In::UpgradeChoice& in) { GamePost(UpgradeOffered{in.a, in.b, Values(in.values)}); }
+    static void On(const In::UpgradeChoice& in) { GamePost(UpgradeOffered{in.a, in.item, Values(in.values)}); }
     static void On(const In::UpgradeShow& in) { GamePost(UpgradeShown{in.a, in.b}); }
     static void On(const In::UpgradeClose&) { GamePost(UpgradeClosed{}); }
     static void On(const In::Upgrade366&) { GamePost(UpgradeNotice366{}); }

@@ -5,6 +5,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Base/rtl/PathPos.h"
+#include "Messages/InstanceKind.h"
 #include "Net/Client/GcAccount.h"
 #include "Platform/Exe/ExeAddr.h"
 #include "Text/Const/ConstMission.h"
@@ -14,13 +15,6 @@
 #include <vector>
 
 struct EmblemDesign;
-
-enum class InstanceKind : uint32_t
-{
-    TOWN = 0,
-    FIELD = 1,     // where one fights
-    NONE = 2
-};
 
 void MsCliReset();
 void MsCliRegisterEvents();     // while the game runs

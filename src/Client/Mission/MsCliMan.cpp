@@ -9,6 +9,7 @@
 #include "Download/Dn/DnApi.h"
 #include "Events/GameShow.h"
 #include "Events/MissionEvents.h"
+#include "Messages/ManifestKind.h"
 #include "Model/CpsApi.h"
 
 namespace
@@ -31,7 +32,6 @@ struct Kind
     bool isTold;     // when the files are there
     bool isLast;     // only once all others are, too
 };
-constexpr uint32_t KIND_ENTER = 0, KIND_IN_ADVANCE = 3;
 constexpr Kind KINDS[MS_NO_REQUEST] = {{DN_TRACKED | DN_RELEASE_HOLD, 3, true, true},
                                        {DN_TRACKED | DN_HIGH, 2, true, true},
                                        {DN_TRACKED, 3, false, true},
@@ -179,7 +179,7 @@ std::vector<FileId> ListFiles(uint32_t kind)
     for (const uint32_t id : ReadManifest(Files().manifests[MS_MANIFEST_FILES]))
         if (FileId{id} != FILE_ID_NONE)
             files.push_back(FileId{id});
-    if (kind == KIND_ENTER && MsCliGetInstanceKind() == InstanceKind::TOWN)
+    if (kind == MANIFEST_FOR_ENTERING && MsCliGetInstanceKind() == InstanceKind::TOWN)
         CompositeEnumAllManifestFiles(files);
     CompositeEnumManifestFiles(ReadManifest(Files().manifests[MS_MANIFEST_COMPOSITES]), files);
     return files;
@@ -188,13 +188,13 @@ std::vector<FileId> ListFiles(uint32_t kind)
 void OnFilesThere()
 {
     const MsFileRequest request = std::exchange(Files().request, {});
-    if (request.kind == KIND_IN_ADVANCE)
+    if (request.kind == MANIFEST_FOR_LATER)
     {
         Confirm(request.map, request.value);
         Save();
         return SendNext();
     }
-    if (request.kind != KIND_ENTER)
+    if (request.kind != MANIFEST_FOR_ENTERING)
         return;
     if (MsCliGetInstanceKind() == InstanceKind::FIELD)
     {
@@ -262,7 +262,7 @@ struct Receiver
             IdNumber(in.map) >= MISSION_COUNT)
             return ClientRefuse(in);
         // What is only for later waits while other progress is shown.
-        if (in.kind != KIND_IN_ADVANCE || !DnIsTrackMarked())
+        if (in.kind != MANIFEST_FOR_LATER || !DnIsTrackMarked())
         {
             Request({in.kind, in.map, in.value});
             Files().selected = MS_NO_MANIFEST;

@@ -8,6 +8,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
+#include "Messages/AccountRegion.h"
 #include "Messages/EnvironmentMode.h"
 #include "Messages/MatchNews.h"
 #include "Model/CpsApi.h"
@@ -25,7 +26,6 @@ constexpr float USUAL_TIME = -1;     // that a line stays
 constexpr uint32_t PARTY_HAS_SHORT_NAME = MSN_TEAM_HAS_INFO_A;
 constexpr uint32_t PARTY_HAS_GUILD = MSN_TEAM_HAS_INFO_B;
 constexpr uint32_t PARTY_HAS_EMBLEM = 4;
-constexpr uint32_t STATE_NONE = 7;
 
 // --- How a match goes ---
 
@@ -243,7 +243,7 @@ struct Receiver
     {
         if (IdNumber(in.map) >= MISSION_COUNT)
             return ClientRefuse(in);
-        GamePost(SummaryWanted{in.map, in.a, in.b});
+        GamePost(SummaryWanted{in.map, in.a, in.missionWord});
     }
 
     static void On(const In::EnvironmentFade& in)
@@ -362,7 +362,7 @@ uint32_t MsCliMatchGetValue2(PartyId party)
 uint32_t MsCliMatchGetState(PartyId id)
 {
     const MsnTeamEntry* party = FindParty(id);
-    return party ? party->values[1] : STATE_NONE;
+    return party ? party->values[1] : REGION_UNKNOWN;
 }
 
 const EmblemDesign* MsCliMatchGetEmblem(PartyId id)

@@ -6,6 +6,9 @@
 #include "Base/rtl/Time.h"
 #include "Client/Party/PyCli.h"
 #include "Events/MissionEvents.h"
+#include "Messages/TournamentKind.h"
+#include "Messages/TournamentPhase.h"
+#include "Messages/TournamentTeamState.h"
 #include "Text/Const/ConstTournament.h"
 #include "Text/TextNames.h"
 
@@ -201,9 +204,6 @@ const MsRound* FindRound(uint32_t tournament, uint32_t round)
 
 // --- The notice about what comes next for the player's teams ---
 
-constexpr uint32_t PHASE_OPENS = 1, PHASE_IS_OPEN = 2, PHASE_PLAYS = 3;
-constexpr uint32_t TEAM_TAKES_PART = 1;
-
 enum NoticeKind : uint32_t
 {
     NOTICE_ONLY_TELLS = 4,
@@ -217,7 +217,15 @@ bool IsTold(const MsCliTournament& tournament, const MsTournTeam* team)
     const uint32_t mapKind = MsCliGetMapKind();
     if (!team || team->state >= 32 || !(STATES >> team->state & 1))
         return false;
-    return tournament.kind == 1 ? mapKind == MISSION_GUILD_HALL : tournament.kind != 0 || mapKind == MISSION_TOURNAMENT;
+    switch (tournament.kind)
+    {
+    case TOURNAMENT_TOLD_ON_ITS_MAP:
+        return mapKind == MISSION_TOURNAMENT;
+    case TOURNAMENT_TOLD_IN_GUILD_HALLS:
+        return mapKind == MISSION_GUILD_HALL;
+    default:
+        return true;
+    }
 }
 
 uint32_t SecondsUntil(const MsCliTournament& tournament)

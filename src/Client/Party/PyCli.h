@@ -120,7 +120,8 @@ void PyCliSelectEntryByKey(uint32_t tournament);
 
 struct PyCliMapOption
 {
-    uint32_t a = 0, b = 0, c = 0;
+    uint32_t value = 0;
+    TextId name{}, description{};
 };
 void PyCliGetOptions();     // PartyMapsListed follows
 std::span<const PyCliMapOption> PyCliGetMapOptions();

@@ -150,7 +150,7 @@ struct Receiver
                 s_party->maps->push_back(MapId{map});
         s_party->mapOptions.clear();
         for (const auto& option : in.options)
-            s_party->mapOptions.push_back({option.a, option.b, option.c});
+            s_party->mapOptions.push_back({option.value, TextId{option.name}, TextId{option.description}});
         GamePost(PartyMapsListed{*s_party->maps});
     }
 

@@ -1,3 +1,8 @@
+// When agents will touch somebody or something. That is reckoned ahead, as all go straight on, and nobody looks at distances from
+// step to step (continuous collision detection).
+//
+// Between two events, contactTime and obstacleTime of an agent are the earliest such times that are known, or 0. Whoever goes
+// another way from now on looks for its own, and tells those who might run into it.
 #include "Engine/Agent/agint.h"
 
 namespace

@@ -16,6 +16,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
 #include "Engine/Agent/Agent.h"
+#include "Messages/AgentFlags.h"
 #include "Messages/FacingMode.h"
 
 #include <array>
@@ -118,12 +119,8 @@ private:
 
 // --- Agents ---
 
-enum AgFlags : uint32_t
+enum AgFlags : uint32_t     // besides AgentFlags, which servers say
 {
-    AG_SOLID = 0x1,          // two that are meet each other
-    AG_PASSABLE = 0x2,       // never an obstacle
-    AG_FREE_TURNS = 0x4,     // it also turns while it walks
-    AG_PERSISTENT = 0x8,     // an obstacle near the goal doesn't end its way
     AG_SERVER_FLAGS = 0xFF,
     AG_REMOVED = 0x10000,
     AG_DETOUR = 0x40000     // the leg doesn't end at the goal

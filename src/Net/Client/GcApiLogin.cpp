@@ -1,5 +1,6 @@
 // Requests about the account: logging in, and changing what the server keeps of it.
 
+#include "Messages/AddressState.h"
 #include "Net/Client/GcCall.h"
 #include "Platform/Main/Param.h"
 #include "Text/Rules/GmDigest.h"
@@ -11,9 +12,6 @@ namespace
 {
 constexpr size_t MOST_SETTINGS = 1024;
 constexpr size_t SETTINGS_PART = 512;
-
-// Kinds of account names that still have to be confirmed.
-constexpr uint32_t NAME_KINDS_UNCONFIRMED[] = {2, 3};
 
 // What proves to the server that the player knows the password, for one message.
 struct Challenge
@@ -330,8 +328,9 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
     auto call = std::make_unique<Call>(GcKind::CHANGE_ACCOUNT_NAME, steps, GC_KIND_CHANGES);
     GcCopyText(call->reply.oldName, GcGetAccount().name);
     GcCopyText(call->reply.newName, newName);
+    const uint32_t address = GcGetAccount().nameKind;
     call->data = {GmCredentialDigest(call->reply.oldName, password), GmCredentialDigest(call->reply.newName, password),
-                  std::ranges::count(NAME_KINDS_UNCONFIRMED, GcGetAccount().nameKind) > 0};
+                  address == ADDRESS_UNCONFIRMED || address == ADDRESS_UNCONFIRMED_AGAIN};
     GcRequestAdd(std::move(call));
 }
 

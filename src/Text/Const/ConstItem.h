@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/ItemSlot.h"
 #include "Text/TextApi.h"
 
 TextId ConstItemGetDyeName(uint32_t dye);
@@ -69,25 +70,11 @@ const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, ProfessionId 
 // Types of items.
 constexpr uint32_t ITEM_TYPES = 46;
 
-// Where characters wear what they own.
-enum ItemSlot : uint32_t
-{
-    ITEM_SLOT_MAIN_HAND,
-    ITEM_SLOT_OFF_HAND,
-    ITEM_SLOT_COAT,
-    ITEM_SLOT_TROUSERS,
-    ITEM_SLOT_CAP,
-    ITEM_SLOT_SHOES,
-    ITEM_SLOT_MITTS,
-    ITEM_SLOT_COSTUME,
-    ITEM_SLOT_HEAD_COSTUME,
-    ITEM_SLOT_NONE
-};
 struct ConstItemType
 {
-    uint32_t slot;     // on a character
+    uint32_t slot;     // ItemSlot
     TextId name;
     uint32_t flags;
-    uint32_t groups;     // bits; see ItemType.h
+    uint32_t groups;     // ItemTypeGroups
 };
 const ConstItemType& ConstItemGetType(uint32_t type);     // one that belongs to nothing for an unknown type

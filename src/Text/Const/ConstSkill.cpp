@@ -1,5 +1,6 @@
 #include "Text/Const/ConstSkill.h"
 
+#include "Messages/RivalTitle.h"
 #include "Text/Const/ConstTable.h"
 
 #include <cmath>
@@ -11,7 +12,7 @@ namespace
 static_assert(std::size(SKILL) == SKILL_COUNT && std::size(SKILL_COST) == SKILL_COSTS);
 
 // Two titles that a character can't follow at the same time.
-constexpr TitleId RIVAL_TITLES[] = {TitleId{5}, TitleId{6}};
+constexpr TitleId RIVAL_TITLES[] = {TitleId{TITLE_OF_WEAVERS}, TitleId{TITLE_OF_MILLERS}};
 constexpr uint32_t MOST_OF_THREE = 3;
 
 bool AreRivals(const ConstSkill& a, const ConstSkill& b)

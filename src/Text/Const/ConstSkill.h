@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Messages/SkillFlags.h"
 #include "Messages/SkillTarget.h"
 #include "Messages/SkillType.h"
 #include "Text/TextApi.h"
@@ -12,20 +13,6 @@ constexpr uint32_t SKILL_COUNT = 3410;
 constexpr SkillId SKILL_NONE{SKILL_COUNT};
 constexpr uint32_t SKILL_BAR_SLOTS = 8;
 constexpr uint32_t SKILL_NEVER_RECHARGES = 0x7FFFFFFF;
-
-enum SkillFlags : uint32_t
-{
-    SKILL_OVERCASTS = 0x1,
-    SKILL_SHORT_TYPE = 0x2 | 0x8,       // by either bit: concise descriptions have another word for its type
-    SKILL_ELITE = 0x4,                  // one on a bar
-    SKILL_REPEATABLE = 0x10,            // may stand on a bar more than once
-    SKILL_OWN_POSE = 0x100,             // while it is used
-    SKILL_FOR_MAINTAINED = 0x10000,     // as an item's gift it affects these, or summonings
-    SKILL_FOR_SUMMONINGS = 0x20000,
-    SKILL_THREE_ON_BAR = 0x80000,      // at most three of those with this flag
-    SKILL_FOR_MATCHES = 0x400000,      // the form of its related skill that is used in them
-    SKILL_KEEPS_ACTION = 0x800000,     // the character goes on with what it does
-};
 
 // Value pairs are the values at attribute rank 0 and at rank 15.
 struct ConstSkill

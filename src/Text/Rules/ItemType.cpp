@@ -1,24 +1,23 @@
 #include "Text/Rules/ItemType.h"
 
+#include "Messages/ItemTypeGroups.h"
 #include "Text/Const/ConstItem.h"
 
 #include <bit>
 
 namespace
 {
-// Bits of a type's groups.
-constexpr uint32_t TAKES_INSCRIPTIONS = 1 << 6;
-constexpr uint32_t TAKES_PREFIXES = 1 << 7;
-constexpr uint32_t TAKES_SUFFIXES = 1 << 8;
-constexpr uint32_t IS_OFF_HAND = 1 << 9;
-
 // The types that stand for groups, with the bit of each.
 constexpr struct
 {
     uint32_t type;
     uint32_t bit;
-} GROUPS[] = {{ITEM_TYPE_SALVAGE, 1 << 1},      {ITEM_TYPE_ANY_WEAPON, 1 << 5}, {ITEM_TYPE_ANY_WAR_WEAPON, 1 << 3},
-              {ITEM_TYPE_ANY_OFF_HAND, 1 << 4}, {ITEM_TYPE_ANY_HELD, 1 << 0},   {ITEM_TYPE_ANY_MAGIC_WEAPON, 1 << 2}};
+} GROUPS[] = {{ITEM_TYPE_SALVAGE, ITEM_GROUP_SALVAGE},
+              {ITEM_TYPE_ANY_WEAPON, ITEM_GROUP_WEAPON},
+              {ITEM_TYPE_ANY_WAR_WEAPON, ITEM_GROUP_WAR_WEAPON},
+              {ITEM_TYPE_ANY_OFF_HAND, ITEM_GROUP_OFF_HAND},
+              {ITEM_TYPE_ANY_HELD, ITEM_GROUP_HELD},
+              {ITEM_TYPE_ANY_MAGIC_WEAPON, ITEM_GROUP_MAGIC_WEAPON}};
 
 // Armor that takes no prefix.
 constexpr uint32_t PLAIN_ARMOR = ITEM_ARMOR | ITEM_HAS_KEY_B;
@@ -56,16 +55,17 @@ bool ItemTypeFitsUpgrade(uint32_t upgradeFlags, uint32_t type, uint32_t itemFlag
     switch (upgradeFlags & (ITEM_UPGRADE_PREFIX | ITEM_UPGRADE_SUFFIX | ITEM_UPGRADE_INSCRIPTION))
     {
     case ITEM_UPGRADE_INSCRIPTION:
-        return itemFlags & ITEM_TAKES_INSCRIPTION && groups & TAKES_INSCRIPTIONS;
+        return itemFlags & ITEM_TAKES_INSCRIPTION && groups & ITEM_GROUP_TAKES_INSCRIPTIONS;
     case ITEM_UPGRADE_PREFIX:
         if ((strict && (itemFlags & (PLAIN_ARMOR | ITEM_TAKES_UPGRADES)) == PLAIN_ARMOR) ||
             itemFlags & ITEM_PREFIX_CLOSED)
             return false;
-        return groups & TAKES_PREFIXES;
+        return groups & ITEM_GROUP_TAKES_PREFIXES;
     case ITEM_UPGRADE_SUFFIX:
-        if ((strict && groups & IS_OFF_HAND && !(itemFlags & ITEM_TAKES_UPGRADES)) || itemFlags & ITEM_SUFFIX_CLOSED)
+        if ((strict && groups & ITEM_GROUP_SUFFIX_NEEDS_FLAG && !(itemFlags & ITEM_TAKES_UPGRADES)) ||
+            itemFlags & ITEM_SUFFIX_CLOSED)
             return false;
-        return groups & TAKES_SUFFIXES;
+        return groups & ITEM_GROUP_TAKES_SUFFIXES;
     default:
         return false;
     }

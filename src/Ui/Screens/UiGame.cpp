@@ -343,7 +343,7 @@ public:
         if (in.text)
             UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text), {.style = DLG_MSG_SIGN_0});
     }
-    void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.b); }
+    void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.missionWord); }
     // Now and then, as this client or the servers may end without a word.
     void StoreOften()
     {

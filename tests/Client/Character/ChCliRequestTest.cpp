@@ -162,7 +162,7 @@ TEST(ChCliHero, IsReadFromSeveralMessages)
     EXPECT_EQ(mercenary.components[1], 2u);
     EXPECT_EQ(mercenary.name, u"Ana");
     EXPECT_EQ(CharReadHero(In::MercenaryDataAdd{.data = data, .name = u"Ana"}).name, u"") << "it looks like itself";
-    const HeroData offered = CharReadHero(In::HeroOffer::Entry{.hero = HeroId(11), .a = 12, .c = 13, .flag = 1});
+    const HeroData offered = CharReadHero(In::HeroOffer::Entry{.hero = HeroId(11), .c = 13, .flag = 1});
     EXPECT_EQ(offered.level, 20u);
     EXPECT_EQ(offered.c, 13u);
     EXPECT_EQ(offered.flags, HERO_IS_MARKED);

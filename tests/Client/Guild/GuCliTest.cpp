@@ -118,14 +118,14 @@ TEST_F(GuCli, MembersChangeAtOnce)
 
     Receive(In::GuildMemberCommit{.name = u"Ana"});     // nothing was said
     Receive(In::GuildMemberRank{.rank = 4});
-    Receive(In::GuildMemberValues{.valueS = 1, .valueU = 2});
+    Receive(In::GuildMemberValues{.secondsAway = 2, .isHere = 1});
     EXPECT_EQ(GuCliMemberCountRanks3To5(), 1u);
     Receive(In::GuildMemberCommit{.name = u"Nobody"});
     EXPECT_EQ(Events(), "");
     Receive(In::GuildMemberCommit{.name = u"Ana"});
-    EXPECT_EQ(Events<GuildMemberChanged>().back().value, 0u) << "as it was";
+    EXPECT_FALSE(Events<GuildMemberChanged>().back().isHere) << "as it was";
     EXPECT_EQ(GuCliMemberCountRanks3To5(), 2u);
-    EXPECT_EQ(GuCliMemberGet(2)->valueU, 2u);
+    EXPECT_TRUE(GuCliMemberGet(2)->isHere);
     Receive(In::GuildMemberRemove{.name = u"Mira"});
     uint32_t cursor = 0;
     EXPECT_EQ(GuCliMemberNext(cursor)->slot, 2u);

@@ -32,7 +32,7 @@ protected:
         m_server.Say(In::GuildDescribeInFull{.guild = OWN, .guid = GUID, .name = u"The First Light", .tag = u"Dawn"});
         m_server.Say(In::OwnGuild{.guild = OWN, .guid = GUID, .rank = rank});
         for (const auto& [name, itsRank] : {std::pair{u"Ana", rank}, {u"Mira", 1u}, {u"Odo", 1u}, {u"Ines", 5u}})
-            m_server.Say(In::GuildMemberAdd{.name = name, .valueU = 1, .rank = itsRank});
+            m_server.Say(In::GuildMemberAdd{.name = name, .isHere = 1, .rank = itsRank});
     }
     void OpenRoster() { Open(GuRosterProc, 0, {}, {460, 400}); }
     void Turn()
@@ -70,7 +70,7 @@ TEST_F(GuildWindowTest, EachRankHasRoomInItsLine)
 {
     Join(LEADER);
     for (const auto& [name, rank] : {std::pair{u"Bo", 2u}, {u"Cleo", 3u}, {u"Dan", 4u}})
-        m_server.Say(In::GuildMemberAdd{.name = name, .valueU = 1, .rank = rank});
+        m_server.Say(In::GuildMemberAdd{.name = name, .isHere = 1, .rank = rank});
     FrSetTextSize(-1);     // where letters are largest for their room
     FrSetScreenSize({800, 600});
     for (const uint32_t language : {LANGUAGE_ENGLISH, LANGUAGE_GERMAN})
@@ -93,7 +93,7 @@ TEST_F(GuildWindowTest, WhoIsHereStandsFirst)
 {
     Join(1);
     m_server.Say(In::GuildMemberAdd{.name = u"Gone", .rank = OFFICER});
-    m_server.Say(In::GuildMemberAdd{.name = u"Bo", .valueU = 1, .rank = 1});
+    m_server.Say(In::GuildMemberAdd{.name = u"Bo", .isHere = 1, .rank = 1});
     OpenRoster();
     std::vector<uint32_t> shown;
     for (int32_t row = 1; row < static_cast<int32_t>(FrSendMessage(List(MEMBERS), CtlListGetCountMsg{}).count); ++row)

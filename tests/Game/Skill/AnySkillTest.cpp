@@ -65,7 +65,7 @@ protected:
             open(GmDeckBuilderProc, 0, AgentId{Few()});
             break;
         case 3:
-            open(GmSkTomeProc, 0, SkillTomeShown{ItemId{Few()}, uint32_t(m_random() % 20), Few()});
+            open(GmSkTomeProc, 0, SkillTomeShown{ItemId{Few()}, ProfessionId(m_random() % 20), Few()});
             break;
         case 4:
             open(GmSkPlaceProc, 0, SkillTested{AgentId{Few()}, AnySkill(), Few() < 4});

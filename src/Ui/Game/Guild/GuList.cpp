@@ -52,8 +52,8 @@ void AddInvitations(FrameId list)
 // Those who are here, and of them the highest.
 bool ComesBefore(const GuCliMember* a, const GuCliMember* b)
 {
-    return std::make_tuple(!a->valueU, b->rank, std::ref(a->name)) <
-           std::make_tuple(!b->valueU, a->rank, std::ref(b->name));
+    return std::make_tuple(!a->isHere, b->rank, std::ref(a->name)) <
+           std::make_tuple(!b->isHere, a->rank, std::ref(b->name));
 }
 }
 
@@ -67,11 +67,11 @@ void GuListMembers(FrameId list)
     GmRows rows(list);
     for (const GuCliMember* member : members)
     {
-        const uint32_t gone = member->valueS + TimeDiff(TimeGetMs(), member->updated) / 1000;
+        const uint32_t gone = member->secondsAway + TimeDiff(TimeGetMs(), member->updated) / 1000;
         rows.Add(member->slot,
                  {Literal(member->name), Literal(member->displayName), RankName(member->rank),
-                  member->valueU ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
-                 member->valueU ? 0 : CTL_COLOR_DISABLED);
+                  member->isHere ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
+                 member->isHere ? 0 : CTL_COLOR_DISABLED);
     }
 }
 

@@ -8,26 +8,10 @@
 #pragma once
 
 #include "Base/rtl/RtlMath.h"
+#include "Messages/MpSign.h"
 #include "Ui/Frame/FrMsg.h"
 
 #include <vector>
-
-enum class MpSign : uint32_t     // as they stand on the sheet
-{
-    SELF,
-    PERSON,
-    PARTY,
-    DEAD,
-    QUEST,
-    MARKER,
-    FLAG,     // for all, then those of three heroes
-    PLACE = 10,
-    PLACE_HOVERED,
-    HERE,
-    SIGNAL,
-    COLORED,     // a person, in the colour that is given
-    PLAIN        // for lines
-};
 
 // Quads with one texture.
 class MpQuads

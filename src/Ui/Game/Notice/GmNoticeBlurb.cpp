@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Events/CharEvents.h"
+#include "Messages/ObjectiveTextFlags.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Shared/Window/GmNotice.h"
@@ -12,12 +13,6 @@
 
 namespace
 {
-enum LineFlags : uint32_t     // of the server
-{
-    HEADING = 1,
-    CLEARS = 2     // the lines before
-};
-
 // --- A line ---
 
 FR_MESSAGE(64, GmNoticeBulletMsg, bool isShown;);
@@ -28,7 +23,7 @@ public:
     void Create(const FrCreateMsg& in)
     {
         const auto& line = in.Get<ObjectiveTextAdded>();
-        const bool isHeading = line.value & HEADING;
+        const bool isHeading = line.value & OBJECTIVE_TEXT_IS_HEADING;
         FrIgnoreMouse(Frame());
         const FrameId text = FrCreate(
             Frame(),
@@ -113,7 +108,7 @@ void Blurb::Add(const ObjectiveTextAdded& in)
     const FrameId list = Child(0);
     if (!in.text || !*in.text)
         return;
-    if (std::exchange(m_isCleared, false) || in.value & CLEARS)
+    if (std::exchange(m_isCleared, false) || in.value & OBJECTIVE_TEXT_CLEARS)
         FrSendMessage(list, CtlFrameListClearMsg{});
     const bool isFirst = FrSendMessage(list, CtlFrameListIsEmptyMsg{}).isEmpty;
     m_isNew = m_isNew || isFirst || !FrIsShown(Frame());     // it comes anew

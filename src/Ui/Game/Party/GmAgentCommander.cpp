@@ -34,7 +34,7 @@ enum : uint32_t
     TARGET,
     UPKEEP
 };
-constexpr uint32_t MODES = 3;
+constexpr uint32_t MODES = HERO_AVOIDS + 1;
 
 CodedText NameOf(AgentId agent)
 {

@@ -26,7 +26,7 @@ enum : uint32_t
     HEALTH,
     UPKEEP
 };
-constexpr uint32_t MODES = 3, ATTACKS = 0;
+constexpr uint32_t MODES = HERO_AVOIDS + 1;
 
 AgentId TargetOf(AgentId pet)
 {
@@ -50,7 +50,7 @@ public:
     void Create(const FrCreateMsg& in) { m_mode = in.Number(); }
     void Refresh() override
     {
-        FrEnable(Frame(), m_mode != ATTACKS || TargetOf(Agent()) != AgentId{} || GmIsFoe(AvSelectGetActive()));
+        FrEnable(Frame(), m_mode != HERO_FIGHTS || TargetOf(Agent()) != AgentId{} || GmIsFoe(AvSelectGetActive()));
         GmOrderButton::Refresh();
     }
     void ShowMode(const ModeShownMsg& in)
@@ -64,7 +64,7 @@ protected:
     CodedText GetTip() const override
     {
         constexpr TextId TIPS[MODES] = {TEXT_PET_FIGHT, TEXT_PET_GUARD, TEXT_PET_AVOID};
-        if (m_mode == ATTACKS && CharCliPetFind(Agent()))
+        if (m_mode == HERO_FIGHTS && CharCliPetFind(Agent()))
             return GmOrderDescribeTarget(NameOf(Agent()), TargetOf(Agent()));
         return TIPS[m_mode];
     }
@@ -102,7 +102,7 @@ public:
     void Order(const FrNotifyMsg& in);
     void ShowMode()
     {
-        const uint32_t mode = TargetOf(Agent()) != AgentId{} ? ATTACKS : m_mode;
+        const uint32_t mode = TargetOf(Agent()) != AgentId{} ? HERO_FIGHTS : m_mode;
         for (uint32_t button = 0; button < MODES; ++button)
             FrSendMessage(Child(FIRST_MODE + button), ModeShownMsg{mode});
     }
@@ -171,9 +171,9 @@ void Commander::Order(const FrNotifyMsg& in)
     const AgentId pet = Agent(), chosen = AvSelectGetActive();
     uint32_t mode = in.child - FIRST_MODE;
     AgentId target{};
-    if (mode == ATTACKS && GmIsFoe(chosen) && chosen != TargetOf(pet))
+    if (mode == HERO_FIGHTS && GmIsFoe(chosen) && chosen != TargetOf(pet))
         target = chosen;
-    else if (mode == ATTACKS)
+    else if (mode == HERO_FIGHTS)
         mode = m_mode;
     CharCliCommanderSetTarget(pet, target);
     if (mode < MODES)

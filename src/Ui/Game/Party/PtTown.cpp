@@ -166,7 +166,7 @@ void PtTown::HearMaps(const PartyMapsListed& in)
         return PyCliEnter(0);
     std::vector<GmMissionOption> options;
     for (const PyCliMapOption& option : PyCliGetMapOptions())
-        options.push_back({option.a, TextId{option.b}, TextId{option.c}});
+        options.push_back({option.value, option.name, option.description});
     FrNotifyParent(Frame(), PtMissionsOffered{{in.maps, options}});
 }
 

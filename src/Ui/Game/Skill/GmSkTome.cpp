@@ -36,8 +36,8 @@ public:
     {
         const auto& tome = in.Get<SkillTomeShown>();
         m_item = tome.item;
-        m_profession = tome.b < PROFESSION_COUNT ? ProfessionId{tome.b} : PROFESSION_NONE;
-        m_isElite = tome.c;
+        m_profession = tome.profession < PROFESSION_UNKNOWN ? tome.profession : PROFESSION_NONE;
+        m_isElite = tome.isElite;
         FrCreateChildren(Frame(), CHILDREN);
         const FrameId list = Child(LIST);
         FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});

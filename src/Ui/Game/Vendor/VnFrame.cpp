@@ -14,25 +14,23 @@
 
 namespace
 {
-constexpr uint32_t FOUNDING = 6, CAPE = 8, LARGE = 9, TRAINER = 10;
-
 struct PageRow
 {
-    uint32_t kind;     // of the merchant
+    DealKind merchant;     // what he is there for
     const FrClass* proc;
     TextId tab;
     DealKind deal{};
 };
 constexpr PageRow PAGES[] = {
-    {1, &VnGoodsProc, TEXT_BUY, DealKind::BUY},
-    {1, &VnGoodsProc, TEXT_SELL, DealKind::SELL},
-    {2, &VnGoodsProc, TEXT_EXCHANGE, DealKind::COLLECT},
-    {3, &VnGoodsProc, TEXT_HAVE_MADE, DealKind::CRAFT},
-    {12, &VnGoodsProc, TEXT_BUY, DealKind::TRADE_BUY},
-    {12, &VnGoodsProc, TEXT_SELL, DealKind::TRADE_SELL},
-    {TRAINER, &VnSkillsProc, TEXT_LEARN},
-    {FOUNDING, &GuFoundProc, TEXT_FOUND_GUILD},
-    {CAPE, &GuCapeProc, TEXT_CAPE},
+    {DealKind::BUY, &VnGoodsProc, TEXT_BUY, DealKind::BUY},
+    {DealKind::BUY, &VnGoodsProc, TEXT_SELL, DealKind::SELL},
+    {DealKind::COLLECT, &VnGoodsProc, TEXT_EXCHANGE, DealKind::COLLECT},
+    {DealKind::CRAFT, &VnGoodsProc, TEXT_HAVE_MADE, DealKind::CRAFT},
+    {DealKind::TRADE_BUY, &VnGoodsProc, TEXT_BUY, DealKind::TRADE_BUY},
+    {DealKind::TRADE_BUY, &VnGoodsProc, TEXT_SELL, DealKind::TRADE_SELL},
+    {DealKind::TRAIN, &VnSkillsProc, TEXT_LEARN},
+    {DealKind::FOUND_GUILD, &GuFoundProc, TEXT_FOUND_GUILD},
+    {DealKind::CAPE, &GuCapeProc, TEXT_CAPE},
 };
 
 class VnFrame : public CtlInstance
@@ -60,7 +58,7 @@ public:
     void Close() { CharCliMerchantCancel(m_kind); }     // by the player; a new visit ends the last one by itself
     void EndFounding()
     {
-        if (m_kind != FOUNDING)
+        if (!VnIsSmall(m_kind))
             return;
         CommCliShowText(CHAT_GAME, TEXT_GUILD_IS_FOUNDED);
         FrClose(Frame());
@@ -76,7 +74,7 @@ private:
             FrSetMinSize(Frame(), {420, 420});
         for (uint32_t page = 0; page < std::size(PAGES); ++page)
         {
-            if (PAGES[page].kind != m_kind)
+            if (PAGES[page].merchant != DealKind{m_kind})
                 continue;
             if (!FrIsValid(Child(PAGE)))
                 FrCreate(Frame(),
@@ -100,10 +98,11 @@ constinit const FrClass VnFrameProc = {.rows = ROWS};
 
 bool VnIsLarge(uint32_t kind)
 {
-    return kind == CAPE || kind == LARGE || kind == TRAINER;
+    constexpr uint32_t WITHOUT_PAGES = 9;
+    return kind == WITHOUT_PAGES || DealKind{kind} == DealKind::CAPE || DealKind{kind} == DealKind::TRAIN;
 }
 
 bool VnIsSmall(uint32_t kind)
 {
-    return kind == FOUNDING;
+    return DealKind{kind} == DealKind::FOUND_GUILD;
 }

@@ -138,7 +138,7 @@ public:
     }
     void OfferUpgrade(const UpgradeOffered& in)
     {
-        m_upgrade.shown = ItemId{in.b};
+        m_upgrade.shown = in.item;
         ItCliRequestUpgrade(m_upgrade.upgradeClass, m_upgrade.component);
     }
     void ShowUpgrade() { GmWindowOpen(GmWindow::ITEM_UPGRADE, m_upgrade); }

@@ -401,8 +401,8 @@ void GmView::HearMember(const GuildMemberChanged& in)
     const std::u16string_view own = GuCliGetPlayerName() ? GuCliGetPlayerName() : u"";
     uint32_t cursor = 0;
     while (const GuCliMember* member = GuCliMemberNext(cursor))
-        if (member->name == in.name && member->displayName != own && !member->valueU != !in.value)
-            return GmPersonSetThirdName(member->valueU ? GmPersonNews::IS_HERE : GmPersonNews::HAS_GONE,
+        if (member->name == in.name && member->displayName != own && member->isHere != in.isHere)
+            return GmPersonSetThirdName(member->isHere ? GmPersonNews::IS_HERE : GmPersonNews::HAS_GONE,
                                         member->displayName.c_str(), member->name.c_str());
 }
 

@@ -132,7 +132,7 @@ private:
     void Submit(const ActLoginCredentials& credentials, const char16_t* password);
     bool IsWaiting() const { return Child(WAIT) != FrameId{}; }
 
-    ActConfirmation m_confirmation = ActConfirmation::DONE;
+    AddressState m_address = ADDRESS_CONFIRMED;
 };
 
 void DlgLogin::Create(const FrCreateMsg& in)
@@ -185,7 +185,7 @@ void DlgLogin::Submit(const ActLoginCredentials& credentials, const char16_t* pa
         UiErrorCreateDialog(Frame(), NOT_SENT, TEXT_CLIENT_IS_OLD);
         return;
     }
-    m_confirmation = ActConfirmation::DONE;     // servers only tell it of accounts that aren't confirmed
+    m_address = ADDRESS_CONFIRMED;     // servers only speak of others
     UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
     FriendListReset();
     GcRequestLogin(credentials.account, password, ParamGetString(ParamSlot::CHARACTER), credentials.character,
@@ -196,7 +196,7 @@ void DlgLogin::Submit(const ActLoginCredentials& credentials, const char16_t* pa
 void DlgLogin::Hear(const FrAppMsg& in)
 {
     if (const auto* notice = GcEventAs<GcNameKindNotice>(in.event))
-        m_confirmation = static_cast<ActConfirmation>(notice->nameKind);
+        m_address = static_cast<AddressState>(notice->nameKind);
     else if (const auto* portal = GcEventAs<GcPortalNotice>(in.event))
         FrNotifyParent(Frame(), ActDlgPortalNotice{portal->value});
     else if (const auto* made = GcEventAs<GcCreateAccountReply>(in.event); made && !made->result)
@@ -226,7 +226,7 @@ void DlgLogin::Finish(const UiWaitDone& in)
     PrSetString(PR_STRING_EMAIL, isRemembered ? reply.account : u"");
     PrSetString(PR_STRING_SECURITY_CHARACTER, isRemembered ? reply.secondName : u"");
     MsCliChapterMasksReset();
-    FrNotifyParent(Frame(), ActDlgLoggedIn{&reply, m_confirmation});
+    FrNotifyParent(Frame(), ActDlgLoggedIn{&reply, m_address});
 }
 
 void DlgLogin::TestConnection()

@@ -1,6 +1,7 @@
 // The dialog in which the player logs in, and the small one that does it again from within the game.
 #pragma once
 
+#include "Messages/AddressState.h"
 #include "Net/Client/GcReply.h"
 #include "Ui/Screens/Account/ActCtlLogin.h"
 
@@ -10,14 +11,7 @@ extern const FrClass ActDlgLoginProc;
 FR_MESSAGE(64, ActDlgLoginSubmitMsg, const char16_t* password;);     // at once, with what the other fields hold
 FR_MESSAGE(65, ActDlgLoginClearMsg);
 
-// Whether the account's address is confirmed.
-enum class ActConfirmation : uint32_t
-{
-    DONE = 0,
-    MISSING = 2,
-    MISSING_AGAIN = 3
-};
-FR_MESSAGE(6, ActDlgLoggedIn, const GcLoginReply* reply; ActConfirmation confirmation;);
+FR_MESSAGE(6, ActDlgLoggedIn, const GcLoginReply* reply; AddressState address;);
 FR_MESSAGE(7, ActDlgCreateWanted);
 FR_MESSAGE(10, ActDlgPortalNotice, uint32_t value;);     // several accounts belong to the one of the portal
 

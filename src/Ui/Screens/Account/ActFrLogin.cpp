@@ -269,7 +269,7 @@ void FrLogin::Begin(const ActDlgLoggedIn& in)
 {
     m_reply = *in.reply;
     End(CONFIRM_LOGIN);
-    if (in.confirmation != ActConfirmation::MISSING && in.confirmation != ActConfirmation::MISSING_AGAIN)
+    if (in.address != ADDRESS_UNCONFIRMED && in.address != ADDRESS_UNCONFIRMED_AGAIN)
         return AskAgreement();
     HideBehind(CONFIRM_EMAIL, ActValidationParam{m_reply.account});
 }

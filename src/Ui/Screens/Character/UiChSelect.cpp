@@ -5,6 +5,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Messages/AccountFeature.h"
+#include "Messages/CharacterState.h"
 #include "Messages/FriendStatus.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
@@ -34,7 +35,7 @@ enum : uint32_t
     CHAPTER_NOTICE,
     LOG_OUT = 6,
     PLAY,
-    PLAY_NOBODY,     // the same while no character is chosen; its card's place is free
+    PLAY_NOBODY,     // in place of PLAY while no character is chosen, and its card's place is free
     OFFER,
     CREATE,
     CREATE_FIRST,
@@ -77,7 +78,6 @@ constexpr Status STATUSES[] = {{TEXT_ONLINE, FriendStatus::ONLINE},
                                {TEXT_OFFLINE, FriendStatus::OFFLINE}};
 
 constexpr uint32_t FREE_SLOTS = 2;
-constexpr uint32_t STATUS_NEEDS_NAME = 107;
 constexpr float FADE_SECONDS = 0.25f;
 
 uint32_t CountSlots()
@@ -452,7 +452,7 @@ void UiChSelect::Play()
     if (m_name.empty())
         return;
     const GcCharacterSummary character = GcGetCharacterByName(m_name.c_str());
-    if (character.status == STATUS_NEEDS_NAME)
+    if (character.status == CHARACTER_NEEDS_NAME)
         return OpenDialog(FREE_RENAME, UiChRenameProc);
     if (character.status)
         return (void)UiErrorCreateCodeDialog(Frame(), REFUSAL, character.status);

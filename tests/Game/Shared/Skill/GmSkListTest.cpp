@@ -219,7 +219,7 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
 {
     for (const uint32_t skill : {KEEN_GASH, DRILLED_POSTURE})
         m_server.Say(In::SkillUnlocked{.skill = SkillId(skill)});
-    Open(GmSkTomeProc, 0, SkillTomeShown{ItemId(3), KNIGHT, 0}, {340, 400});
+    Open(GmSkTomeProc, 0, SkillTomeShown{ItemId(3), ProfessionId{KNIGHT}, 0}, {340, 400});
     const FrameId learn = At(0), list = At(2);
     const auto choose = [&](uint32_t skill)
     {

@@ -161,8 +161,7 @@ CodedText GmSkSpeakOf(AgentId agent, CodedText text)
     const HeroData* hero = active ? CharCliHeroFind(active->hero) : nullptr;
     if (!hero)
         return text;
-    const bool isWoman = hero->appearance ? CharCliAppearanceGetField(APPEARANCE_SEX, hero->appearance)
-                                          : hero->e;     // as the realm says
+    const bool isWoman = hero->appearance ? CharCliAppearanceGetField(APPEARANCE_SEX, hero->appearance) : hero->isWoman;
     return TextEncodeAppend(text, isWoman ? TEXT_FEMALE_SUBJECT : TEXT_MALE_SUBJECT);
 }
 
