@@ -3,6 +3,7 @@
 import asyncio
 import errno
 import itertools
+import os
 import random
 import secrets
 import socket
@@ -94,6 +95,15 @@ def is_this_machine(address):
     return True
 
 
+def find_owner(line):
+    """The number of the user of this machine who is at the other end, as long as they keep it open."""
+    ends = (line.get_extra_info(end) for end in ('peername', 'sockname'))
+    ESTABLISHED = '01'
+    wanted = ' '.join(f'{int.from_bytes(socket.inet_aton(host), sys.byteorder):08X}:{port:04X}' for host, port in ends)
+    with open('/proc/net/tcp', encoding='ascii') as lines:
+        return next((int(each.split()[7]) for each in lines if f' {wanted} {ESTABLISHED} ' in each), None)
+
+
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
@@ -118,6 +128,12 @@ class Connection:
         return (self.writer.get_extra_info('peername') or ('',))[0]     # none when it is closed already
 
     @property
+    def is_anothers(self):
+        """Whether it comes from another user of this machine, to a realm on loopback addresses: that is for who has started it, as
+        everybody knows the passwords of its accounts."""
+        return self.address.startswith('127.') and find_owner(self.writer) not in (None, os.getuid())
+
+    @property
     def has_hung_up(self):
         """Whether the client has closed the line, though some of what it said before may still wait here."""
         ESTABLISHED = b'\1'
@@ -131,6 +147,10 @@ class Connection:
         log.tell(self.address, kind or sys._getframe(1).f_code, f'{self.label}: {text}')
 
     async def serve(self):
+        if self.is_anothers:
+            self.log('closed: it is another user\'s')
+            self.close()
+            return
         line = self.NAME, self.address
         self.opened[line] += 1
         self.queue = self.queues.setdefault(line, asyncio.Lock())

@@ -1,6 +1,7 @@
 """Lines to the realm, as clients open them and others read them."""
 import asyncio
 import contextlib
+import os
 import socket
 import struct
 import time
@@ -159,6 +160,16 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await self.travel(*await self.log_in())
         self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
         await player.is_gone()
+
+    async def test_a_realm_on_loopback_addresses_is_its_users_own(self):
+        await self.log_in()
+        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
+            for server in AuthenticationConnection, GameConnection, FileConnection:
+                caller = await self.call(server)
+                reader = caller[0] if server is FileConnection else caller.reader
+                async with asyncio.timeout(60):
+                    self.assertEqual(await reader.read(), b"")
+        await self.log_in()
 
     async def test_nobody_is_there_twice_or_after_their_end(self):
         caller, blocks = await self.log_in()
