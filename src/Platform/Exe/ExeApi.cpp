@@ -39,7 +39,7 @@ void ExeSetUserDir(const char16_t* path)
     if (!ED_CHECK(path))
         return;
     std::lock_guard guard(s_userDirLock);
-    if (s_userDir[0])
+    if (s_userDir[0] || !path[0])     // the program's own folder may have too long a name
         return;
     StrCopyW(s_userDir, path, PATH_SIZE);
     PathCreateDirectory(s_userDir, PATH_FOLDER_CHAIN);

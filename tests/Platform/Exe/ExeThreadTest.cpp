@@ -249,6 +249,7 @@ TEST(ExeApiTest, KeepsTheFirstUserFolder)
     ChildProcess process(
         []
         {
+            ExeSetUserDir(u"");     // its name was too long
             ExeSetUserDir(u"C:\\Users\\me\\Game");
             ExeSetUserDir(u"C:\\Other");
             char16_t path[260];
