@@ -4,12 +4,15 @@ import contextlib
 import os
 import socket
 import struct
+import tempfile
 import time
 import unittest
 import unittest.mock
+from pathlib import Path
 from types import SimpleNamespace
 
 from stage import PROJECT     # it finds the realm, too
+from players import load_run
 import ciphers
 import connection
 import log
@@ -170,6 +173,23 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 async with asyncio.timeout(60):
                     self.assertEqual(await reader.read(), b"")
         await self.log_in()
+
+    async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
+        folder.mkdir(parents=True)
+        kind = load_run().Realm
+        realm = kind.__new__(kind)
+        realm.world, realm.servers, realm.keeper, realm.door = World(PROJECT / "realm/world.toml"), {}, None, folder / "door"
+        realm.bring_companions = lambda: None
+        running = asyncio.create_task(realm.run())
+        self.addCleanup(running.cancel)
+        while not realm.door.exists() and not running.done():
+            await asyncio.sleep(0.01)
+        self.enterContext(contextlib.chdir(folder))
+        reader, writer = await asyncio.open_unix_connection("door")
+        self.addCleanup(writer.close)
+        writer.write(b"help\n")
+        self.assertEqual(await reader.read(), b"Nobody plays\n")
 
     async def test_nobody_is_there_twice_or_after_their_end(self):
         caller, blocks = await self.log_in()
