@@ -18,7 +18,7 @@ GAME_EVENT(0x016, CharacterEnded, AgentId agent;);
 GAME_EVENT(0x015, AnimationNoted, AgentId agent; const char16_t* name; const char16_t* sequence;
            const char16_t* animation;);     // for whoever looks into animations
 
-// The server has said nothing for so long that the world stands still; or it speaks again.
+// The server has said nothing for so long that the world stands still, or answers nothing; or it does again.
 GAME_EVENT(0x1BE, ServerSilence, bool isSilent;);
 
 // --- Texts and numbers that rise from somebody ---

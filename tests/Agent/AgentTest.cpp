@@ -166,6 +166,35 @@ TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
     GameSetSendProc(former);
 }
 
+TEST_F(AgentTest, ThePlayerHearsOfAServerThatOnlyTalks)
+{
+    static std::string s_told;
+    s_told.clear();
+    const GameSendProc former = GameSetSendProc([](uint32_t, const uint32_t*) {});
+    GameSetPostProc([](const FrType&, void* event)
+                    { s_told += static_cast<const ServerSilence*>(event)->isSilent ? "told " : "over "; });
+    AgTrackSetConnection(reinterpret_cast<MsgConn*>(this));
+    const auto tellAfter = [](uint32_t seconds)
+    {
+        for (uint32_t step = 0; step <= 10 * seconds; ++step)
+        {
+            AgGetContext()->silence = 0;     // its clock arrives
+            AgTrackRegulateStep(*AgGetContext(), 100);
+        }
+        return std::exchange(s_told, "");
+    };
+    Receive(In::Latency{.milliseconds = 30});
+    EXPECT_EQ(tellAfter(20), "") << "it has asked for nothing";
+    Receive(In::FrameRateAsked{});
+    EXPECT_EQ(tellAfter(8), "") << "a slow line";
+    EXPECT_EQ(tellAfter(8), "told ");
+    Receive(In::Latency{.milliseconds = 5000});
+    EXPECT_EQ(tellAfter(20), "over ");
+    AgTrackSetConnection(nullptr);
+    GameSetPostProc(nullptr);
+    GameSetSendProc(former);
+}
+
 TEST_F(AgentTest, SpawnsOnTheirWay)
 {
     Receive(In::ClockBase{.time = 6000});

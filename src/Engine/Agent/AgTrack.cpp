@@ -2,6 +2,7 @@
 
 #include "Events/AgentEvents.h"
 #include "Messages/AgentMsg.h"
+#include "Net/Client/GcGameCmd.h"
 #include "Net/Client/Groups/GameMsg.h"
 
 #include <utility>
@@ -10,7 +11,8 @@ namespace
 {
 // --- The clock. Times are milliseconds, factors 32nds. ---
 constexpr TimeMs SILENCE_BEGINS = 1250, SILENCE_STOPS = 3250;
-constexpr TimeMs SILENCE_TOLD = 6000;     // to the player: shorter ones are over before anybody has read it
+constexpr TimeMs SILENCE_TOLD = 6000;       // to the player: shorter ones are over before anybody has read it
+constexpr TimeMs UNHEARD_TOLD = 10'000;     // too: a slow line, on which each word takes seconds, still works
 constexpr TimeMs LONGEST_SILENT_STEP = 250;
 constexpr int32_t BEHIND = 250, AHEAD = -50;
 constexpr uint32_t FULL_SPEED = 32;
@@ -360,7 +362,9 @@ TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds)
         GameSend(Out::ClockLost());
     if (track.connection && !isSilent && wasSilent)
         GameSend(Out::ClockFound());
-    if (const bool isLong = silence >= SILENCE_TOLD; track.connection && isLong != (former >= SILENCE_TOLD))
+    track.unheard = GcGameIsUnheard() ? track.unheard + std::min(milliseconds, LONGEST_SILENT_STEP) : 0;
+    const bool isLong = silence >= SILENCE_TOLD || track.unheard >= UNHEARD_TOLD;
+    if (track.connection && std::exchange(track.isSilenceTold, isLong) != isLong)
         GamePost(ServerSilence{isLong});
     return static_cast<TimeMs>(carry / FULL_SPEED);
 }
@@ -456,7 +460,8 @@ void AgTrackAgentEnded(AgContext& context, AgentId agent)
     // The next map begins anew, with a clock of its own.
     track.first = track.next;
     track.stepCarry = 0;
-    track.formerSilence = 0;
+    track.formerSilence = track.unheard = 0;
+    track.isSilenceTold = false;
 }
 
 void AgTrackMarkPending(AgContext& context, AgentId agent)

@@ -271,6 +271,8 @@ struct AgTrack
     AgentId lastCommanded{};
     uint32_t stepCarry = 0;
     TimeMs formerSilence = 0;
+    TimeMs unheard = 0;             // for how long the server may have heard nothing of the player
+    bool isSilenceTold = false;     // to the player
     MsgConn* connection = nullptr;
 };
 

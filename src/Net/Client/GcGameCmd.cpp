@@ -24,8 +24,10 @@ struct Game
     uint32_t status;
     bool isReady;
     bool mustSayLeave;
-    bool isClosing;     // the timer runs
-    bool isDeaf;        // it has run out: what the server has said until then may take minutes to work through
+    bool isClosing;        // the timer runs
+    bool isDeaf;           // it has run out: what the server has said until then may take minutes to work through
+    bool tellsLatency;     // the server has done so before
+    bool isUnheard;        // it hasn't since the client answered
 };
 Game s_game;
 
@@ -57,9 +59,12 @@ struct Receiver
     {
         const uint32_t rate = g_gcGameServices.getFrameRate ? g_gcGameServices.getFrameRate() : 0;
         GameSend(Out::FrameRate{.frames = rate ? rate : USUAL_FRAME_RATE});
+        s_game.isUnheard = s_game.tellsLatency;
     }
     static void On(const In::Latency& in)
     {
+        s_game.tellsLatency = true;
+        s_game.isUnheard = false;
         if (in.milliseconds <= MOST_LATENCY_MS)
             GcAccountAddLatency(in.milliseconds);
         GcPost(GcLatencyNotice{});
@@ -177,6 +182,11 @@ bool GcGameConnecting()
 MsgConn* GcGetGameConnection()
 {
     return s_game.connection;
+}
+
+bool GcGameIsUnheard()
+{
+    return s_game.isUnheard;
 }
 
 uint32_t GcGameGetStatus(uint32_t* key)

@@ -54,6 +54,10 @@ bool GcGameConnecting();
 // The game connection, or null.
 MsgConn* GcGetGameConnection();
 
+// Whether the server has yet to tell how long the client's last answer took: it may hear nothing of what the player does,
+// though all that it says arrives. Always false for one that never tells.
+bool GcGameIsUnheard();
+
 // Its status, for the request queue. The key of this connection is always 0.
 uint32_t GcGameGetStatus(uint32_t* key);
 

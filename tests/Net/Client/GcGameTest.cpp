@@ -76,12 +76,21 @@ TEST_F(Game, EntersAnswersAndLeaves)
         server.Send(In::FrameRateAsked{});
         EXPECT_EQ(server.ReceiveMessage(4, &fields), 0x0Au);
         EXPECT_EQ(fields, Word(rate ? rate : 40));
+        Do([] { EXPECT_FALSE(GcGameIsUnheard()) << "a server that never tells"; });
     }
 
     Do([] { GcGetAccount().latencies = {}; });
     for (const uint32_t ms : {30u, 5001u, 5000u})
         server.Send(In::Latency{.milliseconds = ms});
     EXPECT_TRUE(Wait([] { return GcGetAccount().latencies[0] == 5000 && GcGetAccount().latencies[1] == 30; }));
+
+    // Now that it has told how long answers take, it is expected to do so again.
+    Do([] { EXPECT_FALSE(GcGameIsUnheard()); });
+    server.Send(In::FrameRateAsked{});
+    EXPECT_TRUE(Wait(GcGameIsUnheard));
+    server.Send(In::Latency{.milliseconds = 30});
+    EXPECT_TRUE(Wait([] { return !GcGameIsUnheard(); }));
+    EXPECT_EQ(server.ReceiveMessage(4), 0x0Au);
 
     // A burst of notices must not fill the memory: an event has the size of its texts.
     server.Send(In::ServerNotice{.value1 = 1, .value2 = 2, .text1 = u"a"});
