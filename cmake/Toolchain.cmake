@@ -18,6 +18,8 @@ if(WIN32)
     include_directories(${CMAKE_SOURCE_DIR}/src/Windows)
     add_compile_options(-Wno-cast-function-type)     # functions of libraries have one type until they are cast
     add_link_options(-static)
+    # It is given away, and nobody needs to know the folder, and so the user, that it was built by.
+    add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 endif()
 include_directories(${CMAKE_SOURCE_DIR}/src)
 
