@@ -134,7 +134,7 @@ public:
     bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override;
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
     std::optional<float> MatchesFilter(uint32_t filter) const override;
-    bool IsChosenBy(uint32_t filter) const;     // the same, without how much less
+    bool IsChosenBy(uint32_t filter) const;     // whether it matches at all
     void OnAllShown() override;
 
     // --- What it does, and what happens to it (AvCharAction.cpp, AvCharEvent.cpp) ---
@@ -157,7 +157,7 @@ public:
     const CharDefinition& Definition() const;
     uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void RebuildDressed();        // and what it holds and wears
+    void RebuildDressed();        // the model, and what the character holds and wears
     void RefreshAppearance();     // all of these, and it looks at itself
     void UpdateResolution();
     void TransformInto(DefinitionId form);

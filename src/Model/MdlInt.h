@@ -215,7 +215,7 @@ bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleto
 enum class MdlMissing : uint32_t
 {
     EXPAND,     // when only the compact file is there
-    LEAVE       // and log nothing
+    LEAVE       // it counts as missing, and nothing is logged
 };
 // A stream that expanding makes, or the file itself beside the archive. Null when there is none.
 HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error,
@@ -354,7 +354,7 @@ struct MdlView
 {
     Vec3 eye;
     GrMatrix rotation = GR_MATRIX_IDENTITY;     // what turns billboards to the camera
-    GrMatrix upright = GR_MATRIX_IDENTITY;      // and only about the vertical axis
+    GrMatrix upright = GR_MATRIX_IDENTITY;      // what turns billboards to the camera about the vertical axis only
 };
 const MdlView& MdlGetView();
 int64_t MdlGetClock();                      // units since the program's start

@@ -70,8 +70,8 @@ bool SndHasEax();
 // For the display of the client's performance.
 enum class SndStat : uint32_t
 {
-    SOUNDS,      // that share what was decoded
-    STREAMS,     // and others with data of their own
+    SOUNDS,      // with what was decoded once for all
+    STREAMS,     // with data of their own
     SCRIPTS,
     CACHE_BYTES,
     DECODING     // files that wait for it

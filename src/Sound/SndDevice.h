@@ -143,7 +143,8 @@ public:
     virtual void EndLoop(SndDeviceBuffer*) {}     // plays on to its end
     virtual void Update() {}
     virtual void SetFrequency(SndDeviceBuffer*, uint32_t /*samplesPerSecond*/) {}
-    virtual void UpdateListener(const Vec3& /*position*/, const Vec3& /*forward*/) {}     // and all that was moved
+    // Carries out all moves since the last one.
+    virtual void UpdateListener(const Vec3& /*position*/, const Vec3& /*forward*/) {}
     virtual void SetListenerReverb(const SndListenerReverb&) {}
     virtual void SetPan(SndDeviceBuffer*, float) {}
     virtual void SetPosition(SndDeviceBuffer*, const Vec3&) {}     // counts from the next UpdateListener on

@@ -200,7 +200,7 @@ struct SndQualityLevel
     uint32_t listenerStepHardware;
     uint32_t decodeSteps;           // frames that are decoded of a file before it is the next one's turn
     float moveThresholdSquared;     // shorter moves are passed over
-    float turnThreshold;            // and so are turns whose cosine isn't below this
+    float turnThreshold;            // turns whose cosine isn't below this are passed over
     uint32_t voices;
 };
 const SndQualityLevel& SndGetQualityLevel();     // any thread

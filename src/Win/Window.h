@@ -220,7 +220,7 @@ BOOL EnumWindows(WNDENUMPROC procedure, LPARAM parameter);     // 0 when the pro
 HWND FindWindowW(const WCHAR* className, const WCHAR* title);
 HWND GetLastActivePopup(HWND window);
 HWND GetForegroundWindow();
-HWND GetActiveWindow();     // the same, if it belongs to the calling thread; else 0
+HWND GetActiveWindow();     // the foreground window if it belongs to the calling thread; else 0
 BOOL SetForegroundWindow(HWND window);
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void* procedure);     // WM_TIMER again and again

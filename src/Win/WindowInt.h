@@ -18,7 +18,7 @@ extern constinit WinProgram g_winProgram;
 
 // Whether the environment names a display. Where it names none, windows are meant to be seen by nobody.
 bool WinIsDisplayNamed();
-bool WinCanOpenDisplay();     // and whether it is there; opens it if nobody has
+bool WinCanOpenDisplay();     // whether that display is there; opens it if nobody has
 
 // Every window learns of the session's end by WM_ENDSESSION, also those that are still to come. From any thread.
 void WinEndSession();
@@ -33,7 +33,7 @@ void WinVideoStop();
 // Of the fastest screen, in hertz: a window may stand on any of them.
 int WinRefreshRate();
 RECT WinScreenOf(HWND window);     // where it stands, or which it fills; the main one for a window of another thread
-int WinScreenDpi();     // as the desktop tells programs how large letters shall be; 96 is usual
+int WinScreenDpi();                // as the desktop tells programs how large letters shall be; 96 is usual
 
 // The host's window behind a window, ready for OpenGL. It is made by the first call or by the first showing,
 // whichever comes first, and goes in DestroyWindow, after WM_DESTROY. Null without a display.

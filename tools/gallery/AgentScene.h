@@ -28,7 +28,7 @@ enum Kind : uint32_t
     WOLF,
     BEAR,
     GUARD,
-    FIRST_PLAYER = 100     // and the profession
+    FIRST_PLAYER = 100     // more by the profession
 };
 constexpr FileId FILES[] = {FILE_ID_NONE, FileId{420000}, FileId{420100}, FileId{420110}, FileId{420060}};
 

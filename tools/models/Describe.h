@@ -239,7 +239,7 @@ struct Move
     float seconds = 0;
     bool isMirrored = false;
     bool isOnce = false;
-    bool isOver = false;     // the others
+    bool isOver = false;     // plays over another sequence
     std::vector<std::array<std::vector<MoveKey>, AXES>> bones = {};
     std::vector<MoveEvent> events = {};
     std::vector<MoveFile> sounds = {};

@@ -1,4 +1,5 @@
-// The space that pieces take, told by distances: how they flow into one another, and what lies in the shade of what.
+// The space that pieces take, told by the distance of any point to their surface, which is below 0 inside (a signed distance
+// field): how they flow into one another, and what lies in the shade of what.
 #pragma once
 
 #include "Describe.h"

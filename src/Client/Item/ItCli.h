@@ -46,7 +46,7 @@ bool ItCliItemIsEquippable(ItemId item);
 uint32_t ItCliItemGetSlotMask(ItemId item);
 uint32_t ItCliItemTypeGetSlot(uint32_t type);
 std::optional<uint32_t> ItCliItemGetKey(ItemId item);
-std::optional<uint32_t> ItCliItemGetKeyB(ItemId item);     // of the other sort
+std::optional<uint32_t> ItCliItemGetKeyB(ItemId item);     // of items that have ITEM_HAS_KEY_B
 
 // --- Names and modifiers ---
 

@@ -148,7 +148,7 @@ struct MsKnownFiles
     std::array<uint32_t, MISSION_COUNT> values{};
     std::array<uint8_t, 112> confirmed{};     // a bit for each map, since the time
     uint64_t time = 0;                        // file time
-    bool isChanged = false;                   // and not saved
+    bool isChanged = false;                   // since it was saved last
 };
 constexpr uint32_t MS_NO_REQUEST = 4;
 struct MsFileRequest

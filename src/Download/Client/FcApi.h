@@ -29,7 +29,7 @@ enum class FcState : uint32_t
     CONNECTING = 1,
     CONNECTED = 2,
     DONE = 3,
-    NO_SERVER = 4     // and nothing is left to look up; it tries again later
+    NO_SERVER = 4     // none is left to look up; the client tries again later
 };
 // DONE for a request that has ended; key 0 stands for all of them.
 FcState FcGetRequestStatus(uint32_t key);

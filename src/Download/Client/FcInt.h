@@ -105,7 +105,7 @@ void FcArchiveStop();     // after the main context has ended; what has arrived 
 
 struct FcPresence
 {
-    bool isPresent = false;              // and current. Else:
+    bool isPresent = false;              // in its newest version. Else:
     bool isPending = false;              // it has arrived, but isn't unpacked yet
     FileId reference = FILE_ID_NONE;     // the older version that is there
 };

@@ -24,7 +24,7 @@ struct MapSightLine
 
     Vec3 eye;
     Vec3 way;
-    Vec3 direction;     // the same with a length of 1
+    Vec3 direction;     // of the way, with a length of 1
     float length = 0;
 };
 

@@ -15,7 +15,7 @@ enum MapOverlayLayerFlags : uint32_t
 {
     MAP_OVERLAY_PULSES = 0x1,      // fades and comes back
     MAP_OVERLAY_TINTED = 0x2,      // takes the colour of the overlay
-    MAP_OVERLAY_GROWS = 0x4,       // and shrinks
+    MAP_OVERLAY_GROWS = 0x4,       // grows and shrinks
     MAP_OVERLAY_DARKENS = 0x8,     // what lies below, as shadows do
     MAP_OVERLAY_TURNS = 0x10
 };

@@ -52,7 +52,7 @@ struct PathBuildSegment
 struct PathPortalSource
 {
     uint16_t plane = 0, otherPlane = 0;
-    uint16_t id = 0;       // the same on its other side
+    uint16_t id = 0;       // that its other side has, too
     uint8_t sides = 0;     // PathPortalSides
 };
 

@@ -31,7 +31,7 @@ struct PathLayer
         Way way = START;
         bool isClosed = false;     // its way is final
         float cost = 0;            // of the way from the start to the entry
-        float estimate = 0;        // and on to the goal
+        float estimate = 0;        // of the whole way, through this entry to the goal
         Vec2 entry;
         uint32_t parent = PATH_NONE;
     };

@@ -93,4 +93,4 @@ bool GrCloudUpdate(HGrCloud cloud, float seconds, std::span<const uint32_t> emit
 
 // How many seconds the particles have left.
 float GrCloudGetRemainingLife(HGrCloud cloud);
-float GrCloudStopEmitters(HGrCloud cloud);     // answers the same; they stop for good
+float GrCloudStopEmitters(HGrCloud cloud);     // for good; answers the remaining life

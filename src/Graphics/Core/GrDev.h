@@ -120,7 +120,7 @@ bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material);           
 void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, DdiPoint hotSpot);     // with a texture not in a batch
 void GrDeviceSetWindowTitle(HGrDevice device, const char16_t* title);
 HWND GrDeviceGetWindow(HGrDevice device);                                                         // not in a batch
-void GrDeviceImeCommand(HGrDevice device, DdiImeOperation operation, uint32_t candidate = 0);     // the same
+void GrDeviceImeCommand(HGrDevice device, DdiImeOperation operation, uint32_t candidate = 0);     // not in a batch
 
 // --- Pictures of what was drawn ---
 

@@ -25,7 +25,7 @@ enum GrMaterialCreateFlags : uint32_t
     GR_MATERIAL_WRAPPED_LIGHT = 0x800,         // light reaches around the surface
     GR_MATERIAL_NO_DIRECTIONAL = 0x1000,       // such lights add only their second colour
     GR_MATERIAL_HALF_COLOR = 0x2000,           // of the part, for materials that brighten twice
-    GR_MATERIAL_HALF_LIGHT = 0x4000,           // the same of the light, for materials from data
+    GR_MATERIAL_HALF_LIGHT = 0x4000,           // half of the light on the part, for materials from data
     GR_MATERIAL_SORT_BY_NEAREST = 0x20000,     // translucent triangles are drawn from far to near: by that corner
     GR_MATERIAL_SORT_BY_CENTRE = 0x40000,
     GR_MATERIAL_SORT_BY_FARTHEST = 0x80000,

@@ -24,7 +24,7 @@ enum GrPerfCounter : uint32_t
     GR_PERF_STATIC_UPLOADS = 14,
     GR_PERF_DYNAMIC_UPLOADS = 15,
     GR_PERF_TEXTURE_BYTES = 16,     // of those that were used
-    GR_PERF_VIDEO_BYTES = 17,       // the same with the screen and its buffers
+    GR_PERF_VIDEO_BYTES = 17,       // of those textures, the screen and its buffers
     GR_PERF_COUNTERS = 18
 };
 

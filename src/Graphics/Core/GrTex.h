@@ -18,7 +18,7 @@ enum GrTextureFlags : uint32_t
     GR_TEX_KEEP_SOURCE = 0x2,      // the pixels stay in memory when the device has them
     GR_TEX_CURSOR = 0x4,           // 32 x 32, one level
     GR_TEX_MORE_DETAIL = 0x8,      // devices that save memory leave out one level fewer
-    GR_TEX_FULL_DETAIL = 0x10,     // and here none
+    GR_TEX_FULL_DETAIL = 0x10,     // devices that save memory leave out no level
     GR_TEX_ONE_LEVEL = 0x20,
     GR_TEX_MODIFIABLE = 0x40,
     GR_TEX_AVOID_DXT1 = 0x80,            // where a device does it badly

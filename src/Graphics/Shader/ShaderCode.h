@@ -20,7 +20,7 @@ constexpr uint32_t SHD_MAX_TEXCOORDS = 8;
 enum class ShdForm : uint8_t
 {
     PLAIN,       // destination and sources
-    TEXTURE,     // the same, in the texture part of a pixel shader
+    TEXTURE,     // destination and sources, in the texture part of a pixel shader
     DECLARE,     // usage and register
     DEFINE,      // register and four floats
 };

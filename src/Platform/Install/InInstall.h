@@ -46,7 +46,7 @@ bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwi
 
 // Takes the installed program off the machine, and tells the player what came of it. While somebody plays, all stays.
 void InUninstall();
-void InDeleteProductKey();     // and with it what is stored for this product
+void InDeleteProductKey();     // with all else that is stored for this product
 
 // Whether the system's parental control lets this user run the program; yes where it has none.
 bool InVerifyAccess();

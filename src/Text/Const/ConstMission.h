@@ -19,7 +19,7 @@ enum MissionKind : uint32_t
     MISSION_TEAM_ARENA = 3,
     MISSION_GUILD_HALL = 4,
     MISSION_OF_OUTPOST = 5,     // an outpost, and the mission that its party plays there
-    MISSION_CONTEST = 6,        // the same for parties of all regions, who play against each other
+    MISSION_CONTEST = 6,        // such a mission for parties of all regions, who play against each other
     MISSION_FOR_TWO_PARTIES = 7,
     MISSION_OUTPOST = 10,
     MISSION_CHALLENGE = 11,

@@ -66,7 +66,7 @@ AcctTemplateKind AcctTemplateDecodeAny(class BitReader& code, AcctSkillTemplate&
 
 // Whether any attribute or skill belongs to the secondary profession.
 bool AcctTemplateUsesSecondary(const AcctSkillTemplate& build);
-bool AcctTemplateDropUnusedSecondary(AcctSkillTemplate& build);     // answers the same
+bool AcctTemplateDropUnusedSecondary(AcctSkillTemplate& build);     // answers whether any did
 
 // The letters that stand for bits, six at a time from the lowest on. Reading ends at the first other character.
 void Base64TextToBits(const char16_t* text, Array<uint8_t>& bits);

@@ -35,8 +35,8 @@ FR_MESSAGE(11, CtlEditTabbed);
 enum CtlEditPart : uint32_t
 {
     CTL_EDIT_CARET = 1,
-    CTL_EDIT_MARK = 2,       // and the mark's number
-    CTL_EDIT_CLAUSE = 5,     // and the clause's attribute
+    CTL_EDIT_MARK = 2,       // with the mark's number
+    CTL_EDIT_CLAUSE = 5,     // with the clause's attribute
     CTL_EDIT_IME_SIGN = 12,
     CTL_EDIT_SELECTION = 13
 };

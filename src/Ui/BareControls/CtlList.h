@@ -26,7 +26,7 @@ enum CtlListField : uint32_t
     CTL_LIST_ROW = 0x8,
     CTL_LIST_VALUE = 0x10,
     CTL_LIST_TEXT = 0x20,
-    CTL_LIST_COLOR = 0x40     // and the effects
+    CTL_LIST_COLOR = 0x40     // the colour and the effects
 };
 enum CtlListCellStyle : uint32_t
 {

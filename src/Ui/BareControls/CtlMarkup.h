@@ -39,8 +39,8 @@ struct CtlMarkupImage
     uint32_t index;     // in the list
     FileId file;
     Rect rect;
-    Vec2 art;                // the size of the whole picture,
-    Vec2 view, viewSize;     // and the part of it that is seen, from its upper left corner
+    Vec2 art;                // the size of the whole picture
+    Vec2 view, viewSize;     // the part of the picture that is seen, from its upper left corner
     CtlMarkupStyle style;
 };
 

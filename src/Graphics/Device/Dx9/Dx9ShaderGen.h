@@ -99,7 +99,7 @@ enum Dx9Output : uint32_t
     DX9_OUT_MATRIX_2 = 0x8000,     // a texture matrix on two components
     DX9_OUT_MATRIX_3 = 0x10000,
     DX9_OUT_COLOR = 0x20000,       // goes to the next colour, not to the next texture coordinates
-    DX9_OUT_SWIZZLE = 0x40000,     // and as (w, y, z, x)
+    DX9_OUT_SWIZZLE = 0x40000,     // is written as (w, y, z, x)
 };
 
 // A register of a constant, as a stored program names it.

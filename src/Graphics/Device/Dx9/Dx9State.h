@@ -124,7 +124,7 @@ private:
     std::array<DWORD, 32 * MASKS> m_values = {};
 };
 using Dx9RenderBlock = Dx9BlockWriter<2>;
-using Dx9StageBlock = Dx9BlockWriter<1>;     // and of samplers
+using Dx9StageBlock = Dx9BlockWriter<1>;     // of texture stages and samplers
 
 // All blocks of one pass, in one run of words: the render states, then the stage and the sampler states of each stage.
 struct Dx9PassBlocks

@@ -7,7 +7,7 @@
 extern const FrClass GmTradeProc;
 
 FR_MESSAGE(64, GmTradeBeginMsg);                    // as if the player had taken the invitation
-FR_MESSAGE(65, GmTradeIsOpenMsg, bool isOpen;);     // and no longer an invitation
+FR_MESSAGE(65, GmTradeIsOpenMsg, bool isOpen;);     // the trade goes on, and is no longer an invitation
 FR_MESSAGE(66, GmTradeGetPartnerMsg, PlayerId partner;);
 
 // To the parent.

@@ -6,7 +6,7 @@
 extern const FrClass InvProc;
 
 FR_MESSAGE(64, InvMakeRoomMsg);     // another window shows all bags but the last one
-FR_MESSAGE(65, InvTakeBackMsg);     // and has closed
+FR_MESSAGE(65, InvTakeBackMsg);     // the window of all bags has closed
 FR_MESSAGE(66, InvShowBagMsg, uint32_t bag;);
 FR_MESSAGE(67, InvToggleBagMsg, uint32_t bag;);
 

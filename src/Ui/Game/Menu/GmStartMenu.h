@@ -11,7 +11,7 @@ uint32_t GmStartMenuGetSign(uint32_t entry);       // its place in ART_START_SIG
 GmWindow GmStartMenuGetWindow(uint32_t entry);     // GmWindow::COUNT: it does something else
 bool GmStartMenuIsVisible(uint32_t entry);         // it is offered at all
 bool GmStartMenuIsEnabled(uint32_t entry);         // it can be chosen now
-bool GmStartMenuIsAvailable(uint32_t entry);       // both, and there is something to show
+bool GmStartMenuIsAvailable(uint32_t entry);       // it is offered, can be chosen now, and there is something to show
 
 struct GmStartMenuKey
 {

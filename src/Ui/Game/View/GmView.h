@@ -20,5 +20,5 @@ FrameId GmWindowOpen(GmWindow window, const FrParam& parameter);
 void GmWindowToggle(GmWindow window);
 void GmWindowClose(GmWindow window);
 void GmWindowClosePersons();               // what people of the game have opened
-void GmWindowCloseAll();                   // but a trade; those that object stay
+void GmWindowCloseAll();                   // all windows but a trade's; those that object stay
 FrameId GmWindowFind(GmWindow window);     // none while it is closed

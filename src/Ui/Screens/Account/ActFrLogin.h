@@ -13,5 +13,5 @@ extern const FrClass ActFrLoginProc;
 
 FR_MESSAGE(64, ActLogInMsg, const char16_t* password;);     // at once, with what the other fields hold
 
-FR_MESSAGE(6, UiLoggedIn, const GcLoginReply* reply;);     // and everything is settled
+FR_MESSAGE(6, UiLoggedIn, const GcLoginReply* reply;);     // address, agreement and card are settled, too
 FR_MESSAGE(7, UiAccountCreateWanted, uint32_t region;);

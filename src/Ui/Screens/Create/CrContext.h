@@ -44,7 +44,7 @@ enum CrFlags : uint32_t
 bool CrContextTestFlag(uint32_t flags);
 
 bool CrContextIsReady();       // the server knows all of it
-bool CrContextCanCreate();     // and there is a name
+bool CrContextCanCreate();     // the server knows all of it, and there is a name
 
 void CrContextSetState(CrState state);
 void CrContextSetPvpMode(bool on);     // begins with the first step

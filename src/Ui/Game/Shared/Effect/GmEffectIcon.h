@@ -6,8 +6,8 @@
 constexpr uint32_t GM_EFFECT_FOES = 1;      // how many are beaten, and how many are left
 constexpr uint32_t GM_EFFECT_VALUE = 2;     // a number that the server gives
 constexpr uint32_t GM_EFFECT_MORALE = 3;
-constexpr uint32_t GM_EFFECT_SKILL = 4;                 // and the skill's number: all that it does to the agent
-constexpr uint32_t GM_EFFECT_UPKEEP_OF = 0x1000004;     // and the number of what is kept up
+constexpr uint32_t GM_EFFECT_SKILL = 4;                 // more by the skill's number: all that it does to the agent
+constexpr uint32_t GM_EFFECT_UPKEEP_OF = 0x1000004;     // more by the number of what is kept up
 
 constexpr SkillId GM_EFFECT_FOES_SKILL{1912};
 

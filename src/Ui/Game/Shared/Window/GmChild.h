@@ -29,7 +29,7 @@ enum class GmChild : uint32_t
     LINE_UP,
     BOOK,     // from here on, all are hidden while a scene plays
     WORLD_MAP,
-    BUNDLE,     // and from here on, while the world map covers the screen
+    BUNDLE,     // from here on, all are hidden while the world map covers the screen
     CHAT,
     COMPASS,
     DAMAGE_MONITOR,
@@ -73,7 +73,7 @@ enum class GmChild : uint32_t
     TRADE_BUTTON,
     WEAPON_BAR,
     FIRST_WINDOW,                                                     // GmWindow
-    FIRST_START_BUTTON = FIRST_WINDOW + uint32_t(GmWindow::COUNT)     // and entries of the start menu
+    FIRST_START_BUTTON = FIRST_WINDOW + uint32_t(GmWindow::COUNT)     // entries of the start menu
 };
 
 enum GmStartEntry : uint32_t
