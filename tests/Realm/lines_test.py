@@ -173,6 +173,10 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 async with asyncio.timeout(60):
                     self.assertEqual(await reader.read(), b"")
         await self.log_in()
+        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1), socket.socket(socket.AF_INET6) as hidden:
+            hidden.connect(("::ffff:127.0.0.1", self.ports[AuthenticationConnection]))      # which the system lists elsewhere
+            hidden.settimeout(60)
+            self.assertEqual(await asyncio.to_thread(hidden.recv, 1), b"")
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
