@@ -253,7 +253,9 @@ class AuthenticationConnection(MessageConnection):
         if refusal := name and self.realm.world.refuse_account(name, self.account):
             return self.done(request, refusal)
         self.account.name, self.account.credential = name or self.account.name, credential
-        self.send_others_away()         # they may know only the former password
+        self.send_others_away()         # they may know only the former password, also those who are still on the way to a map
+        for ticket in self.realm.world.tickets.values():
+            ticket.is_used = ticket.is_used or ticket.account is self.account
         self.done(request)
 
     @answers('AuthChangePassword')

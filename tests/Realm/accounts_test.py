@@ -65,8 +65,10 @@ class Accounts(unittest.TestCase):
         stranger.greet()
         stranger.enter(self.account, self.account.find("Test Hero"))
         world.players.append(player)
+        world.admit(world.make_ticket(self.account, self.account.find("Test Hero"), world.maps[1]))
         self.ask("AuthChangePassword", 2, 0, b"", b"new")
         player.give_way.assert_called_once()
+        self.assertIsNone(world.take_ticket(*world.tickets), "of whoever was on the way to a map")
         self.assertEqual(world.clients, [self.client])
 
     def test_nobody_plays_whom_another_client_has_deleted(self):

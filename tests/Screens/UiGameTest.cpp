@@ -314,12 +314,13 @@ TEST_F(UiGameTest, AMapThatAServerChangesInPlayShowsTheLoadingScreen)
     EnterGame();
     const EvtApp worldIsThere{0, FourCc("wrld"), 0};
     FrBroadcast(FrAppMsg{&worldIsThere});
-    FrDestroy(FrGetChild(m_opened, LOADING));
     ASSERT_EQ(UiGetState(), UiScreen::GAME);
+    const FrameId former = FrGetChild(m_opened, LOADING);     // which fades
     const MsCliMapJoin join = {.map = MapId{1}, .mapFile = FileId{410004}};
     ASSERT_TRUE(GamePost(MapWanted{&join, false}).isLoaded);
     EXPECT_FALSE(Has(VIEW));
     EXPECT_TRUE(Has(LOADING));
+    EXPECT_FALSE(FrIsValid(former));
     GamePost(WorldReported{});
     EXPECT_TRUE(Has(VIEW));
 }

@@ -619,10 +619,10 @@ void UiGame::ShowLoading(const LdParam& to)
 void UiGame::Load(MapWanted& in)
 {
     constexpr uint32_t OPENS_WITH_SCENE = 1;
-    FrMsgUnsubscribe<FrTickMsg>(*this);
-    // A server may change the map without sending the player on, and then say no more.
-    if (Alive(VIEW) != FrameId{} && Child(LOADING) == FrameId{})
+    // A server may change the map without sending the player on, and then say no more. The last loading screen may still fade.
+    if (Alive(VIEW) != FrameId{})
         ShowLoading({in.join->map});
+    FrMsgUnsubscribe<FrTickMsg>(*this);
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));
     in.isLoaded = UiWorldOpen(*in.join);
