@@ -27,8 +27,8 @@ from game_trade import Merchants, Trades
 from motion import distance
 from place import FAR, FORWARD, LOOKS_ON
 from shared import read_table
-from texts import (TEXT_CHEST_IS_EMPTY, TEXT_GOLD_IS_TAKEN, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_PURSE_IS_FULL,
-                   TEXT_REST_BRINGS_HEALTH, TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
+from texts import (TEXT_CHEST_IS_EMPTY, TEXT_GOLD_IS_TAKEN, TEXT_HAS_LOST_CONNECTION, TEXT_HENCHMEN_STAY, TEXT_NOT_IN_PARTY_ANY_MORE,
+                   TEXT_PURSE_IS_FULL, TEXT_REST_BRINGS_HEALTH, TEXT_YOU_FIND_GOLD, TEXT_YOU_HAVE_FALLEN)
 from world import CREATION, Ticket
 from words import (AgentEventKind as Event, AgentType, ChatChannel, FacingMode, ItemType, ManifestKind, PartyResult, ReportFlags,
                    ServerResult)
@@ -110,6 +110,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         former = self.ticket.place
         has_gone = self.realm.world.lead_back(self.ticket) and self.ticket.place != former
         if has_gone:
+            self.ticket.hurry_on()
             self.send_away(self.ticket)
         return has_gone
 
@@ -125,6 +126,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.ticket and not self.has_left:
             world.keep_lost(self.shown, self.ticket)        # who lost the connection may come back
             self.ticket.lost_at, self.ticket.waiting, self.ticket.is_used = time.monotonic(), self.find_waiting(), True
+            self.ticket.hurries = 0 if self.has_rested else self.ticket.hurries
             if self.life and not self.agent.is_dead:
                 self.ticket.stood = self.ticket.place, self.agent.spot
             self.keep_party()
@@ -233,6 +235,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_tournaments()     # now there is a place for the notice
         if self.party.start:        # the others have pressed "Enter" already
             self.party.show_start([self])
+        if self.ticket.is_worn_out:
+            self.notify_for_good(TEXT_NOT_IN_PARTY_ANY_MORE)
         self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection
@@ -292,6 +296,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         else:
             self.show_interface()
             self.spawn()
+        self.arrived_at = time.monotonic()
         self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
@@ -341,10 +346,14 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if leads and company and company.henchmen and not (target.kind or observes):
             self.tell(ChatChannel.GAME, coded.text(TEXT_HENCHMEN_STAY))
         on_mission, ends = (self.ticket.on_mission, self.ticket.mission_ends) if observes else (bool(company) and company.on_mission, 0)
-        self.send_away(Ticket(
+        ticket = Ticket(
             self.ticket.account, self.ticket.character, target, party, leads, observes,
             on_mission, company.leader.name if company else '', ends, district=district, waiting=waiting,
-            lost_at=time.monotonic() if self.ticket.observes and not observes else 0))
+            lost_at=time.monotonic() if self.ticket.observes and not observes else 0)
+        if company and not (leads or observes or self.has_rested):
+            ticket.hurries = self.ticket.hurries
+            ticket.hurry_on()
+        self.send_away(ticket)
 
     def send_away(self, ticket):
         self.has_left, ticket.former = True, self.shown

@@ -352,11 +352,15 @@ class Parties(Person):
         if self.party.leader is not self:
             self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
 
+    def is_opponent(self, other):
+        """In a match, where each party is a team."""
+        return self.place.match and other.agent.tag != self.agent.tag
+
     def invite(self, other):
         self.check_leads()
         guests = other.party
         hindrance = (TEXT_IS_IN_PARTY_ALREADY if guests is self.party else TEXT_PARTY_IS_INVITED if guests in self.party.sent
-                     else TEXT_FIGHTS_FOR_OTHER_TEAM if self.place.match and other.agent.tag != self.agent.tag else None)
+                     else TEXT_FIGHTS_FOR_OTHER_TEAM if self.is_opponent(other) else None)
         if hindrance:
             self.tell_why_not(hindrance, other.name)
             raise Refused(f'{other.name} is in the party, invited, or an opponent')
@@ -406,7 +410,7 @@ class Parties(Person):
         self.party.end_invitation(invited)
 
     @answers('PartyLeave')
-    async def go_alone(self, how=TEXT_HAS_LEFT_PARTY):
+    async def go_alone(self):
         """Who has led nobody but followers sends them away."""
         expect(not self.has_left, 'one is on the way already')
         if not self.party or self.party.size == 1:
@@ -414,9 +418,15 @@ class Parties(Person):
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
             self.send_followers_away()
+        self.part(TEXT_HAS_LEFT_PARTY)
+
+    def part(self, how):
+        """Also from those whom one would meet again on another map."""
         self.tell_of_leaving(how)
         self.party.remove(self)
-        self.ticket.party = 0
+        for ticket in self.ticket, *self.realm.world.tickets.values():
+            if ticket.account is self.ticket.account:
+                ticket.party = 0
         self.begin_party()
         self.introduce_party(arrives=False)
 
@@ -425,7 +435,7 @@ class Parties(Person):
         self.check_leads()
         player = next((player for player in self.party.players if player.number == number), self)
         expect(player is not self, f'no other player {number} is in the party')
-        await player.go_alone(TEXT_IS_NOT_IN_PARTY_ANY_MORE)
+        player.part(TEXT_IS_NOT_IN_PARTY_ANY_MORE)
         player.notify_for_good(TEXT_NOT_IN_PARTY_ANY_MORE)
 
     @answers('PartySetReady')

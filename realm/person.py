@@ -2,6 +2,8 @@
 
 import asyncio
 import contextlib
+import math
+import time
 import types
 
 from connection import carry_out, expect
@@ -14,6 +16,7 @@ SPEED = 288.0               # units a second
 USUAL_MORALE = 100
 GREETING = 1                # a hint
 LAG, LOOKS = 40.0, 0.25     # units that others get ahead before one follows them, and how often one looks, in seconds
+RESTS = 10                  # seconds on a map, in which one can leave a party that travels on
 CLOCK_LOOKS = 30            # seconds between two looks at the clock, at most
 
 
@@ -49,11 +52,16 @@ class Person:
     is_talking = False      # with somebody whom the realm plays
     only_follows = False    # leads a party only when nobody else can
     has_left = False        # for another map, or the game
+    arrived_at = math.inf   # on this map, by time.monotonic()
     beaten = felled = 0     # enemies there: by the party, and by oneself
 
     @property
     def name(self):
         return self.ticket.character.name
+
+    @property
+    def has_rested(self):
+        return time.monotonic() >= self.arrived_at + RESTS
 
     def end_greeting(self):
         """Clients show one notice at a time: whatever else there is to tell would wait for its end."""

@@ -26,6 +26,7 @@ FIRST_PIECE, PIECES, DYE = ItemSlot.COAT, 5, 1      # slots of clothes, and whos
 SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
+MOST_HURRIES = 5            # journeys in a row, on which one follows a party without a rest
 # As clients let players type them, so that nobody looks like somebody else: of the Latin letters, only capitals begin a word, and stand
 # nowhere else; there are digits in Korean names only. Tags of guilds have capitals anywhere.
 LETTERS = r'A-Za-z0-9\uAC00-\uD7A3\u4E00-\u9FA5\u3041-\u3094\u30A1-\u30FA\u30FC'
@@ -299,6 +300,7 @@ class Ticket:
     district: District = None        # that of the account's region, unless one has chosen another
     waiting: tuple = ()              # henchmen in the town to which one comes back
     stood: tuple = (None, None)      # on which map, and where, as the connection was lost
+    hurries: int = 0                 # journeys in a row, on which one was led before one could do anything
 
     def __post_init__(self):
         self.district = self.district or District(self.account.region)
@@ -310,6 +312,16 @@ class Ticket:
     @property
     def can_come_back(self):
         return time.monotonic() < self.lost_at + COMES_BACK
+
+    def hurry_on(self):
+        """Whoever gets no time to leave a party, as it always travels on, belongs to it no longer."""
+        self.hurries += 1
+        if self.is_worn_out:
+            self.party = 0
+
+    @property
+    def is_worn_out(self):
+        return self.hurries > MOST_HURRIES
 
     def find_start(self):
         """Where one wakes on the map: once after a lost connection where one stood."""

@@ -9,7 +9,7 @@ from connection import Refused, carry_out
 from game import GameConnection
 from place import OWN_SIDE, Agent, Place
 from words import AgentType, FriendKind, FriendStatus, ServerResult, TransferKind
-from world import Account, Character, District, Map, Ticket
+from world import MOST_HURRIES, Account, Character, District, Map, Ticket
 
 
 SHOWN = bytes(range(12))
@@ -83,6 +83,46 @@ class Travels(PlayersTest):
         with self.assertRaises(Refused):
             await self.friend.go_alone()
         self.assertEqual((self.hero.take("TextPiece"), self.friend.party), ([], self.hero.party))
+
+    async def test_whoever_is_on_the_way_can_be_expelled(self):
+        """An altered client would stay so, and nobody could be rid of it; another one would come back."""
+        self.hero.party.absorb(self.friend.party)
+        ticket = Ticket(self.friend.ticket.account, self.friend.ticket.character, self.realm.world.maps[12], 7, observes=True)
+        self.friend.has_left, self.realm.world.tickets = True, {SHOWN: ticket}
+        await self.hero.expel_player(self.friend.number)
+        self.assertEqual((self.hero.party.players, ticket.party), ([self.hero], 0))
+
+    async def test_nobody_is_led_on_without_end(self):
+        """By somebody who leaves each map before the others have loaded it, whatever these do."""
+        world, self.realm.game_address, self.realm.place = self.realm.world, ("127.0.0.4", 6112), lambda *where: self.place
+        self.friend.ticket = Ticket(Account(), Character("Old Friend"), world.maps[2], 7)
+        ticket, told = Ticket(Account(), Character("Hero"), world.maps[1], 7), []
+        for journey in range(20):
+            world.tickets, ticket.is_used = {SHOWN: ticket}, False
+            client = GameConnection(self.realm, None, unittest.mock.Mock())
+            client.send, client.log = unittest.mock.Mock(), unittest.mock.Mock()
+            self.assertEqual(client.admit(self.log_in(ticket)), 0)
+            client.greet()
+            told.append(client.send.call_args_list[0].args[0])
+            if told[-1] != "TransferOrder":
+                break
+            [ticket] = world.tickets.values()
+            self.friend.ticket.map = world.maps[1 + journey % 2]
+        self.assertEqual((told[-1], ticket.party), ("InstanceInfo", 0))
+        self.assertGreater(len(told), 4, "some are in a hurry")
+
+    async def test_who_follows_a_party_has_time_to_leave_it(self):
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        self.hero.shown = self.friend.shown = b""
+        now = time.monotonic()
+        for arrived_at, stays in (now - 60, True), (now, False):
+            self.friend.arrived_at, self.friend.ticket.hurries = arrived_at, MOST_HURRIES
+            self.hero.has_left = self.friend.has_left = False
+            with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
+                self.hero.travel(2)
+            parties = {ticket.character.name: ticket.party for ticket in self.realm.world.tickets.values()}
+            self.assertEqual(parties["Old Friend"] == parties["Hero"], stays)
 
     async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
