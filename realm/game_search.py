@@ -3,6 +3,7 @@
 from connection import Refused, answers, expect
 from game_party import MOST, Parties
 from life import Walker
+from texts import TEXT_FIGHTS_FOR_OTHER_TEAM
 from words import PartyResult
 
 
@@ -42,6 +43,9 @@ class Searches(Parties):
     async def ask_to_join(self, entry):
         """Whoever is asked back joins."""
         other = self.find_searching(entry)
+        if self.is_opponent(other.leader):
+            self.tell_why_not(TEXT_FIGHTS_FOR_OTHER_TEAM, other.leader.name)
+            raise Refused(f'{other.leader.name} is an opponent')
         if self.party.search is None:
             await self.announce(0, '', 0)
         if self.party in other.asked:

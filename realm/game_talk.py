@@ -1,5 +1,7 @@
 """What players say to each other, and commands among it."""
 
+import time
+
 import coded
 from connection import Refused, answers, expect
 from person import Person
@@ -11,6 +13,7 @@ from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
+NOTICE = 5                  # seconds that clients show one, at least
 WHISPER, GESTURE, REPORT, INVITE, LEAVE = '"', '/', 'report', 'invite', 'leave'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
             '%': ChatChannel.ALLIANCE}
@@ -18,6 +21,7 @@ CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD
 
 class Talk(Person):
     lines = 0               # that were sent
+    notices = {}            # when the client shows each of the last ones
 
     @answers('ChatSend')
     async def chat(self, text, agent):
@@ -88,9 +92,15 @@ class Talk(Person):
             raise Refused(f'{other.name} ignores {self.name}')
 
     def notify(self, text, *parameters):
-        """News of the player's own."""
+        """News of the player's own. Clients show one after the other, so nobody hears once more what still waits there: others
+        could fill minutes with it."""
         self.end_greeting()
-        self.send_text(coded.text(text, *parameters), 'TextPiece')
+        notice, now = coded.text(text, *parameters), time.monotonic()
+        notices = {other: shown_at for other, shown_at in self.notices.items() if now < shown_at + NOTICE}
+        if notices.get(notice, now) > now:
+            return
+        self.notices = notices | {notice: max((shown_at + NOTICE for shown_at in notices.values()), default=now)}
+        self.send_text(notice, 'TextPiece')
         self.send('TextNoticeEnd')
 
     def notify_for_good(self, text):

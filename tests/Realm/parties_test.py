@@ -36,6 +36,20 @@ class Parties(PlayersTest):
         await self.hero.cancel_start()
         self.assertEqual(read("".join(text for text, in self.friend.take("TextPiece"))), "Hero declines.")
 
+    async def test_nobody_fills_the_notices_of_others(self):
+        """Clients show one after the other, each for some seconds."""
+        self.hero.party.absorb(self.friend.party)
+        third = Client(self.realm, self.place, "Third")
+        self.hero.party.absorb(third.party)
+        now = time.monotonic()
+        for seconds, expected in (0, 4), (60, 4):
+            with unittest.mock.patch("time.monotonic", lambda seconds=seconds: now + seconds):
+                for _ in range(50):
+                    for player in self.hero, third:
+                        await self.hero.enter_any(0)
+                        await player.cancel_start()
+            self.assertLessEqual(len(self.friend.take("TextNoticeEnd")), expected)
+
     async def test_who_is_ready_stays_so_when_the_party_joins_another_one(self):
         await self.friend.set_ready(True)
         self.hero.party.absorb(self.friend.party)
@@ -184,10 +198,11 @@ class Parties(PlayersTest):
             hero.invite(friend)
         await friend.go_alone()
         self.place.match, friend.agent.tag = object(), TEAMS[1]
-        hero.take("ChatPiece")
-        with self.assertRaises(Refused):
-            hero.invite(friend)
-        self.assertEqual(read(hero.take("ChatPiece")[0][0]), "Old Friend fights for the other team.")
+        for ask in hero.invite_player(friend.agent.id), hero.ask_to_join(friend.party.id):
+            hero.take("ChatPiece")
+            with self.assertRaises(Refused):
+                await ask
+            self.assertEqual(read(hero.take("ChatPiece")[0][0]), "Old Friend fights for the other team.")
         hero.party = None
         for deed in hero.invite_by_name(friend.name), hero.go_alone():
             with self.assertRaises(Refused):
