@@ -131,6 +131,34 @@ TEST_F(AgentTest, ClocksAreLedBack)
     EXPECT_EQ(context.shown.timers.Now(), context.server.timers.Now()) << "far ahead, it is level with the second step";
 }
 
+TEST_F(AgentTest, WhoIsShownFarAheadGoesOnWhereTheServerHasThem)
+{
+    Receive(Standing(AGENT, {1000, 1000}));
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{9000, 1000}});
+    Pass(1000);
+    AgTimerSet& shown = AgGetContext()->shown.timers;
+    shown.Advance(shown.Now() + 15000);
+    for (int i = 0; i < 2; ++i)
+        Receive(In::ClockStep{.milliseconds = 10});
+    EXPECT_NEAR(Shown(AGENT).Position().x, Server(AGENT).Position().x, 0.1);
+    EXPECT_TRUE(Shown(AGENT).IsMoving());
+}
+
+TEST_F(AgentTest, TheServersTimePassesHardlyFasterThanTimeDoes)
+{
+    constexpr TimeMs HOUR = 60 * 60 * 1000;
+    const TimeMs begin = AgGetServerTime();
+    const auto stepThrice = [&]
+    {
+        for (int i = 0; i < 3; ++i)
+            Receive(In::ClockStep{.milliseconds = HOUR});
+        return AgGetServerTime() - begin;
+    };
+    EXPECT_EQ(stepThrice(), HOUR) << "a server that was held up catches up";
+    TimeAdvance(HOUR / 2);
+    EXPECT_EQ(stepThrice(), 2 * HOUR);
+}
+
 TEST_F(AgentTest, TheShownClockSlowsDownInSilence)
 {
     static std::string s_sent;
@@ -219,6 +247,18 @@ TEST_F(AgentTest, SpawnsOnTheirWay)
     EXPECT_EQ(AgGetAgentPoint(OTHER), (Vec2{1200, 1000}));
     Pass(500);
     EXPECT_NEAR(AgGetAgentDirection(OTHER).y, 1, 1e-6);
+}
+
+TEST_F(AgentTest, StopsAtTheEndOfTheMap)
+{
+    In::AgentSpawn in = Standing(AGENT, {1000, 1000});
+    in.arrival = AgGetServerTime() + 1'000'000'000;
+    in.velocity = {1000, 0};
+    in.goal = in.leg = PathPos{1500, 1000};
+    Receive(in);
+    Pass(30000);
+    EXPECT_GE(Server(AGENT).Position().x, 20000);
+    EXPECT_FALSE(Server(AGENT).IsMoving());
 }
 
 // Nothing of these changes anything, and the client goes on.
@@ -377,6 +417,16 @@ TEST_F(AgentTest, RemembersNoMoreWhenTheClockGoesBack)
         roam(600);
         EXPECT_EQ(AgGetContext()->track.ring.size(), room) << (leaves ? "on the next map" : "on the same map");
     }
+}
+
+TEST_F(AgentTest, RemembersNoMoreWhileTheClockStandsStill)
+{
+    Receive(Standing(AGENT, {1000, 1000}));
+    for (int i = 0; i < 300000; ++i)
+        Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{1000 + 500 * static_cast<float>(i % 2), 1100}});
+    EXPECT_LT(AgGetContext()->track.ring.size(), 200000u);
+    Pass(6000);
+    EXPECT_EQ(AgGetAgentPoint(AGENT), (Vec2{1500, 1100}));
 }
 
 TEST_F(AgentTest, MeetsOthers)

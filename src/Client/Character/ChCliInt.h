@@ -24,7 +24,7 @@ constexpr uint32_t DEFINITIONS_MOST = 65536;
 constexpr uint32_t MARKERS_MOST = 4096;
 constexpr uint32_t TITLES_MOST = 4096;
 constexpr size_t QUESTS_MOST = 4096;      // in the log; as many objectives
-constexpr size_t BUFFS_MOST = 1024;       // on an agent
+constexpr size_t BUFFS_MOST = 256;        // on an agent
 constexpr size_t STAGED_MOST = 65536;     // values that a server collects before it says what they are
 
 // --- Agents: what is kept by their ids, also before they appear ---
@@ -353,6 +353,7 @@ struct CharObserver : AgTimerNode
 {
     AgentId agent{};
     uint32_t marker = 0;
+    TimeMs ranked = 0;     // when it looked at everybody last, by TimeGetMs
 
     void Fire() override;
 };

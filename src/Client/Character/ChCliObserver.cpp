@@ -1,5 +1,7 @@
 #include "Client/Character/ChCliInt.h"
 
+#include "Base/rtl/Time.h"
+
 namespace
 {
 constexpr TimeMs INTERVAL = 5000;
@@ -67,7 +69,11 @@ const GameReceiver<Receiver> s_receiver;
 
 void CharObserver::Fire()
 {
-    CharCliObserverUpdate();
+    // However long a step the server's clock takes, one look at everybody is enough for it.
+    if (ranked == TimeGetMs())
+        AgTimerSetDue(*this, AgGetServerTime() + INTERVAL);
+    else
+        CharCliObserverUpdate();
 }
 
 void CharCliObserverUpdate()
@@ -75,6 +81,7 @@ void CharCliObserverUpdate()
     const std::optional<Vec2> center = FollowedPoint(s_client->observer);
     if (!center)
         return;
+    s_client->observer.ranked = TimeGetMs();
 
     SortedArray<Side, &Side::tag> sides;
     for (const CharPlayer& player : s_client->players)

@@ -205,8 +205,19 @@ void AgAgent::FinishTurn()
     AgNotifyPost(AgNoticeKind::TURN_DONE, *this, std::exchange(turnToken, 0));
 }
 
+// A velocity that a server has told may lead past where it says that the way ends.
+bool AgAgent::HasLeftMap() const
+{
+    const Vec2 place = motion.PositionAt(Now()).Point();
+    const Vec2 beyond = place - Position().Point();
+    return std::abs(beyond.x) > 1 || std::abs(beyond.y) > 1;
+}
+
 void AgAgent::Fire()
 {
+    if (IsMoving() && HasLeftMap())
+        return Stop();     // else it would look for ever whether it leaves its cells
+
     const auto isDue = [now = Now()](TimeMs time) { return time && TimeDiff(time, now) <= 0; };
     const bool arrived = isDue(motion.arrival);
     if (arrived)

@@ -2,15 +2,17 @@
 #include "Engine/Agent/agint.h"
 
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
 #include "Messages/AgentMsg.h"
 #include "Net/Client/Groups/GameMsg.h"
 
 #include <bit>
+#include <utility>
 
 namespace
 {
 constexpr int32_t FAR_AHEAD = 10000, FAR_BEHIND = 1000;     // milliseconds of the shown clock
-constexpr TimeMs MOST_STEP = 60 * 60 * 1000;     // what recurs would be caught up on for ever behind a longer one
+constexpr TimeMs MOST_AHEAD = 60 * 60 * 1000;     // what recurs would be caught up on for ever behind a longer step
 
 enum class Sets
 {
@@ -131,12 +133,34 @@ void Spawn(AgContext& context, AgSet& set, const In::AgentSpawn& in)
     motion.MoveTimes(set.timers.Now() - context.server.timers.Now());
 }
 
+// The server's time passes as time does here, but for what was held up: more steps would keep the client busy for ever.
+bool TakeStep(AgContext& context, TimeMs milliseconds)
+{
+    const TimeMs now = TimeGetMs();
+    const TimeMs passed = now - std::exchange(context.stepTime, now);
+    context.ahead = passed >= context.ahead / 2 ? 0 : context.ahead - 2 * passed;
+    const bool isTaken = milliseconds <= MOST_AHEAD - context.ahead;
+    if (isTaken)
+        context.ahead += milliseconds;
+    return isTaken;
+}
+
+// What the shown agents would do until then isn't done one by one: they are where the server's are.
+void SkipShown(AgContext& context, TimeMs milliseconds)
+{
+    for (const auto& agent : context.shown.agents)
+        if (agent)
+            agent->TakeOff();
+    context.shown.timers.Advance(context.shown.timers.Now() + milliseconds);
+    AgTrackResync();
+}
+
 struct Receiver
 {
     static void On(const In::ClockStep& in)
     {
         AgContext* context = AgGetContext();
-        if (!context || in.milliseconds > MOST_STEP)
+        if (!context || !TakeStep(*context, in.milliseconds))
             return Refuse(in);
         AgTimerSet &server = context->server.timers, &shown = context->shown.timers;
         server.Advance(server.Now() + in.milliseconds);
@@ -144,14 +168,17 @@ struct Receiver
         context->drift = TimeDiff(server.Now(), shown.Now());
         if (context->drift < -FAR_AHEAD)
         {
-            // Half way round the clock, whatever waits happens; the next step finds it far behind and brings it level.
-            shown.Advance(shown.Now() + 0x7FFFFFFF);
+            // Half way round the clock; the next step finds it far behind and brings it level.
+            SkipShown(*context, 0x7FFFFFFF);
             context->drift = 0;
         }
         if (context->drift > FAR_BEHIND)
         {
-            shown.Advance(shown.Now() + static_cast<TimeMs>(context->drift));
-            context->drift = 0;
+            const auto behind = static_cast<TimeMs>(std::exchange(context->drift, 0));
+            if (behind > MOST_AHEAD)
+                SkipShown(*context, behind);
+            else
+                shown.Advance(shown.Now() + behind);
         }
         AgNotifyFlush();
     }

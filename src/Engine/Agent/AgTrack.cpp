@@ -21,7 +21,7 @@ constexpr uint32_t FULL_SPEED = 32;
 constexpr int32_t SAMPLE_HOLDS = 2500;     // while nothing changes
 constexpr int32_t SAMPLE_RENEWED = 3333;
 constexpr int32_t SAMPLE_KEPT = 5000;
-constexpr size_t FIRST_SAMPLES = 256;
+constexpr size_t FIRST_SAMPLES = 256, MOST_SAMPLES = 1 << 17;     // beyond it the oldest go, however young they are
 
 // --- How far the shown agent may be off its track, in time and on foot ---
 constexpr int32_t WINDOW = 250;
@@ -52,7 +52,7 @@ AgSample& AddSample(AgTrack& track, TimeMs now)
     const size_t size = track.ring.size();
     if (track.next - track.first == size)
     {
-        if (size && TimeDiff(now, track.ring[track.first % size].time) > SAMPLE_KEPT)
+        if (size >= MOST_SAMPLES || (size && TimeDiff(now, track.ring[track.first % size].time) > SAMPLE_KEPT))
             ++track.first;
         else
         {

@@ -201,6 +201,7 @@ struct AgAgent final : AgTimerNode
 private:
     void Arrive();
     void FinishTurn();
+    bool HasLeftMap() const;
     float CoveredRadius() const;
     bool AvoidOrStop(const Vec2& blocker, float clearance);
     std::optional<PathPos> FindDetour(const Vec2& blocker, float clearance);
@@ -285,8 +286,10 @@ struct AgContext
     AgNotices notices;
     AgSet server, shown;     // as the server has the agents, and as the player sees them
     Rect map = {-AG_INFINITE, -AG_INFINITE, AG_INFINITE, AG_INFINITE};
-    int32_t drift = 0;      // how far the server's clock was ahead of the other one at its last step
-    TimeMs silence = 0;     // since then
+    int32_t drift = 0;       // how far the server's clock was ahead of the other one at its last step
+    TimeMs silence = 0;      // since then
+    TimeMs stepTime = 0;     // of that step, by TimeGetMs
+    TimeMs ahead = 0;        // how much more time has passed at the server than here
     bool isQuietAboutSync = false;
     AgTrack track;
     mutable BitSet found;     // by the last query of a grid

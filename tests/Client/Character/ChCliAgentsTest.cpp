@@ -1,6 +1,7 @@
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
 #include "Client/Friend/Friend.h"
+#include "Events/CharEvents.h"
 #include "Support/CheckRecorder.h"
 #include "Text/TextNames.h"
 
@@ -52,6 +53,24 @@ TEST_F(ChCliAgents, DefinitionsAreFoundByTheirIds)
 
     for (const uint32_t id : {0x10000005u, 0x40000002u, 0x20000006u, 0x30000003u, 0x2FFFFFFFu})
         EXPECT_EQ(CharCliDefinitionFind(DefinitionId(id)), nullptr);
+}
+
+TEST_F(ChCliAgents, WhoIsMostInvolvedIsRankedOnceAFrame)
+{
+    constexpr TimeMs INTERVAL = 5000;
+    const auto step = [&](TimeMs milliseconds)
+    {
+        m_serverClock.Advance(m_serverClock.Now() + milliseconds);
+        return Events<ObserverRanked>().size();
+    };
+    Receive(In::MarkerSet{.marker = 3, .place = PathPos{10, 10}});
+    Receive(In::ObserverFollowMarker{.marker = 3});
+    step(0);
+    for (const TimeMs milliseconds : {INTERVAL, 720 * INTERVAL})
+    {
+        TimeAdvance(50);
+        EXPECT_EQ(step(milliseconds), 1u) << "in a step of " << milliseconds;
+    }
 }
 
 TEST_F(ChCliAgents, WhoLeavesKeepsTheNames)
