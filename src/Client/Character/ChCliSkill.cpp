@@ -11,6 +11,7 @@
 namespace
 {
 constexpr uint32_t MOST_COPIES = 255;     // of one skill
+constexpr size_t PENDING_MOST = 64;       // skills of one bar
 constexpr TimeMs RECHARGES_NEVER = ~0u;
 constexpr uint64_t LONGEST_RECHARGE_MS = 24 * 60 * 60 * 1000;
 constexpr uint32_t ADRENALINE_STEP = 25;     // a blow brings so much, and the use of another skill takes it
@@ -426,7 +427,8 @@ const SkillBar* CommandedBar(AgentId agent, uint32_t slot)
 void SkillPendingAdd(AgentId agent, const SkillCopy& skill)
 {
     SkillBar* bar = FindBar(agent);
-    if (bar && !bar->pending.Put(PendingKey(skill)).count++)
+    if (bar && (bar->pending.Has(PendingKey(skill)) || bar->pending.Count() < PENDING_MOST) &&
+        !bar->pending.Put(PendingKey(skill)).count++)
         GamePost(SkillPendingChanged{agent, skill.skill, skill.copy, true});
 }
 

@@ -147,6 +147,21 @@ TEST_F(ChCliSkill, UsesArePendingUntilTheLastIsAnswered)
     EXPECT_TRUE(CharCliSkillBarIsSlotPending(HERO, 1));
 }
 
+TEST_F(ChCliSkill, NoServerFillsTheMemoryWithPendingUses)
+{
+    Load({5}, {0}, true);
+    const auto add = [](uint32_t copy)
+    { return In::SkillPendingAdd{.agent = HERO, .skill = SkillId(5), .copy = copy}; };
+    for (uint32_t copy = 0; copy < 200; ++copy)
+        Receive(add(copy));
+    const size_t kept = s_client->skills.bars.Find(HERO)->pending.Count();
+    EXPECT_GE(kept, SKILL_BAR_SLOTS);
+    EXPECT_LT(kept, 100u);
+    Receive(add(0));
+    EXPECT_EQ(s_client->skills.bars.Find(HERO)->pending.Find(uint64_t{5} << 32)->count, 2u)
+        << "what is known still counts";
+}
+
 TEST_F(ChCliSkill, ActiveAndToggledSlotsAreTold)
 {
     Load({5, 7}, {0, 0}, true);
