@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Base/rtl/List.h"
+#include "Base/rtl/Space.h"
 #include "Engine/Services/MsWindow.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Engine/Terrain/TrnTable.h"
@@ -40,8 +41,7 @@ public:
         return m_leafCount == other.m_leafCount && m_signature == other.m_signature;
     }
 
-    // In the order in which they are drawn; the room of the list stays.
-    void ListLeaves(std::vector<uint16_t>& leaves) const;
+    SpaceVector<uint16_t> ListLeaves() const;     // in the order in which they are drawn
 
 private:
     std::bitset<TRN_SQUARES - 1> m_squares;     // from 1 on

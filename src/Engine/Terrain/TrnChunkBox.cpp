@@ -43,9 +43,10 @@ void TrnChunkBox::ResetTriangles()
         }
 }
 
-void TrnChunkBox::ListLeaves(std::vector<uint16_t>& leaves) const
+SpaceVector<uint16_t> TrnChunkBox::ListLeaves() const
 {
-    leaves.clear();
+    SpaceVector<uint16_t> leaves;
+    leaves.reserve(m_leafCount);
     uint32_t open[16] = {0}, count = 1;     // three for each level, and the last four
     while (count)
     {
@@ -56,4 +57,5 @@ void TrnChunkBox::ListLeaves(std::vector<uint16_t>& leaves) const
         else
             leaves.push_back(static_cast<uint16_t>(square));
     }
+    return leaves;
 }

@@ -287,8 +287,7 @@ void TrnDecimate(TerrainMesh& mesh, TrnChunk& chunk)
     if (!box.IsSplitFully())
     {
         Cutter cutter(mesh);
-        box.ListLeaves(mesh.leaves);
-        for (const uint16_t leaf : mesh.leaves)
+        for (const uint16_t leaf : box.ListLeaves())
             if (TrnGetTables().squares[leaf].size > 1)
                 cutter.CutLikeNeighbours(chunk, leaf);
     }

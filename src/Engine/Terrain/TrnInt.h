@@ -74,19 +74,9 @@ struct TerrainMesh
     bool hasPaused = false;     // the last frame did no work
     bool showsBorders = false;
 
-    // Scratch: of the block that is being built or cut.
-    std::vector<uint16_t> leaves;
+    // Of the block that is being built, from one step to the next.
     std::vector<TrnLowVertex> lowVertices;
     std::vector<TrnHighVertex> highVertices;
-
-    // Scratch of queries.
-    struct Bend
-    {
-        float place;     // along the line, from 0 to 1
-        Vec3 point;
-    };
-    std::vector<Bend> bends;
-    std::vector<Vec3> markedVertices;
 };
 
 // Made when it is first asked for: whoever expands a map needs none.
@@ -122,8 +112,8 @@ TrnChunkBox& TrnEditBox(TerrainMesh& mesh, TrnChunk& chunk);
 
 // --- What blocks consist of (TrnUpdateGeo) ---
 
-void TrnBuildVertices(TerrainMesh& mesh, const TrnChunk& chunk);     // in the scratch
-void TrnMakeGeoset(TerrainMesh& mesh, TrnChunk& chunk);              // of them
+void TrnBuildVertices(TerrainMesh& mesh, const TrnChunk& chunk);
+void TrnMakeGeoset(TerrainMesh& mesh, TrnChunk& chunk);     // of them
 void TrnFindRoughness(const Terrain& terrain, TrnChunk& chunk);
 void TrnFindSummits(const Terrain& terrain, TrnChunk& chunk);
 void TrnCommit(TerrainMesh& mesh, TrnChunk& chunk);     // shows what is ready

@@ -91,7 +91,23 @@ void ForEachBlock(const PartitionRange& cells, Visit&& visit)
             visit(column, row);
 }
 
+// A list for the answer to one question. Most fit into the room that it begins with.
+template <typename T>
+SpaceVector<T> MakeScratch()
+{
+    constexpr size_t ROOM = 16376;     // bytes; with what the heap adds, 16 KiB
+    SpaceVector<T> list;
+    list.reserve(ROOM / sizeof(T));
+    return list;
+}
+
 // --- The profile along a line ---
+
+struct Bend
+{
+    float place;     // along the line, from 0 to 1
+    Vec3 point;
+};
 
 // Which part of a line, from 0 to 1, lies over a triangle. Empty when the end comes before the start.
 struct Part
@@ -164,9 +180,8 @@ bool SetMarking(TrnMarking& marking, std::span<const Vec3> vertices)
 template <typename Touches>
 bool Mark(Terrain& terrain, const Rect& rect, TrnMarking& marking, Touches&& touches)
 {
-    TerrainMesh& mesh = TrnMeshOf(terrain);
-    std::vector<Vec3>& vertices = mesh.markedVertices;
-    vertices.clear();
+    const TerrainMesh& mesh = TrnMeshOf(terrain);
+    SpaceVector<Vec3> vertices = MakeScratch<Vec3>();
     ForEachBlock(TrnCellsUnder(terrain, rect),
                  [&](int32_t column, int32_t row)
                  {
@@ -242,9 +257,8 @@ bool TrnQueryLine(Terrain& terrain, const Vec2& from, const Vec2& to, std::vecto
 {
     const Vec2 along = to - from;
     const Rect rect = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)};
-    TerrainMesh& mesh = TrnMeshOf(terrain);
-    std::vector<TerrainMesh::Bend>& bends = mesh.bends;
-    bends.clear();
+    const TerrainMesh& mesh = TrnMeshOf(terrain);
+    SpaceVector<Bend> bends = MakeScratch<Bend>();
     GridWalk blocks(terrain.rect, terrain.columns / TRN_CELLS, terrain.rows / TRN_CELLS);
     for (bool on = blocks.Begin(from, to); on; on = blocks.Step())
         if (mesh.chunks.Contains(blocks.Column(), blocks.Row()))
@@ -280,7 +294,7 @@ bool TrnQueryLine(Terrain& terrain, const Vec2& from, const Vec2& to, std::vecto
         points.insert(points.end(), {{from.x, from.y, 0}, {to.x, to.y, 0}});
         return false;
     }
-    std::ranges::sort(bends, {}, &TerrainMesh::Bend::place);
+    std::ranges::sort(bends, {}, &Bend::place);
     bends.insert(bends.begin(), {0, {from.x, from.y, TrnMeshAltitude(terrain, from, 1).value_or(0)}});
     for (size_t i = 0; i < bends.size(); ++i)
         if (i + 1 == bends.size() || !AreClose(bends[i].point, bends[i + 1].point))

@@ -58,6 +58,13 @@ void BuildLowVertices(TerrainMesh& mesh, const TrnChunk& chunk)
 
 void BuildHighVertices(TerrainMesh& mesh, const TrnChunk& chunk)
 {
+    // Up to four cells share a corner.
+    SpaceVector<Vec3> normals;
+    normals.reserve(TRN_VERTICES);
+    for (uint32_t row = 0; row <= TRN_CELLS; ++row)
+        for (uint32_t column = 0; column <= TRN_CELLS; ++column)
+            normals.push_back(NormalAt(mesh.terrain.heights, CornerOf(chunk, column, row)));
+
     mesh.highVertices.resize(TRN_HIGH_VERTICES);
     TrnHighVertex* vertex = mesh.highVertices.data();
     for (uint32_t row = 0; row < TRN_CELLS; ++row)
@@ -65,9 +72,8 @@ void BuildHighVertices(TerrainMesh& mesh, const TrnChunk& chunk)
             for (uint32_t i = 0; i < 4; ++i, ++vertex)
             {
                 const uint32_t x = column + i % 2, y = row + i / 2;
-                const Corner at = CornerOf(chunk, x, y);
-                vertex->position = PositionAt(mesh.terrain, at);
-                vertex->normal = NormalAt(mesh.terrain.heights, at);
+                vertex->position = PositionAt(mesh.terrain, CornerOf(chunk, x, y));
+                vertex->normal = normals[y * (TRN_CELLS + 1) + x];
                 vertex->uv = {static_cast<float>(x) / TRN_CELLS, static_cast<float>(y) / TRN_CELLS};
             }
     TrnPlaceLayers(mesh.terrain, chunk, mesh.highVertices);

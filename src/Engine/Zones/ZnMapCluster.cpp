@@ -2,6 +2,7 @@
 // on them, too.
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
+#include "Base/rtl/Space.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Engine/Zones/ZnInt.h"
 #include "Graphics/Core/GrDev.h"
@@ -179,8 +180,11 @@ void ZnClusterBuild(ZoneSet& zones, int32_t x, int32_t y, ZoneCluster& cluster)
     if (!light)
         return;
 
-    std::vector<HGrGeoset> geosets;
-    std::vector<GrMergePlace> places;
+    constexpr size_t MOST_PLANTS = size_t{ZN_CLUSTER_CELLS} * ZN_CLUSTER_CELLS * ZN_PLACES;
+    SpaceVector<HGrGeoset> geosets;
+    SpaceVector<GrMergePlace> places;
+    geosets.reserve(MOST_PLANTS);
+    places.reserve(MOST_PLANTS);
     const auto add = [&](const ZoneInstance& plant)
     {
         const auto model = content.clusterModels.find(plant.Model().name);

@@ -173,6 +173,24 @@ TEST(Space, KeepsBuffersUpToItsLimit)
     SpaceShutdown();
 }
 
+TEST(Space, ListsOutgrowTheirRoomAndGiveItBack)
+{
+    SpaceShutdown();
+    constexpr uint32_t COUNT = 0x10000;     // more than is kept
+    {
+        SpaceVector<uint32_t> lists[2];
+        for (uint32_t i = 0; i < COUNT; ++i)
+            for (auto& list : lists)
+                list.push_back(i);
+        for (const auto& list : lists)
+            for (uint32_t i = 0; i < COUNT; ++i)
+                ASSERT_EQ(list[i], i);
+    }
+    CheckRecorder checks;
+    SpaceShutdown();
+    EXPECT_EQ(checks.Take(), 0u);
+}
+
 TEST(IdCache, GrowsBeforeItIsTwoThirdsFull)
 {
     IdCache cache;

@@ -1,4 +1,5 @@
 #include "DrawnGround.h"
+#include "Graphics/Core/GrGeoInt.h"
 #include "Support/Allocations.h"
 
 #include <gtest/gtest.h>
@@ -29,6 +30,12 @@ float HighestIn(const Terrain& terrain, const Vec2& centre, float radius)
             if (x * x + y * y < STEPS * STEPS)
                 z = std::min(z, HeightAt(terrain, centre + Vec2{float(x), float(y)} * (radius / STEPS)));
     return z;
+}
+
+uint32_t VerticesOf(const TrnMarking& marking)
+{
+    const HGrGeoset geoset = marking.geoset.get();
+    return static_cast<CIGrDynamicGeoset*>(GrIdFromHandle(GR_ID_DYNAMIC_GEOSET, geoset))->GetVertexCount();
 }
 }
 
@@ -203,7 +210,7 @@ TEST(TrnQueryMesh, MarkingsChangeOnlyWithTheGroundUnderThem)
     // All triangles of a square that covers just one cell, and those that touch its sides.
     const float x = ground.terrain.rect.x0 + 40 * 96 + 10, y = ground.terrain.rect.y1 - 40 * 96 - 10;
     EXPECT_TRUE(TrnQueryQuadGeoset(ground.terrain, {{{x, y}, {x + 20, y}, {x + 20, y - 20}, {x, y - 20}}}, marking));
-    EXPECT_EQ(ground.terrain.mesh->markedVertices.size(), 3u);
+    EXPECT_EQ(VerticesOf(marking), 3u);
     EXPECT_TRUE(TrnQueryCircleGeoset(ground.terrain, {9e4f, 0}, 100, marking));
     EXPECT_FALSE(marking.geoset);
     EXPECT_EQ(marking.signature, 0u);
