@@ -207,6 +207,18 @@ TEST(TrnQueryMesh, MarkingsChangeOnlyWithTheGroundUnderThem)
     EXPECT_FALSE(TrnQueryCircleGeoset(ground.terrain, {eye.x, eye.y}, 100, marking));
     EXPECT_EQ(marking.geoset.get(), geoset);
 
+#ifdef __SANITIZE_ADDRESS__
+    // As below somebody who moves.
+    float place = 0;
+    EXPECT_EQ(CountSteadyAllocations(
+                  [&]
+                  {
+                      place = 50 - place;
+                      TrnQueryCircleGeoset(ground.terrain, {eye.x + place, eye.y}, 100, marking);
+                  }),
+              0u);
+#endif
+
     // All triangles of a square that covers just one cell, and those that touch its sides.
     const float x = ground.terrain.rect.x0 + 40 * 96 + 10, y = ground.terrain.rect.y1 - 40 * 96 - 10;
     EXPECT_TRUE(TrnQueryQuadGeoset(ground.terrain, {{{x, y}, {x + 20, y}, {x + 20, y - 20}, {x, y - 20}}}, marking));
