@@ -11,6 +11,7 @@
 #include "Platform/Install/InInstall.h"
 #include "Support/Realm.h"
 #include "Support/TestRoot.h"
+#include "Text/Const/ConstManifest.h"
 #include "Win/File.h"
 
 #include <gtest/gtest.h>
@@ -238,4 +239,28 @@ TEST(DISABLED_Splash, GoesOn)
     WinSetRoot(root);
     setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
     EXPECT_TRUE(GoesOn());
+}
+
+// What it still lacks comes no more from then on.
+TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
+{
+    TestRoot root;
+    root.Write("old", std::string(3000, 'x'));
+    root.Write("new", "new");
+    static const FileId s_file = ConstManifestGet(MANIFEST_START).front();
+    const auto begin = [&](const std::string& version, const char* rest)
+    {
+        return std::make_unique<Realm>(root / "", "[[file]]\nid = " + std::to_string(IdNumber(s_file)) +
+                                                      "\nversion = " + version + rest);
+    };
+    std::unique_ptr<Realm> realm =
+        begin("0x10000001", "\npath = 'old'\n[[fault]]\nat = 'files.data'\ndoes = 'silence'\n");
+    ASSERT_TRUE(realm->WaitUntilReady());
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    const auto look = [] { EXPECT_EQ(FileContent(s_file).Bytes().size(), 3u); };
+    ChildProcess client([&] { return GoesOn(look) && !testing::Test::HasFailure() ? 0 : 1; });
+    ASSERT_TRUE(realm->WaitFor("fault at data"));
+    realm.reset();
+    realm = begin("0x10000002", "\npath = 'new'\n");
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm->Log();
 }

@@ -429,6 +429,7 @@ void FcStop()
     PropContextDestroy(s_state->context);
     std::destroy_at(&*s_state);
     std::construct_at(&*s_state);
+    PropSetSlot(PropSlot::FILE_CLIENT, nullptr);     // a replay knows one start only
 }
 
 uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags)

@@ -241,7 +241,6 @@ std::string Describe(const DnProgress& progress)
         return ConstTxtEmbGet(LOADING_TEXT);
     case DnState::FAILED:
     case DnState::NO_ROOM:
-    case DnState::OUTDATED:
         return ConstTxtEmbGet(FAILED_TEXT);
     default:
         return ConstTxtEmbGet(CONNECTING_TEXT);
@@ -420,7 +419,11 @@ private:
         case Phase::CONTENT:
             servers = FcGetRequestStatus(m_request);
             if (servers != FcState::DONE)
+            {
+                if (FcIsOutdated())
+                    BeginAnew();
                 break;
+            }
             if (m_phase == Phase::CONTENT)
                 return End(!m_options.fetchesAll);
             m_phase = Phase::HAND_OVER;
@@ -516,9 +519,20 @@ private:
             FetchContent();
     }
 
+    // A new version was published meanwhile: some of what is still missing comes no more.
+    void BeginAnew()
+    {
+        FcStop();
+        FcStart(DnArchiveGet(), m_options.useFullNames);
+        DnSetMode(DnMode::START);
+        DnTrackStart(false, false);
+        m_program = FILE_ID_NONE;
+        m_phase = Phase::SERVER;
+    }
+
     void FetchContent()
     {
-        if (m_options.mustUpdate)
+        if (m_options.mustUpdate && !std::exchange(m_hasCopied, true))
         {
             DnCloseSplash();
             if (!DnArchiveCopyFromDisc())
@@ -579,6 +593,7 @@ private:
     uint32_t m_request = 0;
     FileId m_program = FILE_ID_NONE;     // another version, which takes over
     TimeMs m_lastConnected = ExeTimeGetMs();
+    bool m_hasCopied = false;     // from the discs
     bool m_goesOn = false;
 };
 }     // namespace
