@@ -48,7 +48,6 @@ class AuthenticationConnection(MessageConnection):
     status = FriendStatus.OFFLINE
     proof = bytes(16)               # that the client has logged in: nobody else knows it
     machine = None                  # on which the client runs: it makes an id there once
-    entrant = None                  # who still owes the values of the security card: an account, and the character chosen
     settings = None                 # as far as they have come, once their size is known
 
     def greet(self):
@@ -71,7 +70,8 @@ class AuthenticationConnection(MessageConnection):
             self.realm.world.clients.remove(self)       # the player may be here by another connection
             self.tell_status(FriendStatus.OFFLINE)
         self.realm.world.logins.pop(self.proof, None)
-        self.account, self.character, self.entrant = Account(), None, None
+        self.realm.world.entrants.pop(self, None)
+        self.account, self.character = Account(), None
 
     def tell_status(self, status):
         """To those whose lists have the character, and to the guild: also to the player, whose own row it lists."""
@@ -172,13 +172,13 @@ class AuthenticationConnection(MessageConnection):
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summarize(is_town))
         self.send('AuthSettings', request, account.settings)
         if self.needs_card(account):        # before which nobody could change the address, as clients would offer
-            self.entrant, self.fields = (account, chosen), secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
+            self.realm.world.entrants[self], self.fields = (account, chosen), secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
             self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
         elif not account.confirmed:
             self.send('AuthNameKind', request, AddressState.UNCONFIRMED)
         self.send_account(request, account, chosen)
         self.done(request)
-        if not self.entrant:
+        if self not in self.realm.world.entrants:
             self.come_in(account, chosen)
 
     def come_in(self, account, character):
@@ -233,9 +233,9 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthLoginText')
     async def check_card(self, request, text):
         """Once for each log-in. What the player has agreed to on the way there counts from then on."""
-        if not self.entrant:
+        account, character = self.realm.world.entrants.pop(self, (None, None))
+        if not account:
             return self.done(request, Result.NOT_LOGGED_IN)
-        (account, character), self.entrant = self.entrant, None
         if text != ''.join(f'{field:02}' for field in self.fields):
             self.log(f'wrong values of the card for {account.name}')
             return self.done(request, Result.WRONG_PASSWORD)
@@ -441,11 +441,13 @@ class AuthenticationConnection(MessageConnection):
         self.done(request)
 
     def send_others_away(self):
-        """Other clients that play the account, or would get the whispers."""
+        """Other clients that play the account, make a character for it, or would get the whispers; and those that owe the values of
+        its card."""
         world = self.realm.world
         for player in world.find_players_of(self.account):
             player.give_way()
-        for client in [client for client in world.clients if client.account is self.account and client is not self]:
+        others = [client for client in world.clients if client.account is self.account and client is not self]
+        for client in others + [client for client, (account, _) in world.entrants.items() if account is self.account]:
             client.leave()
 
     @answers('AuthTransferToBlock')

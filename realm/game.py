@@ -69,6 +69,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     PREAMBLE = 64
     LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
                     'InstanceInfo', 'MapJoin', 'TransferOrder'}
+    needs_key = False       # before which the client understands nothing
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -86,12 +87,12 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         account = (ticket or login).account
         for player in world.find_players_of(account):       # one may have crashed, and show its report
             player.give_way()
-        if account in world.guests:         # it may not be in the game yet
-            world.guests[account].has_left = True
+        self.needs_key = True
         world.guests[account], self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
         return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
 
     def greet(self):
+        self.needs_key = False
         if self.has_left:
             self.refuse(ServerResult.LOGGED_IN_ELSEWHERE)
         if self.ticket.map is CREATION:
@@ -145,6 +146,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def give_way(self):
         """To another client that plays the same account, and so takes this one's place."""
+        if self.needs_key:
+            self.has_left = True        # which it hears then
+            return
         if not self.has_left:
             self.send('ServerError', ServerResult.LOGGED_IN_ELSEWHERE)
         self.end()

@@ -403,6 +403,7 @@ class World:
         self.players = []            # those who are in the game
         self.guests = {}             # connections to the game server that were let in last, by their accounts
         self.clients = []            # those to the authentication server whose account is known
+        self.entrants = {}           # and those that still owe the values of the security card: an account, and the character chosen
         self.machines = {}           # on which players have given the values of the security card last, by their accounts
         self.party_numbers = count_round(self.find_party_numbers)
 
@@ -662,8 +663,9 @@ class World:
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
 
     def find_players_of(self, account):
-        """Also who is on the way to another map, and may hang there."""
-        return [player for player in self.players if player.ticket.account is account]
+        """Also who is on the way to a map, and may hang there, or makes a character."""
+        players = [player for player in self.players if player.ticket.account is account]
+        return players + [guest for guest in (self.guests.get(account),) if guest and guest not in players]
 
     def is_played(self, account):
         """Also by somebody who lost the connection not long ago."""

@@ -7,9 +7,11 @@ from types import SimpleNamespace
 from stage import PROJECT     # it finds the realm, too
 from players import NewCharacter, PlayersTest, Realm
 from authentication import AuthenticationConnection
+from connection import Ended
+from game import GameConnection
 from inventory import Item, armour
 from words import FriendKind, ServerResult, TransferKind
-from world import SUMMARY, Account, Character, Ticket, World
+from world import CREATION, SUMMARY, Account, Character, Ticket, World
 
 
 # What is for those who are logged in.
@@ -70,6 +72,29 @@ class Accounts(unittest.TestCase):
         player.give_way.assert_called_once()
         self.assertIsNone(world.take_ticket(*world.tickets), "of whoever was on the way to a map")
         self.assertEqual(world.clients, [self.client])
+
+    def test_so_is_who_makes_a_character_or_owes_the_values_of_the_card(self):
+        world, line = self.client.realm.world, unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        makers = [GameConnection(self.client.realm, None, line) for _ in range(2)]
+        for maker, has_key in zip(makers, (True, False)):
+            with self.subTest(has_key=has_key):
+                token, value = world.admit(Ticket(self.account, Character(""), CREATION))
+                self.assertEqual(maker.admit(bytes(12) + struct.pack("<III", token, CREATION.id, value) + bytes(40)), 0)
+                maker.send = unittest.mock.Mock()
+                if has_key:
+                    maker.greet()
+                self.ask("AuthChangePassword", 2, 0, b"", b"new")
+                if not has_key:
+                    self.assertRaises(Ended, maker.greet)
+                maker.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+
+        self.account.card, stranger = True, AuthenticationConnection(self.client.realm, None, line)
+        stranger.send, stranger.knows_password = unittest.mock.Mock(), lambda *values: True
+        stranger.greet()
+        asyncio.run(stranger.log_in(1, 0, b"", self.account.name, "", ""))
+        self.ask("AuthChangePassword", 2, 0, b"", b"newer")
+        asyncio.run(stranger.check_card(2, "".join(f"{field:02}" for field in stranger.fields)))
+        stranger.send.assert_called_with("AuthDone", 2, ServerResult.NOT_LOGGED_IN)
 
     def test_nobody_plays_whom_another_client_has_deleted(self):
         """Neither from the choice of characters, nor by coming back to a map."""

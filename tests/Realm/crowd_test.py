@@ -212,7 +212,7 @@ class Person:
         """From the start, or back after the connection was lost."""
         login = Login(self.realm)
         await login.log_in(1, 0, b"", self.account.name, self.character.name, "")
-        if login.entrant:
+        if login in self.realm.world.entrants:
             await login.check_card(1, "".join(f"{field:02}" for field in login.fields))
         self.proof = login.proof
         if self.shown and chance.random() < 0.6:
