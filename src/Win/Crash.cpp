@@ -1,5 +1,7 @@
 #include "Win/Crash.h"
 
+#include "Win/KernelInt.h"
+
 #include <algorithm>
 #include <atomic>
 #include <csignal>
@@ -45,9 +47,8 @@ bool WriteAll(int file, const void* data, size_t size)
     return true;
 }
 
-// The new process finds the data in the open file whose single digit number this variable holds.
+// Set in a process that finds data in the open file WIN_HANDED_FILE.
 constexpr char HANDED_FILE[] = "KY_HANDED_FILE";
-constexpr int HANDED_NUMBER = 9;
 }
 
 bool WinAppendFile(const char* hostPath, const void* data, size_t size)
@@ -155,6 +156,28 @@ void WinGuardExit()
     (void)s_registered;
 }
 
+int WinHandOver(const WinData* parts, size_t count)
+{
+    const int file = memfd_create("handed", MFD_CLOEXEC);
+    bool isWritten = file >= 0;
+    for (size_t i = 0; i < count; ++i)
+        isWritten = isWritten && WriteAll(file, parts[i].bytes, parts[i].size);
+    if (file >= 0 && !isWritten)
+        close(file);
+    return isWritten ? file : -1;
+}
+
+WinData WinTakeOver()
+{
+    struct stat state;
+    if (fstat(WIN_HANDED_FILE, &state) != 0 || state.st_size == 0)
+        return {nullptr, 0};
+    const auto size = static_cast<size_t>(state.st_size);
+    void* bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, WIN_HANDED_FILE, 0);
+    close(WIN_HANDED_FILE);
+    return bytes == MAP_FAILED ? WinData{nullptr, 0} : WinData{bytes, size};
+}
+
 bool WinStartAnew(const WinData* parts, size_t count)
 {
     constexpr size_t MOST_VARIABLES = 1024;
@@ -166,24 +189,21 @@ bool WinStartAnew(const WinData* parts, size_t count)
     s_environment[variables++] = s_handed;
     s_environment[variables] = nullptr;
 
-    const int file = memfd_create("handed", MFD_CLOEXEC);
+    const int file = WinHandOver(parts, count);
     if (file < 0)
         return false;
-    bool isWritten = true;
-    for (size_t i = 0; i < count; ++i)
-        isWritten = isWritten && WriteAll(file, parts[i].bytes, parts[i].size);
 
     // Unlike fork it leaves the locks of the heap alone, which the failing thread may hold.
-    const pid_t process = isWritten ? _Fork() : -1;
+    const pid_t process = _Fork();
     if (process == 0)
     {
         sigset_t none;
         sigemptyset(&none);
         sigprocmask(SIG_SETMASK, &none, nullptr);
-        if (file == HANDED_NUMBER)
+        if (file == WIN_HANDED_FILE)
             fcntl(file, F_SETFD, 0);     // else it would close with the old program
         else
-            dup2(file, HANDED_NUMBER);
+            dup2(file, WIN_HANDED_FILE);
         char program[] = "Ky.exe";
         char* arguments[] = {program, nullptr};
         execve("/proc/self/exe", arguments, s_environment);
@@ -198,11 +218,5 @@ WinData WinTakeHandedData()
     if (!getenv(HANDED_FILE))
         return {nullptr, 0};
     unsetenv(HANDED_FILE);
-    struct stat state;
-    if (fstat(HANDED_NUMBER, &state) != 0 || state.st_size == 0)
-        return {nullptr, 0};
-    const auto size = static_cast<size_t>(state.st_size);
-    void* bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, HANDED_NUMBER, 0);
-    close(HANDED_NUMBER);
-    return bytes == MAP_FAILED ? WinData{nullptr, 0} : WinData{bytes, size};
+    return WinTakeOver();
 }

@@ -645,9 +645,8 @@ int PassError(Display*, XErrorEvent* error)
 }
 }     // namespace
 
-unsigned long WinHostNumber(HWND window)
+unsigned long WinHostNumber(SDL_Window* host)
 {
-    SDL_Window* const host = WinHostWindow(window);
     const std::optional<XWindow> known = host ? XWindowOf(host) : std::nullopt;
     return known ? known->id : 0;
 }
@@ -815,6 +814,18 @@ bool OpenDisplay(std::string* failure)
     return true;
 }
 }     // namespace
+
+SDL_Window* WinHostOfOther(unsigned long number)
+{
+    if (number == 0)
+        return nullptr;
+    const WithoutHostMethod alone;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        return nullptr;
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });     // the window may go at any time
+    return SDL_CreateWindowFrom(reinterpret_cast<void*>(number));
+}
 
 bool WinCanOpenDisplay()
 {
@@ -1061,6 +1072,15 @@ BOOL ReleaseCapture()
     if (t_hasDisplay)
         SDL_CaptureMouse(SDL_FALSE);
     return TRUE;
+}
+
+void WinHostFreeMouse()
+{
+    if (!t_hasDisplay)
+        return;
+    SetCapture(0);
+    if (std::exchange(s_locked, {}).on)
+        SDL_SetRelativeMouseMode(SDL_FALSE);
 }
 
 HWND GetCapture()

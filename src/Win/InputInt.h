@@ -50,7 +50,7 @@ bool WinHostIsMaximized(SDL_Window* host);
 POINT WinHostPlace(SDL_Window* host, const RECT& client);     // answers where the window manager has put its corner
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
 void WinHostDestroy(SDL_Window* host);
-unsigned long WinHostNumber(HWND window);     // as other programs know it; 0 for none
+void WinHostFreeMouse();     // for other programs; a window that hides the cursor gets it again with the keys
 SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const std::u16string& title, const RECT& client,
                           DWORD style, bool topmost);
 void WinHostTitle(SDL_Window* host, const std::u16string& title);

@@ -529,7 +529,7 @@ void Method::UpdateFocus()
 void Method::TellFocus(HWND window)
 {
     if (m_isOnDisplay)
-        DisplayMethodFocus(window ? WinHostNumber(window) : 0, m_service == WinService::ALL);
+        DisplayMethodFocus(window ? WinHostNumber(WinHostWindow(window)) : 0, m_service == WinService::ALL);
     else
         Tell(window ? "FocusIn" : "FocusOut");
 }

@@ -156,3 +156,10 @@ void WinEndMessageBoxes();
 
 // Starts a program of the host, and answers 0 or an errno. Signals that this process ignores are none of its concern.
 int WinSpawn(pid_t* process, char* const* arguments, const posix_spawn_file_actions_t* actions = nullptr);
+
+// What another process of this program shall know, and nobody else: a file that only open descriptors lead to, or -1. The
+// new process has it as WIN_HANDED_FILE and takes the data from there, once. Neither needs heap memory or locks.
+struct WinData;
+constexpr int WIN_HANDED_FILE = 9;
+int WinHandOver(const WinData* parts, size_t count);
+WinData WinTakeOver();

@@ -1,72 +1,52 @@
 #include "Win/Crash.h"
 #include "Win/File.h"
+#include "Win/InputInt.h"
 #include "Win/KernelInt.h"
 #include "Win/System.h"
 #include "Win/Uncover.h"
-#include "Win/WindowInt.h"
 
-#include <atomic>
+#include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <new>
+#include <cstring>
+#include <iterator>
+#include <mutex>
 #include <pthread.h>
-#include <sys/mman.h>
 #include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
-#include <utility>
 #include <vector>
 
 #include <SDL2/SDL_messagebox.h>
 
 namespace
 {
-// The host shows a box from another process, which begins as a copy of this one and may become another program; the calling
-// thread waits for its end. It would pass over the end of the session, and live on without this process.
+// The host shows a box from a copy of the process that asks for it. Of a program with threads that copy may wait for ever, for
+// a lock that another thread held just then. So each box has a process of its own: this program, started anew with this option,
+// which does nothing else.
+constexpr char SHOWS_BOX[] = "-message-box";
+constexpr int NOT_SHOWN = 100;     // its exit code, or else the answer
+
+// What it finds as handed data, with the caption and the text behind, each with its end.
+struct Order
+{
+    pid_t program;     // with which it ends
+    UINT type;
+    unsigned long above;     // the number of the host's window over which it stays, if any
+};
+
 struct Boxes
 {
-    std::atomic<bool> areOver;
-    std::atomic<pid_t> processes[8];     // while a box begins, this one
+    std::mutex lock;
+    bool areOver = false;
+    std::vector<pid_t> processes;
 };
-thread_local std::atomic<pid_t>* t_box = nullptr;     // the thread's
-
 Boxes& TheBoxes()
 {
-    static Boxes& boxes =
-        *new (mmap(nullptr, sizeof(Boxes), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Boxes{};
+    static Boxes& boxes = *new Boxes;
     return boxes;
-}
-
-// Where the first way to show a box fails, the host tries another one, in another process.
-void BeforeCopy()
-{
-    if (t_box)
-        *t_box = getpid();
-}
-
-void BeginCopy()
-{
-    if (!t_box)
-        return;
-    std::signal(SIGTERM, SIG_DFL);
-    prctl(PR_SET_PDEATHSIG, SIGTERM);
-    if (t_box->exchange(getpid()) != getppid() || TheBoxes().areOver)
-        _exit(1);
-}
-
-// False when nobody could see it. The answer is 0 when it was closed without one.
-bool ShowOnHost(const SDL_MessageBoxData& box, int* answer)
-{
-    [[maybe_unused]] static const int s_registered = pthread_atfork(BeforeCopy, nullptr, BeginCopy);
-    if (!WinMayHaveUser() || TheBoxes().areOver)     // the host knows ways to show one that need no display of ours
-        return false;
-    for (std::atomic<pid_t>& process : TheBoxes().processes)
-        if (pid_t none = 0; !t_box && process.compare_exchange_strong(none, getpid()))
-            t_box = &process;
-    const bool isShown = SDL_ShowMessageBox(&box, answer) == 0;
-    if (t_box)
-        *std::exchange(t_box, nullptr) = 0;
-    return isShown;
 }
 
 // Buttons from left to right; the first is the answer of the Enter key and of nobody, the last that of Escape.
@@ -85,35 +65,110 @@ std::vector<SDL_MessageBoxButtonData> Buttons(UINT type)
     }
 }
 
-int Show(const std::string& text, const std::string& caption, UINT type)
+// On the way to the answer the host may start others, which shall end with this process, too.
+void EndWith(pid_t parent)
 {
-    const auto buttons = Buttons(type);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != parent)
+        _exit(NOT_SHOWN);
+}
+
+// Before anything else of the program begins.
+[[gnu::constructor(101)]] void ShowOrdered(int count, char** arguments)
+{
+    if (count != 2 || std::strcmp(arguments[1], SHOWS_BOX) != 0)
+        return;
+    const WinData data = WinTakeOver();
+    if (data.size <= sizeof(Order))
+        _exit(NOT_SHOWN);
+    const Order& order = *static_cast<const Order*>(data.bytes);
+    EndWith(order.program);
+    static const pid_t s_self = getpid();
+    pthread_atfork(nullptr, nullptr, [] { EndWith(s_self); });
+
+    const auto buttons = Buttons(order.type);
+    const UINT icon = order.type & 0xF0;
     SDL_MessageBoxData box = {};
-    const UINT icon = type & 0xF0;
     box.flags = icon == MB_ICONERROR     ? SDL_MESSAGEBOX_ERROR
                 : icon == MB_ICONWARNING ? SDL_MESSAGEBOX_WARNING
                                          : SDL_MESSAGEBOX_INFORMATION;
-    box.window = type & (MB_SYSTEMMODAL | MB_TASKMODAL) ? WinHostSeen() : nullptr;     // the box stays above it
-    box.title = caption.c_str();
-    box.message = text.c_str();
+    box.window = WinHostOfOther(order.above);
+    box.title = reinterpret_cast<const char*>(&order + 1);
+    box.message = box.title + std::strlen(box.title) + 1;
     box.numbuttons = static_cast<int>(buttons.size());
     box.buttons = buttons.data();
-    int answer = 0;
-    if (!ShowOnHost(box, &answer))
-    {
-        fprintf(stderr, "%s: %s\n", caption.c_str(), text.c_str());
-        answer = TheBoxes().areOver ? 0 : buttons.front().buttonid;
-    }
-    return answer > 0 ? answer : buttons.back().buttonid;
+    int answer = 0;     // remains when it is closed without one
+    _exit(SDL_ShowMessageBox(&box, &answer) == 0 ? std::max(answer, 0) : NOT_SHOWN);
+}
+
+// The process that shows the box, or 0.
+pid_t Start(const std::string& text, const std::string& caption, UINT type)
+{
+    const bool isModal = type & (MB_SYSTEMMODAL | MB_TASKMODAL);
+    const Order order = {getpid(), type, isModal ? WinHostNumber(WinHostSeen()) : 0};
+    const WinData parts[] = {
+        {&order, sizeof order}, {caption.c_str(), caption.size() + 1}, {text.c_str(), text.size() + 1}};
+    const int file = WinHandOver(parts, std::size(parts));
+    if (file < 0)
+        return 0;
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, file, WIN_HANDED_FILE);
+    std::string program = "/proc/self/exe", option = SHOWS_BOX;
+    char* const arguments[] = {program.data(), option.data(), nullptr};
+    pid_t process = 0;
+    const int error = WinSpawn(&process, arguments, &actions);
+    posix_spawn_file_actions_destroy(&actions);
+    close(file);
+    return error == 0 ? process : 0;
+}
+
+// The answer, 0 when it was closed without one, or NOT_SHOWN when nobody could see it.
+int Ask(const std::string& text, const std::string& caption, UINT type)
+{
+    if (!WinMayHaveUser())     // the host knows ways to show one that need no display of ours
+        return NOT_SHOWN;
+    WinHostFreeMouse();
+    Boxes& boxes = TheBoxes();
+    std::unique_lock guard(boxes.lock);
+    const pid_t process = boxes.areOver ? 0 : Start(text, caption, type);
+    if (process == 0)
+        return NOT_SHOWN;
+    boxes.processes.push_back(process);
+    guard.unlock();
+
+    siginfo_t end;
+    while (waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOWAIT) != 0 && errno == EINTR)
+        ;
+    guard.lock();     // nobody ends another process that gets its number
+    std::erase(boxes.processes, process);
+    int status = 0;
+    waitpid(process, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : NOT_SHOWN;
+}
+
+int Show(const std::string& text, const std::string& caption, UINT type)
+{
+    const auto buttons = Buttons(type);
+    const int answer = Ask(text, caption, type);
+    if (std::ranges::find(buttons, answer, &SDL_MessageBoxButtonData::buttonid) != buttons.end())
+        return answer;
+    if (answer == 0)
+        return buttons.back().buttonid;
+    fprintf(stderr, "%s: %s\n", caption.c_str(), text.c_str());
+    Boxes& boxes = TheBoxes();
+    const std::lock_guard guard(boxes.lock);
+    return boxes.areOver ? buttons.back().buttonid : buttons.front().buttonid;
 }
 }     // namespace
 
 void WinEndMessageBoxes()
 {
-    TheBoxes().areOver = true;
-    for (const std::atomic<pid_t>& process : TheBoxes().processes)
-        if (const pid_t id = process; id != 0 && id != getpid())
-            kill(id, SIGTERM);
+    Boxes& boxes = TheBoxes();
+    const std::lock_guard guard(boxes.lock);
+    boxes.areOver = true;
+    for (const pid_t process : boxes.processes)
+        kill(process, SIGKILL);
 }
 
 // The host keeps a box above it.

@@ -43,6 +43,11 @@ SDL_Window* WinHostWindow(HWND window);
 // The host's window of one that can be seen, or null. From any thread.
 SDL_Window* WinHostSeen();
 
+// As other processes know the host's window; 0 for none. Such a process may show its own windows above it, and does nothing
+// else with the answer.
+unsigned long WinHostNumber(SDL_Window* host);
+SDL_Window* WinHostOfOther(unsigned long number);
+
 // Gives the window the whole display, as a picture of the size given that is stretched to fit, and sends WM_SIZE.
 // A size of 0 brings back the placement from before.
 void WinSetFullScreen(HWND window, int width, int height);

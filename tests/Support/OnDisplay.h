@@ -14,14 +14,11 @@ inline const std::string ON_DISPLAY =
     "read -r number <&3; DISPLAY=:$number \"$@\"' display ";
 
 // Runs the test of that name, which is disabled so that it runs only here, after the commands given. True when it passed.
-// Libraries of the host keep some memory to their end, so leaks are not counted. Nor does the sanitizer give memory back to
-// the system: it holds its lock for long then, and a message box, which the host shows from a copy of the process, would
-// wait for ever for a lock that another thread held.
+// Libraries of the host keep some memory to their end, so leaks are not counted.
 inline bool PassesOnBareDisplay(const std::string& test, const std::string& setUp = "true")
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
-    const std::string command = "ASAN_OPTIONS=detect_leaks=0:allocator_release_to_os_interval_ms=-1 LC_ALL=C.UTF-8 " +
-                                ON_DISPLAY + "bash -c '" + setUp +
+    const std::string command = "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 " + ON_DISPLAY + "bash -c '" + setUp +
                                 "; \"$0\" --gtest_also_run_disabled_tests --gtest_filter=" + test + "' " + self;
     return std::system(command.c_str()) == 0;
 }

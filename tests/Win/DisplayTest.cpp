@@ -489,11 +489,31 @@ TEST_ON_DISPLAY(Display, CursorsOutliveTheirCreatorAndTheLastWindow)
     }
 }
 
+bool IsBoxShown()
+{
+    return std::system("test \"$(xdotool getactivewindow getwindowname 2>&1)\" = Alert") == 0;
+}
+
+// A copy of the program would wait for ever for a lock that another thread has just then.
+TEST_ON_DISPLAY(Display, MessageBoxesComeFromNoCopyOfTheProgram)
+{
+    ChildProcess program(
+        []
+        {
+            static std::mutex s_lock;
+            s_lock.lock();
+            pthread_atfork(nullptr, nullptr, [] { s_lock.lock(); });
+            unsetenv("KY_UNATTENDED");
+            return MessageBoxW(0, u"Text", u"Alert", MB_YESNO);
+        });
+    ASSERT_TRUE(PumpUntil(IsBoxShown));
+    EXPECT_EQ(std::system("xdotool key Return"), 0);
+    EXPECT_EQ(program.Wait(), IDYES);
+}
+
 // Whether that one ends in order or not.
 TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
 {
-    const auto isShown = []
-    { return std::system("test \"$(xdotool getactivewindow getwindowname 2>&1)\" = Alert") == 0; };
     for (const int signal : {SIGTERM, SIGKILL})
     {
         ChildProcess program(
@@ -503,10 +523,10 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
                 WinCallAtSessionEnd([] {});
                 return MessageBoxW(0, u"Text", u"Alert", MB_OKCANCEL);
             });
-        EXPECT_TRUE(PumpUntil(isShown)) << signal;
+        EXPECT_TRUE(PumpUntil(IsBoxShown)) << signal;
         program.Signal(signal);
         EXPECT_EQ(program.Wait(), signal == SIGTERM ? IDCANCEL : ChildProcess::SIGNALLED + signal);
-        EXPECT_TRUE(PumpUntil([&] { return !isShown(); })) << signal;
+        EXPECT_TRUE(PumpUntil([&] { return !IsBoxShown(); })) << signal;
     }
 }
 
@@ -569,7 +589,7 @@ TEST_ON_DISPLAY(Display, LocksTheCursorOfNoWindowBehindOthers, "xev >/dev/null &
     {
         char command[100];
         std::snprintf(command, sizeof command, "xprop -root _NET_CLIENT_LIST_STACKING | grep -q '%#lx$'",
-                      WinHostNumber(window));
+                      WinHostNumber(WinHostWindow(window)));
         return std::system(command) == 0;
     };
     ASSERT_TRUE(Drive("mousemove 200 200 sleep 0.1 mousedown 3", WM_RBUTTONDOWN));
