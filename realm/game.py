@@ -539,7 +539,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     def flood(self, message='', count='10000', seed=''):
         """[MESSAGE [COUNT [SEED]]], as many of one kind with random fields, or of any that doesn't lead out of play"""
         chance = random.Random(seed or None)
-        kinds = [name for name in self.messages.from_server if isinstance(name, str) and name not in self.LEADING_AWAY]
+        others = self.LEADING_AWAY - {'MapReload'}          # each may take the client as long as many of the rest
+        kinds = [name for name in self.messages.from_server if isinstance(name, str) and name not in others]
         message = message or chance.choice(kinds)
         if message not in kinds:
             return f'{message} is no such message'

@@ -2,18 +2,19 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Riff.h"
-#include "Base/rtl/Time.h"
 #include "Download/Dn/DnApi.h"
 #include "Engine/Agent/Agent.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapFormat.h"
 #include "Events/MissionEvents.h"
 #include "Net/Client/GcApi.h"
+#include "Net/Client/GcGameCmd.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/LangApi.h"
 #include "Text/Rules/GmRegion.h"
 
 #include <cmath>
+#include <utility>
 
 namespace
 {
@@ -65,27 +66,44 @@ void DropMapFile(FileId file)
             FileArchiveDelete(nullptr, id);
 }
 
-// Whether there can be such a map, and such a place. There is one in each step of the game: no server has heard yet what became
-// of it, and with many of them there would be no picture for minutes.
-template <typename Message>
-bool LoadMap(const Message& in, bool acknowledge)
+void LoadMap(const MsMapLoad& map)
 {
-    if (MsCliGetMapId() == MISSION_NONE || !std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y) ||
-        s_mission->mapLoaded == TimeGetMs())
-        return false;
-    const MsCliMapJoin join = {MsCliGetMapId(), in.mapFile, in.place,
-                               static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load};
-    if (!GamePost(MapWanted{&join, false}).isLoaded)
+    if (!GamePost(MapWanted{&map.join, false}).isLoaded)
     {
-        DropMapFile(in.mapFile);
-        GameSend(Out::MapFailed{});
-        return true;
+        DropMapFile(map.join.mapFile);
+        return GameSend(Out::MapFailed{});
     }
-    s_mission->mapLoaded = TimeGetMs();
-    if (acknowledge)
+    s_mission->isMapNew = true;
+    if (map.isReload)
         GameSend(Out::MapReloaded{.block = {}});
+}
+
+// False when there can be no such map, or no such place. A server may name one map after the other, and each would keep the
+// player waiting: of those in a row only the first and the last are loaded.
+template <typename Message>
+bool WantMap(const Message& in, bool isReload)
+{
+    if (MsCliGetMapId() == MISSION_NONE || !std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y))
+        return false;
+    const MsMapLoad map = {
+        {MsCliGetMapId(), in.mapFile, in.place, static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load}, isReload};
+    if (s_mission->isMapNew)
+        s_mission->nextMap = map;
+    else
+        LoadMap(map);
     return true;
 }
+
+// What the server says next is of the map that it wanted last.
+void BeforeMessage(uint32_t id)
+{
+    if (!s_mission || id == In::MapJoin::ID || id == In::MapReload::ID)
+        return;
+    if (const std::optional<MsMapLoad> next = std::exchange(s_mission->nextMap, {}))
+        LoadMap(*next);
+    s_mission->isMapNew = false;
+}
+[[maybe_unused]] const bool s_hears = (g_gcGameServices.beforeMessage = BeforeMessage) != nullptr;
 
 struct Receiver
 {
@@ -101,12 +119,12 @@ struct Receiver
         if (!EnterInstance(in.instance))
             return ClientRefuse(in);
         MsCliSetCharacterName(in.name);
-        if (!LoadMap(in, false))
+        if (!WantMap(in, false))
             ClientRefuse(in);
     }
     static void On(const In::MapReload& in)
     {
-        if (!LoadMap(in, true))
+        if (!WantMap(in, true))
             ClientRefuse(in);
     }
     static void On(const In::ReadyAlternateWanted&)

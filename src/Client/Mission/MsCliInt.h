@@ -173,6 +173,12 @@ struct MsFiles
     std::vector<FileId> skills;     // pictures among the files of the map
 };
 
+struct MsMapLoad
+{
+    MsCliMapJoin join;
+    bool isReload;     // of which the server hears when it is done
+};
+
 // A reset assigns this anew.
 struct MsCliState
 {
@@ -183,7 +189,9 @@ struct MsCliState
     uint32_t options = 0;     // MsServerOptions
     bool isConnected = false;
     bool isObserving = false;
-    uint32_t transfer = 0;     // MsTransferFlags
+    bool isMapNew = false;                // the server has said nothing else since it was loaded
+    std::optional<MsMapLoad> nextMap;     // which it wants in place of such a one
+    uint32_t transfer = 0;                // MsTransferFlags
     char16_t characterName[GC_CHARACTER_NAME_SIZE] = {};
     uint32_t serverValue2 = 0;
     TextPieces line;
@@ -207,8 +215,7 @@ struct MsCliContext : MsCliState
     std::optional<ChapterMasks> chapters;     // none: to be worked out
     MsConnect connect, queued;
     MsRequest request;
-    std::optional<TimeMs> mapLoaded;     // in which step of the game
-    IdCache skillFiles;                  // the pictures of all skills
+    IdCache skillFiles;     // the pictures of all skills
     MsFiles files;
 };
 inline const ClientModule<MsCliContext, PropSlot::MISSION> s_mission;

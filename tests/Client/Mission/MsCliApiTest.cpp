@@ -65,14 +65,30 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
     EXPECT_EQ(MsCliGetPlayerNumber(), PlayerId(3));
     EXPECT_FALSE(IsAnythingSent());
 
-    TimeAdvance(1);
+    // Each takes its time, so only the last of many in a row is loaded, before anything is said of it.
+    static uint32_t s_loads;
+    Heard::Answer<MapWanted>(
+        [](MapWanted& wanted)
+        {
+            s_join = *wanted.join;
+            wanted.isLoaded = ++s_loads;
+        });
+    for (uint32_t file = 410001; file <= 410300; ++file)
+        Receive(In::MapReload{.mapFile = FileId{file}});
+    EXPECT_EQ(s_loads, 0u);
+    static std::vector<FileId> s_shown;
+    Heard::Answer<ServerOptionsChanged>([](ServerOptionsChanged&) { s_shown.push_back(s_join.mapFile); });
+    Receive(In::ServerOptions{});
+    EXPECT_EQ(s_shown, std::vector{FileId{410300}});
+    EXPECT_EQ(s_loads, 1u);
+    Sent<Out::MapReloaded>();
     Receive(In::MapReload{.mapFile = FileId{410001}});
-    Receive(In::MapReload{.mapFile = FileId{410001}});     // there is a picture between them, however many come
+    EXPECT_EQ(s_join.mapFile, FileId{410001});
     Sent<Out::MapReloaded>();
     EXPECT_FALSE(IsAnythingSent());
 
     // What is only watched isn't where the player was last.
-    TimeAdvance(1);
+    Receive(In::ServerOptions{});
     Join(TOWN, true);
     EXPECT_EQ(MsCliGetMapId(), TOWN);
     EXPECT_EQ(MsCliGetLastMapId(), FIELD);

@@ -4,7 +4,6 @@
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
 
-#include <algorithm>
 #include <array>
 
 namespace
@@ -14,9 +13,12 @@ constinit std::array<GameHandler, GAME_IDS_END> s_handlers{};
 
 GameSendProc s_sendProc;
 
-bool Ignore(const uint32_t*, void*)
+bool Take(const uint32_t* record, void* parameter)
 {
-    return true;
+    const uint32_t id = record[0];
+    if (g_gcGameServices.beforeMessage)
+        g_gcGameServices.beforeMessage(id);
+    return !s_handlers[id] || s_handlers[id](record, parameter);
 }
 
 #define MESSAGE(ID, TOKENS) {MsgFormatOf<GameOut<ID>>(MSG_FORMAT<ID, TOKENS>)},
@@ -25,7 +27,7 @@ constexpr MsgOut OUTGOING[] = {
 };
 #undef MESSAGE
 
-#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Ignore},
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Take},
 constexpr MsgIn INCOMING[] = {
 #include "Messages/GameIn.inc"
 };
@@ -53,12 +55,5 @@ void GameSetHandler(uint32_t id, GameHandler handler)
 
 void GameRegisterMessages()
 {
-    std::array<MsgIn, std::size(INCOMING)> incoming;
-    std::ranges::transform(INCOMING, incoming.begin(),
-                           [](const MsgIn& message)
-                           {
-                               const GameHandler handler = s_handlers[message.format[0]];
-                               return MsgIn{message.format, handler ? handler : message.handler};
-                           });
-    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, incoming);
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
 }

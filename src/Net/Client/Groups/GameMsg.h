@@ -32,7 +32,7 @@ void GameSend(const GameOut<ID>& message)
     GameSendRecord(sizeof message, &message.messageId);
 }
 
-// Counts from when the messages are registered. Null takes a handler away again. False from one breaks the connection.
+// Null takes a handler away again. False from one breaks the connection.
 using GameHandler = bool (*)(const uint32_t* record, void* parameter);     // as connections call it
 void GameSetHandler(uint32_t id, GameHandler handler);
 
