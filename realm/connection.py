@@ -99,13 +99,14 @@ def is_this_machine(address):
 def find_owner(line):
     """The number of the user of this machine who is at the other end, as long as they keep it open."""
     ends = [line.get_extra_info(end) for end in ('peername', 'sockname')]
-    ESTABLISHED, MAPPED = '01', '0000000000000000FFFF0000'      # the older protocol's address, told in the newer one's
+    MAPPED = '0000000000000000FFFF0000'      # the older protocol's address, told in the newer one's
     for path, prefix in ('/proc/net/tcp', ''), ('/proc/net/tcp6', MAPPED):
         wanted = ' '.join(f'{prefix}{int.from_bytes(socket.inet_aton(host), sys.byteorder):08X}:{port:04X}' for host, port in ends)
         with contextlib.suppress(FileNotFoundError), open(path, encoding='ascii') as lines:
             for each in lines:
-                if f' {wanted} {ESTABLISHED} ' in each:
-                    return int(each.split()[7])
+                if f' {wanted} ' in each:
+                    user, file = each.split()[7:10:2]
+                    return int(user) if file != '0' else None       # which they have open, also if they say nothing more
     return None
 
 

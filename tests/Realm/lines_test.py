@@ -177,6 +177,13 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             hidden.connect(("::ffff:127.0.0.1", self.ports[AuthenticationConnection]))      # which the system lists elsewhere
             hidden.settimeout(60)
             self.assertEqual(await asyncio.to_thread(hidden.recv, 1), b"")
+        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1), socket.socket() as listener:
+            listener.connect(("127.0.0.1", self.ports[AuthenticationConnection]))
+            listener.sendall(bytes(16) + b"\0\x42" + bytes(63) + b"\1")
+            listener.shutdown(socket.SHUT_WR)       # who says nothing more can still hear
+            listener.settimeout(60)
+            with contextlib.suppress(ConnectionResetError):
+                self.assertEqual(await asyncio.to_thread(listener.recv, 1), b"")
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
