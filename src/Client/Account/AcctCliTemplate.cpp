@@ -133,10 +133,20 @@ void Forget(uint32_t id)
 
 // --- Contents ---
 
+// Whatever is larger is none, and reading it would keep the game waiting. Players get such files from others, too.
+bool HasSizeOfCode(const std::u16string& path)
+{
+    constexpr uint64_t MOST_BYTES = 1 << 20;
+    Array<PathFoundFile> found;
+    if (!path.empty())
+        PathFindFiles(found, path.c_str(), PATH_FIND_FILES);
+    return found.Count() == 1 && found[0].size <= MOST_BYTES;
+}
+
 std::u16string ReadCode(const AcctTemplate& entry, bool& isRead)
 {
     const std::u16string path = BuildPath(entry.kind, entry.name);
-    const FileContent content = path.empty() ? FileContent() : FileContent(path.c_str());
+    const FileContent content = HasSizeOfCode(path) ? FileContent(path.c_str()) : FileContent();
     isRead = static_cast<bool>(content);
     const std::span<const uint8_t> bytes = content.Bytes().first(std::min(content.Bytes().size(), CODE_MOST));
     return {bytes.begin(), bytes.end()};

@@ -2,8 +2,10 @@
 #include "Client/ClientFiles.h"
 #include "Text/Const/ConstItemPvp.h"
 #include "Text/TextNames.h"
+#include "Win/File.h"
 
 #include <csignal>
+#include <filesystem>
 #include <sys/resource.h>
 
 namespace
@@ -163,6 +165,19 @@ TEST_F(AcctCliTemplates, FilesOfOthersKeepTheirNames)
     EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire 2.0"}) << "saved over";
     EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire 2.0"), u"Fire"), DONE);
     EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire"});
+}
+
+// Reading one could take a minute, and all memory.
+TEST_F(AcctCliTemplates, LargeFilesAreNone)
+{
+    using enum AcctTemplateResult;
+    AcctCliTemplateSaveSkill(u"Fire", BUILD);
+    AcctCliTemplateUnload(SKILLS);
+    const std::u16string path = AcctCliTemplateGetFolderPath(SKILLS) + u"\\Fire.txt";
+    std::filesystem::resize_file(WinPathToHost(path.c_str()), 3 << 20);
+    AcctCliTemplateLoad(SKILLS);
+    AcctSkillTemplate read;
+    EXPECT_EQ(AcctCliTemplateGetSkill(Find(u"Fire"), read), FILE_ERROR);
 }
 
 TEST_F(AcctCliTemplates, AFullDiskTakesNoneAndLeavesNoPart)
