@@ -306,7 +306,7 @@ class AuthenticationConnection(MessageConnection):
         character, world = self.account.find(name), self.realm.world
         if not character:
             return self.done(request, Result.CHARACTER_IS_GONE)
-        if any(player.ticket.character is character for player in world.players):
+        if world.plays(character):
             return self.done(request, Result.CHARACTER_IS_IN_GAME)
         world.delete(self.account, character)
         self.done(request)
@@ -326,8 +326,12 @@ class AuthenticationConnection(MessageConnection):
 
     def rename(self, request, old, new, is_paid):
         character, world = self.account.find(old), self.realm.world
-        if not character or not (self.account.renamed < self.account.renames if is_paid else character.status):
+        if not character:
+            return self.done(request, Result.CHARACTER_IS_GONE)
+        if not (self.account.renamed < self.account.renames if is_paid else character.status):
             return self.done(request, Result.IMPOSSIBLE)
+        if world.plays(character):          # with others, who see the former name
+            return self.done(request, Result.CHARACTER_IS_IN_GAME)
         if refusal := world.refuse_name(new, character):
             return self.done(request, refusal)
         world.rename(self.account, character, new)
@@ -363,7 +367,9 @@ class AuthenticationConnection(MessageConnection):
         elif self.realm.world.ignores(other.character.name, self.character.name):
             self.send('AuthTextsNotice', Result.IGNORES_YOU, 0, name, '')
         else:
-            other.hear(self.character.name, words)
+            for client in self.realm.world.clients:     # a second one, in which nobody plays, shows them only later
+                if client.account is other.account:
+                    client.hear(self.character.name, words)
             if player := other.status in MAY_WAIT and self.realm.world.find_player(self.character.name):
                 player.tell(ChatChannel.GAME, coded.text(MAY_WAIT[other.status], other.character.name))
 

@@ -104,7 +104,7 @@ def count_versions(files, path):
         known[file.path.name] = file.version, check
         contents[file.version] = content
     path.parent.mkdir(parents=True, exist_ok=True)
-    new = path.with_suffix('.new')
+    new = path.with_name(f'{path.name}.new')
     new.write_text(json.dumps(known))
     new.replace(path)
     return contents

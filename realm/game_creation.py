@@ -10,7 +10,7 @@ from inventory import Item, armour
 from person import Person
 from shared import read_table
 from world import CREATION, Character, Ticket
-from words import ItCliContainerKind, SkillType
+from words import ItCliContainerKind, ServerResult, SkillType
 
 OUTFITS = defaultdict(list)                 # the pieces for each body set and profession
 for row in read_table('Outfit').values():
@@ -76,7 +76,8 @@ class Creation(Person):
         expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
         expect(not self.has_hung_up, 'the player has given it up')
         world, account = self.realm.world, self.ticket.account
-        expect(len(account.characters) < GIVEN_SLOTS + account.slots, 'the account has no room for another one')
+        if len(account.characters) >= GIVEN_SLOTS + account.slots:      # another client has made the last one
+            return self.send('CreationRefused', ServerResult.NO_ROOM_FOR_CHARACTER)
         if refusal := world.refuse_name(name):
             return self.send('CreationRefused', refusal)
         first = PROFESSION_SKILLS * self.profession

@@ -33,9 +33,9 @@ class Keeper:
         """Only one realm at a time does so at a path. What stands there is nobody else's business: it logs players in."""
         if path.is_symlink():           # to another disk, say, without which the realm doesn't start
             path = path.resolve(strict=True)
-        self.world, self.path, self.new, self.is_kept = world, path, path.with_suffix('.new'), True
+        self.world, self.path, self.new, self.is_kept = world, path, path.with_name(f'{path.name}.new'), True
         path.parent.mkdir(parents=True, exist_ok=True)
-        lock = path.with_suffix('.lock')
+        lock = path.with_name(f'{path.name}.lock')
         for file in path, self.new, lock, *path.parent.glob(f'{path.name}.unreadable-*'):
             with contextlib.suppress(OSError):          # most aren't there
                 file.chmod(0o600)

@@ -61,6 +61,14 @@ class Accounts(unittest.TestCase):
         self.assertEqual(self.told[-1], ("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME))
         self.assertIn(hero, self.account.characters)
 
+    def test_nobody_gets_another_name_in_play(self):
+        """Others on the map would go on with the former one."""
+        world, hero = self.client.realm.world, self.account.find("Test Hero")
+        self.account.renames = 1
+        world.players.append(SimpleNamespace(ticket=SimpleNamespace(character=hero)))
+        self.assertEqual(self.ask("AuthRenameCharacter2", 2, "Test Hero", "New Hero"), [("AuthDone", 2, ServerResult.CHARACTER_IS_IN_GAME)])
+        self.assertEqual((hero.name, self.account.renamed), ("Test Hero", 0))
+
     def test_whoever_knows_only_the_former_password_is_sent_away(self):
         world, stranger = self.client.realm.world, AuthenticationConnection(self.client.realm, None, None)
         stranger.send, player = unittest.mock.Mock(), unittest.mock.Mock(ticket=SimpleNamespace(account=self.account))
@@ -259,6 +267,10 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.create_character("Mira", bytes(8))        # whom the realm plays, once somebody comes to her map
         self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NAME_IS_RESERVED))
         self.assertFalse(new.ticket.account.characters)
+        new.ticket.account.characters = [Character(f"Hero {letter}") for letter in "ABCDEF"]
+        await new.create_character("New Hero's Friend", bytes(8))
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.NO_ROOM_FOR_CHARACTER))
+        new.ticket.account.characters.clear()
 
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
         character, = new.ticket.account.characters

@@ -512,6 +512,18 @@ class Kept(unittest.TestCase):
         keeper.save()
         self.assertTrue(self.path.exists())
 
+    def test_files_with_any_name_are_kept(self):
+        """Also where they end as those that the realm writes beside them, and where two differ only in their ends."""
+        for name in "players.new", "players.lock", "players.old":
+            self.path = self.folder / name
+            world, keeper = self.begin()
+            world.accounts.append(Account("ada@example.test"))
+            keeper.save()
+            keeper.lock.close()
+            world, keeper = self.begin()
+            keeper.lock.close()
+            self.assertTrue(world.find_account("ada@example.test"), name)
+
 
 class Changes(PlayersTest):
     async def test_each_is_there_when_the_realm_runs_again(self):
@@ -522,8 +534,7 @@ class Changes(PlayersTest):
         ada, password, tester = Client(self.realm, self.place, "Ada"), bytes(range(20)), world.find_account("tester@example.test")
         ada.ticket.account.name, ada.ticket.account.characters = "ada@example.test", [ada.ticket.character]
         world.accounts.append(ada.ticket.account)
-        for character in tester.find("Test Hero"), ada.ticket.character:
-            character.status = 107          # they need other names
+        tester.find("Test Hero").status, ada.ticket.account.renames = 107, 1        # who needs another name, and who may have one
         line = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
         client, other, somebody = (AuthenticationConnection(self.realm, None, line) for _ in range(3))
         for each in client, other, somebody:
@@ -546,8 +557,8 @@ class Changes(PlayersTest):
             "a name": client.rename_character(1, "Test Hero", "Renamed"),
             "whose former one somebody else takes, too": second.create_character("Test Hero", bytes(8)),
             "a journey": client.transfer(1, TransferKind.ANYWHERE, 2, 0, 0, 0),
-            "a friend": client.change_friend(1, FriendKind.FRIEND, "Ada"),
-            "a friend's name": other.rename_character(1, "Ada", "Ada Lee"),
+            "a friend": client.change_friend(1, FriendKind.FRIEND, "Test Hero"),
+            "a friend's name": other.rename_character_paid(1, "Test Hero", "Ada Lee"),
             "a mercenary": ada.set_mercenary(FIRST_MERCENARY, 1),
             "a guild": ada.found_guild(0, "Ropes", "Rope"),
             "its capes": ada.set_emblem(0, 7, 6, 5, 4, 3, 2, 1),

@@ -173,6 +173,16 @@ class Talks(PlayersTest):
             clients[1].send.assert_called_with("AuthTextNotice", 0, "Hero", "Hello")
             self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], expected)
 
+    async def test_whoever_plays_hears_whispers_though_another_client_chooses_a_character(self):
+        player, chooser, friend = clients = [AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(3)]
+        for client, person in zip(clients, (self.hero, self.hero, self.friend)):
+            client.send = unittest.mock.Mock()
+            client.greet()
+            client.enter(person.ticket.account, person.ticket.character)
+        await friend.whisper('"hero,Hello')
+        for client in player, chooser:
+            client.send.assert_called_with("AuthTextNotice", 0, "Old Friend", "Hello")
+
     async def test_a_command_without_a_name_means_whom_one_has_chosen(self):
         hero, friend = self.hero, self.friend
         await hero.chat("/report", friend.agent.id)
