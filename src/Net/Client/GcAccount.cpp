@@ -21,6 +21,7 @@ void GcAccountExpect()
     GcAccount& account = GcGetAccount();
     account.entries.Clear();
     account.features.Clear();
+    account.listed.Clear();
     account.settingsState = GC_PENDING;
 }
 
@@ -51,6 +52,22 @@ GcCharacterSummary* GcAccountFindCharacter(const char16_t* name)
         if (!StrCompareW(character.name, name))
             return &character;
     return nullptr;
+}
+
+void GcAccountListCharacter(const GcCharacterSummary& character)
+{
+    if (GcGetAccount().listed.Count() < MOST_CHARACTERS)
+        GcGetAccount().listed.Add(character);
+}
+
+void GcAccountTakeListed()
+{
+    GcAccount& account = GcGetAccount();
+    account.characters.Clear();
+    for (const GcCharacterSummary& character : account.listed)
+        if (GcCharacterSummary* added = GcAccountAddCharacter(character.name))
+            *added = character;
+    account.listed.Clear();
 }
 
 void GcAccountForgetDeleted(const char16_t* name)

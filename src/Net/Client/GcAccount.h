@@ -68,6 +68,7 @@ struct GcAccount
 
     Array<GcFeature> features;     // by rising id
     Array<GcCharacterSummary> characters;
+    Array<GcCharacterSummary> listed;     // for the log-in that goes on
     Array<GcListEntry> entries;
 
     Array<uint8_t> settings;
@@ -88,6 +89,10 @@ void GcAccountReset();
 void GcAccountSetFeatures(std::span<const uint8_t> list);
 
 void GcAccountSetMasks(const GcMasks& masks);
+
+// The server tells of a character, which counts once the log-in has worked: then there is none that isn't among them.
+void GcAccountListCharacter(const GcCharacterSummary& character);
+void GcAccountTakeListed();
 
 // The summary of a character, or null.
 GcCharacterSummary* GcAccountFindCharacter(const char16_t* name);

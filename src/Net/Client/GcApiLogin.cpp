@@ -128,6 +128,7 @@ void TakeAccount(LoginCall& call)
     GcCopyText(account.characterName, reply.character);
     GcCopyText(account.secondName, reply.secondName);
     account.credential = call.data.credential;
+    GcAccountTakeListed();
     // Who was asked for may have been deleted. The server names first whom it has chosen instead.
     if (!GcAccountFindCharacter(account.characterName) && !account.characters.IsEmpty())
         GcCopyText(account.characterName, account.characters[0].name);

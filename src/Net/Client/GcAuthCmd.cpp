@@ -230,14 +230,10 @@ void On(const In::AuthCharacter& in, Connection&)
 {
     if (!GcRequestFind(in.request))
         return;
-    if (GcCharacterSummary* character = GcAccountAddCharacter(in.name))
-    {
-        character->flag = 0;
-        character->size = in.data.count;
-        character->block = in.block;
-        character->status = in.status;
-        std::copy(std::begin(in.data.items), std::end(in.data.items), character->data);
-    }
+    GcCharacterSummary character = {.size = in.data.count, .block = in.block, .status = in.status};
+    StrCopyW(character.name, in.name, std::size(character.name));
+    std::copy(std::begin(in.data.items), std::end(in.data.items), character.data);
+    GcAccountListCharacter(character);
 }
 
 // The lists come after a log-in, and each change as it happens, whether a request waits or not.

@@ -147,6 +147,25 @@ TEST_F(Api, WhoeverAskedForADeletedCharacterHasAnotherOne)
     Do([] { EXPECT_EQ(std::u16string(GcGetCharacterByName(nullptr).name), u"Ana"); });
 }
 
+// The other one plays the same account.
+TEST_F(Api, WhomAnotherClientHasDeletedIsGoneAfterTheNextLogIn)
+{
+    Login(u"Ana");
+    Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
+    ASSERT_TRUE(Next<Out::AuthLogin>());
+    server.Send(In::AuthCharacter{.request = server.Request(), .name = u"Bo"});
+    Done();
+    EXPECT_EQ(Ended<GcLoginReply>().result, GC_SUCCESS);
+    Do(
+        []
+        {
+            GcCharacterSummary character;
+            EXPECT_TRUE(GcGetCharacter(0, &character));
+            EXPECT_EQ(std::u16string(character.name), u"Bo");
+            EXPECT_FALSE(GcGetCharacter(1, &character));
+        });
+}
+
 // The game server knows him by that character, and the line may be lost before the log-in server has answered.
 TEST_F(Api, WhoeverLogsInAnewStaysTheSameCharacter)
 {
