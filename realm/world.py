@@ -667,14 +667,14 @@ class World:
         players = [player for player in self.players if player.ticket.account is account]
         return players + [guest for guest in (self.guests.get(account),) if guest and guest not in players]
 
-    def plays(self, character):
-        """Whether somebody does."""
-        return any(player.ticket.character is character for player in self.players)
-
     def is_played(self, account):
         """Also by somebody who lost the connection not long ago."""
         return bool(self.find_players_of(account)) or any(
             ticket.account is account and ticket.lost_at and ticket.can_come_back for ticket in self.tickets.values())
+
+    def plays(self, character):
+        """Whether somebody does."""
+        return any(player.ticket.character is character for player in self.players)
 
     def find_host(self, map):
         """The guild whose hall the map is."""

@@ -222,13 +222,28 @@ TEST_F(UiChSelectTest, WhatWasGivenUpAndHappensAllTheSameIsSeen)
 TEST_F(UiChSelectTest, WhoeverHadToLogInAgainPlaysWithoutAnotherClick)
 {
     constexpr uint32_t PLAY_WAIT = 25;
-    AddCharacter(u"Aldo Hill", 1, 1);
-    StrCopyW(GcGetAccount().characterName, u"Aldo Hill", GC_CHARACTER_NAME_SIZE);     // by the log-in
-    OpenList();
-    UiWaitFor(m_opened, PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);
-    TakeHeard();
-    FrNotifyParent(At(PLAY_WAIT), UiWaitFailed{GC_CONNECTION_ENDS, true});
-    EXPECT_NE(TakeHeard().find("UiPlayWanted"), std::string::npos);
+    for (const bool isGone : {false, true})     // deleted by another client, and so no longer in the list
+    {
+        SCOPED_TRACE(isGone);
+        for (const char16_t* name : {u"Aldo Hill", u"Bert Hill"})
+            AddCharacter(name, 1, 1);
+        StrCopyW(GcGetAccount().characterName, u"Bert Hill", GC_CHARACTER_NAME_SIZE);
+        OpenList();
+        FrSendMessage(m_opened, UiChSelectChooseMsg{u"Aldo Hill"});
+        Wait();
+        Click(At(u"Play"));
+        if (isGone)
+        {
+            GcAccountFindCharacter(u"Aldo Hill")->flag = 3600;
+            GcAccountForgetDeleted(u"Aldo Hill");
+        }
+        else
+            StrCopyW(GcGetAccount().characterName, u"Aldo Hill", GC_CHARACTER_NAME_SIZE);     // by the log-in
+        Arrives(GcLoginReply{});
+        TakeHeard();
+        FrNotifyParent(At(PLAY_WAIT), UiWaitFailed{GC_CONNECTION_ENDS, true});
+        EXPECT_EQ(TakeHeard().find("UiPlayWanted") == std::string::npos, isGone) << "nobody plays somebody else";
+    }
 }
 
 // Whoever leaves the field empty finds it so again.

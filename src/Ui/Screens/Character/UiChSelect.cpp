@@ -7,6 +7,7 @@
 #include "Messages/AccountFeature.h"
 #include "Messages/CharacterState.h"
 #include "Messages/FriendStatus.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstChapter.h"
@@ -179,8 +180,10 @@ public:
     void OnPlayed(const UiWaitDone&) { Enter(); }
     void PlayAgain(const UiWaitFailed& in)
     {
-        if (in.wantsAgain)     // who had to log in once more has asked for it already
+        if (in.wantsAgain && m_name == m_asked)     // who had to log in once more has asked for it already
             Play();
+        else if (in.wantsAgain)
+            UiErrorCreateCodeDialog(Frame(), REFUSAL, RESULT_CHARACTER_IS_GONE);
     }
     void OnRenamed(const UiChNameChanged& in);
     void Hear(const FrAppMsg& in);
@@ -220,7 +223,8 @@ private:
     };
     std::vector<Known> m_known;     // of the last list, who are dressed already
     std::u16string m_name;          // of the chosen character; empty: none
-    std::u16string m_deleted;       // whom the server was asked to delete last
+    std::u16string m_asked;         // whom the server was asked to let play last
+    std::u16string m_deleted;       // and whom to delete
     uint32_t m_slot = 0;
     uint32_t m_count = 0;      // of characters
     uint32_t m_places = 0;     // in the list; 0 until there is one
@@ -460,7 +464,8 @@ void UiChSelect::Play()
         return Enter();
     UiWaitFor(Frame(), PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);
     GamePost(PlayingChanged{false, 0});
-    GcRequestSelectCharacter(m_name.c_str());
+    m_asked = m_name;
+    GcRequestSelectCharacter(m_asked.c_str());
 }
 
 void UiChSelect::Enter()
