@@ -3,6 +3,7 @@
 
 #include "Graphics/Core/GrCloud.h"
 
+#include <memory>
 #include <set>
 
 namespace
@@ -190,6 +191,31 @@ TEST(GrCloud, DrawsTheFarthestFirstWhenAsked)
     ASSERT_GT(drawn.vertices.size(), 400u);
     for (size_t i = 1; i < drawn.vertices.size() / 4; ++i)
         ASSERT_LE(CentreOf(drawn, i).z, CentreOf(drawn, i - 1).z) << i;
+}
+
+// A model may have hundreds, and stand everywhere.
+TEST(GrCloud, ManyCloudsHaveNoMoreParticlesThanCanBeDrawn)
+{
+    const TestDevice device;
+    constexpr size_t CLOUDS = 64, MOST_TOGETHER = 200'000;
+    const auto fill = []
+    {
+        std::vector<std::unique_ptr<TestCloud>> clouds;
+        size_t particles = 0;
+        for (size_t i = 0; i < CLOUDS; ++i)
+        {
+            TestCloud& cloud = *clouds.emplace_back(std::make_unique<TestCloud>(GrCloudDesc{.lifetime = {100, 100}}));
+            GrCloudAddEmitter(cloud.cloud.get(), PointEmitter(1e-5f));
+            cloud.Place({0, 0, 0});
+            cloud.Update(1);
+            particles += cloud.Count();
+        }
+        return particles;
+    };
+    const size_t particles = fill();
+    EXPECT_GT(particles, 50'000u);
+    EXPECT_LT(particles, MOST_TOGETHER);
+    EXPECT_EQ(fill(), particles) << "what is gone leaves its room to others";
 }
 
 TEST(GrCloud, TakesWhatFilesMayHold)

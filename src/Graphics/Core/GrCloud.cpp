@@ -185,6 +185,7 @@ private:
     bool m_wasUpdated = false;
     Array<Emitter> m_emitters{ArrayStep(4)};
     Array<Particle> m_particles;
+    GrEffectShare m_share;
     Array<uint32_t> m_colors{0xFFFFFFFF};
     Array<float> m_sizes;     // as many as colours, or none
     float m_tableRate = 0;
@@ -271,9 +272,13 @@ bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
     {
         GrBox box;
         Advance(0, seconds, box);
+        m_share.Set(GetVertexCount());
         for (size_t i = std::min(emits.size(), m_emitters.Count()); i-- > 0;)
             if (emits[i])
+            {
                 Emit(m_emitters[i], seconds, box);
+                m_share.Set(GetVertexCount());
+            }
         const float room = 1.5f * m_desc.size;
         SetBound(box.min - Vec3{room, room, room}, box.max + Vec3{room, room, room});
     }
@@ -404,10 +409,11 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
     // Particles that would be gone already are left out. The first one is as old as the time beyond one interval.
     if (const float late = emitter.time - interval - m_desc.lifetime.max; late > 0)
         emitter.time -= late + (interval - std::fmod(late, interval));
+    const size_t most = std::min(MOST_PARTICLES, m_particles.Count() + GrEffectShare::Left() / 4);
     for (size_t count = 0; emitter.time >= interval; ++count)
     {
         // An interval may be too short for as many particles as it asks for.
-        if (count == MOST_PARTICLES || m_particles.Count() >= MOST_PARTICLES)
+        if (count == MOST_PARTICLES || m_particles.Count() >= most)
         {
             emitter.time = 0;
             break;

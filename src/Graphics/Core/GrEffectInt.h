@@ -6,6 +6,9 @@
 #include "Graphics/Core/GrGeoInt.h"
 #include "Graphics/Core/GrMat.h"
 
+#include <algorithm>
+#include <utility>
+
 constexpr GrFvf GR_EFFECT_FORMAT = GR_FVF_POSITION | GR_FVF_COLOR | GR_FVF_TEXCOORD0;
 
 struct GrEffectVertex
@@ -17,6 +20,25 @@ struct GrEffectVertex
 static_assert(sizeof(GrEffectVertex) == GrFvfGetSize(GR_EFFECT_FORMAT));
 
 constexpr uint32_t GR_EFFECT_MOST_VERTICES = 0x10000;     // that 16-bit indices can name
+
+// What one effect has of the vertices that there may be for all together. Models may have hundreds of effects, and stand
+// everywhere; what finds no room isn't seen.
+class GrEffectShare
+{
+public:
+    GrEffectShare() = default;
+    GrEffectShare(const GrEffectShare&) = delete;
+    GrEffectShare& operator=(const GrEffectShare&) = delete;
+    ~GrEffectShare() { Set(0); }
+
+    void Set(uint32_t vertices) { s_taken += vertices - std::exchange(m_vertices, vertices); }
+    static uint32_t Left() { return MOST - std::min(s_taken, MOST); }
+
+private:
+    static constexpr uint32_t MOST = 4 * GR_EFFECT_MOST_VERTICES;     // fights have a hundredth
+    inline static uint32_t s_taken = 0;
+    uint32_t m_vertices = 0;
+};
 
 // Whether the buffers of a device fit.
 bool GrEffectAccepts(const DdiDynamicOutput& output, const CIGrDynamicGeoset& geoset);

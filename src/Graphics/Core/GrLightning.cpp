@@ -90,6 +90,7 @@ private:
 
     GrLightningDesc m_desc;
     Array<Bolt> m_bolts{ArrayStep(5)};
+    GrEffectShare m_share;
     Array<Vec2> m_paths;             // one behind the other
     Array<uint32_t> m_freePaths;     // of bolts that are gone
     Array<Source> m_sources{ArrayStep(7)};
@@ -190,6 +191,7 @@ void CIGrLightning::AgeBolts(float seconds)
         box.Add(bolt.start);
         box.Add(bolt.end);
     }
+    m_share.Set(GetVertexCount());
     if (!m_bolts.IsEmpty())
         SetBound(box.min, box.max);
 }
@@ -209,8 +211,8 @@ void CIGrLightning::Strike(uint32_t sourceIndex, uint32_t targets)
 {
     const GrLightningSource& source = m_sources[sourceIndex].desc;
     targets &= source.targets;
-    const uint32_t vertices = GetVertexCount() + 2 * (m_desc.segments + 1);
-    if (!targets || vertices > GR_EFFECT_MOST_VERTICES)
+    const uint32_t vertices = 2 * (m_desc.segments + 1);
+    if (!targets || GetVertexCount() + vertices > GR_EFFECT_MOST_VERTICES || vertices > GrEffectShare::Left())
         return;
     for (uint32_t skip = RandomEffectNext() % static_cast<uint32_t>(std::popcount(targets)); skip; --skip)
         targets &= targets - 1;
@@ -232,6 +234,7 @@ void CIGrLightning::Strike(uint32_t sourceIndex, uint32_t targets)
         bolt.path = m_freePaths.Pop();
     MakePath(bolt);
     m_bolts.Append(bolt);
+    m_share.Set(GetVertexCount());
 }
 
 void CIGrLightning::MakePath(Bolt& bolt)

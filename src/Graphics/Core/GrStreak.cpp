@@ -197,6 +197,7 @@ private:
     Array<Streak> m_streaks;
     uint32_t m_sampleCount = 0;
     size_t m_capacity = 0;     // of all streaks
+    GrEffectShare m_share;
 };
 
 int32_t CIGrStreakSet::Add(const GrStreakDesc& desc)
@@ -209,8 +210,9 @@ int32_t CIGrStreakSet::Add(const GrStreakDesc& desc)
         GrEffectRefuse("a streak has no duration or interval, or too many samples");
         return -1;
     }
-    const size_t capacity = static_cast<size_t>(samples) + SPARE;
+    const size_t capacity = std::min<size_t>(static_cast<size_t>(samples), GrEffectShare::Left() / 2) + SPARE;
     m_capacity += capacity;
+    m_share.Set(static_cast<uint32_t>(2 * m_capacity));
     m_streaks.Add(desc, capacity);
     return static_cast<int32_t>(m_streaks.Count() - 1);
 }
