@@ -324,6 +324,28 @@ TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
     EXPECT_TRUE(Until([&] { return IsDone(key); }));
 }
 
+// Servers may have sent anything under the version that others have, too.
+TEST_F(FcArchive, FetchesAnewWhatWasOfNoUse)
+{
+    const Content useless = SomeContent(20000, 1), good = SomeContent(20000, 2);
+    const Served first = {{NEW, BASE}}, all[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const uint32_t key = Request({BASE});
+    Connect({&first, 1});
+    ASSERT_TRUE(FcOnFileReceived(Pack(NEW, useless)));
+    ASSERT_TRUE(Until([&] { return IsDone(key); }));
+
+    const FileId file[] = {BASE};
+    FcForget(file);
+    EXPECT_EQ(Read(BASE), NONE);
+    Restart();
+    const uint32_t again = Request({BASE, OTHER});
+    Connect(all);     // that table lacked a file
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, good)));
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, good)));
+    ASSERT_TRUE(Until([&] { return IsDone(again); }));
+    EXPECT_EQ(Read(BASE), good);
+}
+
 TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
 {
     const uint32_t key = Request({BASE});

@@ -49,6 +49,26 @@ TEST_F_ON_DISPLAY(Arrival, NeedsTheProgramAlone)
     EXPECT_TRUE(realm.WaitFor("got enter")) << "the map\n" << realm.Log();
 }
 
+// Servers may have sent it like that, under the version that others have.
+TEST_F_ON_DISPLAY(Arrival, FetchesAnewWhatIsOfNoUse)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Realm realm(m_root / "", "", programs / "../content");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+    m_downloads = true;
+    Damage(m_root / "", "400000");
+    {
+        ChildProcess client = LogIn(realm);
+        ASSERT_TRUE(Sees("it then fetches"));
+        ASSERT_TRUE(Press("Return"));
+        EXPECT_EQ(client.Wait(), 1) << Errors();
+    }
+    const ChildProcess client = LogIn(realm);
+    EXPECT_TRUE(Sees("Your characters"));
+}
+
 // Whatever window is open then.
 TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
 {

@@ -24,16 +24,6 @@ void Fill(const fs::path& file, const std::string& text)
     std::ofstream(file, std::ios::binary) << text;
 }
 
-// As a damaged file is found in the archive: empty.
-void Damage(const fs::path& root, const std::string& file)
-{
-    fs::create_directory(root / "damaged");
-    Fill(root / "damaged" / file, "");
-    const fs::path programs = fs::read_symlink("/proc/self/exe").parent_path();
-    const std::string add = (programs / "archive").string() + " add " + (root / "Ky.dat").string() + " ";
-    EXPECT_EQ(std::system((add + (root / "damaged").string() + " >/dev/null").c_str()), 0);
-}
-
 std::string TextOf(const fs::path& file)
 {
     std::ostringstream text;

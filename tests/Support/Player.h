@@ -55,6 +55,16 @@ inline bool QuitByKey()
     return Press("alt+F4");     // the window manager closes the window
 }
 
+// As a damaged file is found in the archive: empty.
+inline void Damage(const std::filesystem::path& root, const std::string& file)
+{
+    std::filesystem::create_directory(root / "damaged");
+    std::ofstream(root / "damaged" / file);
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string add = (programs / "archive").string() + " add " + (root / "Ky.dat").string() + " ";
+    EXPECT_EQ(std::system((add + (root / "damaged").string() + " >/dev/null").c_str()), 0);
+}
+
 class Player : public testing::Test
 {
 protected:

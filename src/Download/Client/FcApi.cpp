@@ -492,6 +492,18 @@ void FcReleaseRequest(uint32_t key)
     FcPump();
 }
 
+void FcForget(std::span<const FileId> files)
+{
+    const FcGuard guard(g_fcLock);
+    if (!s_state->context)
+        return;
+    ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
+    const ExeFileOneCommit together(archive);
+    for (const FileId file : files)
+        FcDropContent(archive, file);
+    FcDropContent(archive, FC_FILE_DEPENDENCIES);
+}
+
 FcState FcGetRequestStatus(uint32_t key)
 {
     const FcGuard guard(g_fcLock);

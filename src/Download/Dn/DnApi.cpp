@@ -271,6 +271,11 @@ void DnReleaseRequests()
     Release(IS_TRACKED);
 }
 
+void DnForget(std::span<const FileId> files)
+{
+    FcForget(files);
+}
+
 void DnSetSuspended(bool isSuspended)
 {
     if (std::exchange(s_state.isSuspended, isSuspended) == isSuspended)

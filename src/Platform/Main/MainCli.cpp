@@ -47,7 +47,6 @@ constexpr uint16_t DEFAULT_SERVER_PORT = 6112;
 constexpr int32_t LAST_TERRITORY = 6;
 constexpr GUID GAME_ID = GuidOf("DE00CA6E-BC3E-4517-B5AA-D503A2D2ECC5");     // in the system's list of games
 
-constexpr FileId COMPOSITES_FILE{13290};
 constexpr FileId SOUND_CATEGORIES_FILE{175192};
 constexpr FileId REVERB_PRESETS_FILE{175191};
 
@@ -298,7 +297,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     if (!StartDownloader())
         return EvtRequestQuit();
     ParamForgetString(ParamSlot::PASSWORD);     // only now, since a new program would have been started with it
-    Call(g_mainServices.loadComposites, COMPOSITES_FILE);
+    Call(g_mainServices.loadComposites, MAIN_COMPOSITES_FILE);
     Call(g_mainServices.startConnections, CallOr(DEFAULT_SERVER_PORT, g_mainServices.getServerPort));
     const bool hasInterface = StartInterface(record);
     MemWipe(&record, sizeof record);     // it holds the password

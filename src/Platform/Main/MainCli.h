@@ -49,6 +49,8 @@ enum class MainSoundDevice : uint32_t
     NONE = 4
 };
 
+constexpr FileId MAIN_COMPOSITES_FILE{13290};     // what people wear
+
 // Empty when the program has none. See ConstTxtEmb.h.
 const char* MainGetEmbeddedText(uint32_t number);
 

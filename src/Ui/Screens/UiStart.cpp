@@ -7,6 +7,7 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Download/Alert/Alert.h"
+#include "Download/Dn/DnApi.h"
 #include "Download/Dn/DnArchive.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
@@ -75,25 +76,36 @@ bool IsWhole(const FileRef& file)
     return !FileContent(file).Bytes().empty();
 }
 
-// Whether there are letters, and what the first screens say. That of other languages than the usual one may still be fetched.
-bool CanBeRead()
+// What is missing of all that the first screens need, or is of no use. Without the forms nothing has a place there, and without
+// composites nobody a body; then there are letters, and what is said. The text of another language than the usual one may still
+// be fetched.
+std::vector<FileId> FindLack()
 {
     constexpr uint32_t WESTERN = 0, USUAL_SIZE = 0;
+    std::vector<FileRef> needed = {FORMS, ConstTextGetLanguageFiles(LANGUAGE_ENGLISH)[0]};
     for (uint32_t row = 0; row < FONT_COUNT; ++row)
-        if (const ConstFont& font = ConstFontGet(row);
-            font.languageSet == WESTERN && font.sizeSetting == USUAL_SIZE && !IsWhole(font.glyphs[0]))
-            return false;
+        if (const ConstFont& font = ConstFontGet(row); font.languageSet == WESTERN && font.sizeSetting == USUAL_SIZE)
+            needed.push_back(font.glyphs[0]);
     const FileRef own = ConstTextGetLanguageFiles(PrGetNumber(PR_NUMBER_LANGUAGE))[0];
-    return IsWhole(ConstTextGetLanguageFiles(LANGUAGE_ENGLISH)[0]) && (!FileContent(own) || IsWhole(own));
+    if (FileContent(own))
+        needed.push_back(own);
+
+    std::vector<FileId> lack, ofComposites;
+    CompositeEnumAllManifestFiles(ofComposites);
+    if (ofComposites.empty())
+        lack.push_back(MAIN_COMPOSITES_FILE);
+    for (const FileRef& file : needed)
+        if (!IsWhole(file))
+            lack.push_back(file.id);
+    return lack;
 }
 
-// Without the forms nothing has a place on the screen, and without composites nobody a body.
 bool CheckContent()
 {
-    std::vector<FileId> ofComposites;
-    CompositeEnumAllManifestFiles(ofComposites);
-    if (!ofComposites.empty() && IsWhole(FORMS) && CanBeRead())
+    const std::vector<FileId> lack = FindLack();
+    if (lack.empty())
         return true;
+    DnForget(lack);
     DnArchiveTellLack();
     return false;
 }

@@ -4,6 +4,7 @@
 #include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Guild/GuCli.h"
+#include "Download/Dn/DnApi.h"
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/GrDev.h"
 #include "Net/Client/GcApi.h"
@@ -62,7 +63,10 @@ bool UiWorldOpen(FileId file)
 {
     UiWorldClose();
     if (!MapLoad(file))
+    {
+        DnForget({&file, 1});
         return false;
+    }
     AgSetMapBounds(MapGetRect());
     AvStartup();
     return true;
