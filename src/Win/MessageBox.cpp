@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -42,6 +43,8 @@ struct Boxes
     std::mutex lock;
     bool areOver = false;
     std::vector<pid_t> processes;
+    int ofSystem = 0;     // those that nobody may miss, such as that the disk is full
+    std::condition_variable closed;
 };
 Boxes& TheBoxes()
 {
@@ -135,6 +138,8 @@ int Ask(const std::string& text, const std::string& caption, UINT type)
     if (process == 0)
         return NOT_SHOWN;
     boxes.processes.push_back(process);
+    const int ofSystem = type & MB_SYSTEMMODAL ? 1 : 0;
+    boxes.ofSystem += ofSystem;
     guard.unlock();
 
     siginfo_t end;
@@ -142,6 +147,8 @@ int Ask(const std::string& text, const std::string& caption, UINT type)
         ;
     guard.lock();     // nobody ends another process that gets its number
     std::erase(boxes.processes, process);
+    boxes.ofSystem -= ofSystem;
+    boxes.closed.notify_all();
     int status = 0;
     waitpid(process, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : NOT_SHOWN;
@@ -169,6 +176,13 @@ void WinEndMessageBoxes()
     boxes.areOver = true;
     for (const pid_t process : boxes.processes)
         kill(process, SIGKILL);
+}
+
+void WinAwaitSystemMessages()
+{
+    Boxes& boxes = TheBoxes();
+    std::unique_lock guard(boxes.lock);
+    boxes.closed.wait(guard, [&] { return boxes.ofSystem == 0; });
 }
 
 // The host keeps a box above it.

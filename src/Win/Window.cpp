@@ -497,6 +497,8 @@ BOOL ShowWindow(HWND window, int command)
         return FALSE;
 
     const bool show = command != SW_HIDE;
+    if (show && !IsWindowVisible(window))
+        WinAwaitSystemMessages();
     SDL_Window* host = show ? WinHostWindow(window) : With(window, [](Window& record) { return record.host; });
     bool first = false;
     const bool wasVisible = With(window,

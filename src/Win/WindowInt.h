@@ -48,6 +48,10 @@ SDL_Window* WinHostSeen();
 unsigned long WinHostNumber(SDL_Window* host);
 SDL_Window* WinHostOfOther(unsigned long number);
 
+// Until the user has closed all messages of the system's weight (MB_SYSTEMMODAL). The host keeps each above the window that was
+// there, and one that opens later would hide it.
+void WinAwaitSystemMessages();
+
 // Gives the window the whole display, as a picture of the size given that is stretched to fit, and sends WM_SIZE.
 // A size of 0 brings back the placement from before.
 void WinSetFullScreen(HWND window, int width, int height);

@@ -64,15 +64,20 @@ bool Drive(const std::string& commands, UINT until)
     return came && ended;
 }
 
-HWND OpenWindow(POINT corner = {100, 100})
+HWND ShowScene(POINT corner = {100, 100})
 {
     const WNDCLASSW windowClass = {.style = CS_DBLCLKS,
                                    .lpfnWndProc = Keep,
                                    .hCursor = LoadCursorW(nullptr, IDC_ARROW),
                                    .lpszClassName = u"Dramhold_Test_Class"};
     RegisterClassW(&windowClass);
-    const HWND window = CreateWindowExW(0, u"Dramhold_Test_Class", u"Scene", WS_OVERLAPPEDWINDOW | WS_VISIBLE, corner.x,
-                                        corner.y, 408, 332, 0, nullptr, nullptr, nullptr);
+    return CreateWindowExW(0, u"Dramhold_Test_Class", u"Scene", WS_OVERLAPPEDWINDOW | WS_VISIBLE, corner.x, corner.y,
+                           408, 332, 0, nullptr, nullptr, nullptr);
+}
+
+HWND OpenWindow(POINT corner = {100, 100})
+{
+    const HWND window = ShowScene(corner);
     EXPECT_TRUE(PumpUntil([] { return Find(WM_SETFOCUS) != nullptr; }));
     return window;
 }
@@ -546,6 +551,28 @@ TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
             return std::system("xprop -id $(xdotool getactivewindow) WM_TRANSIENT_FOR 2>&1 |"
                                " grep -q $(printf 0x%x $(xdotool search --name '^Scene$'))") == 0;
         }));
+}
+
+// One that opened above it would hide why the program no longer goes on.
+TEST_ON_DISPLAY(Display, WindowsOpenOnceMessagesOfTheSystemAreClosed)
+{
+    ChildProcess program(
+        []
+        {
+            unsetenv("KY_UNATTENDED");
+            OpenWindow();
+            std::thread message([] { MessageBoxW(0, u"Text", u"Alert", MB_OK | MB_SYSTEMMODAL); });
+            while (!IsBoxShown())
+                usleep(10'000);
+            ShowScene();
+            message.join();
+            return 0;
+        });
+    ASSERT_TRUE(PumpUntil(IsBoxShown));
+    usleep(1'000'000);
+    ASSERT_TRUE(IsBoxShown()) << "a window is in front of it";
+    EXPECT_EQ(std::system("xdotool key Return"), 0);
+    EXPECT_EQ(program.Wait(), 0);
 }
 
 // There another program shows them, after the host has tried the other way.
