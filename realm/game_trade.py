@@ -251,14 +251,10 @@ class Merchants(Quests):
 
     def has_business_with(self, other):
         return (other.goods or other.teaches or other.keeps_storage or other.trade in (*SERVICES, *OFFICES)
-                or self.has_something_to_say(other) or self.is_henchman(other))
-
-    def is_henchman(self, other):
-        """Of a town, where one hires them."""
-        return not self.place.map.kind and other.can_be_hired
+                or self.has_something_to_say(other) or other.can_be_hired)
 
     def speak_to(self, other):
-        if self.is_henchman(other) and not self.find_news(other):
+        if other.can_be_hired and not self.find_news(other):
             return self.converse(other, coded.text(TEXT_I_AM_WITH_YOU if other in self.party.henchmen else TEXT_I_COME_ALONG))
         if self.talk_about_quests(other):
             return

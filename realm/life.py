@@ -27,6 +27,7 @@ LIES = 20000                    # milliseconds until somebody dead goes
 AWAY = 40000                    # milliseconds from when the dead one has gone until another comes
 LITTER = 300000                 # until what it left vanishes, if nobody takes it
 COMES_BACK = 10000              # until there is another one of what the map has, after somebody took it
+LONGEST_FIGHT = 120000          # so much longer it lies there for those who fight on before they can learn from it
 HEALS_WITHIN = 300
 THINKS = 2500, 5000             # until it uses another skill
 OF_MATERIALS = 10               # that traders sell at once, as crafters need many
@@ -339,11 +340,12 @@ class Creature:
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):
-        """To each who has won, once there is time to choose."""
+        """To each who has won, once there is time to choose. Nobody can fight on for ever, so that no other one comes."""
+        is_late, is_too_late = (self.place.clock >= self.goes + longer for longer in (0, LONGEST_FIGHT))
         for player in list(self.learners):
             if not player.life:             # has left the map
                 self.learners.remove(player)
-            elif not self.is_in_fight(player) and (self.place.clock >= self.goes or not (player.captured or player.is_talking)):
+            elif is_too_late or not self.is_in_fight(player) and (is_late or not (player.captured or player.is_talking)):
                 self.learners.remove(player)
                 player.offer_skills(self.agent)
 

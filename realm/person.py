@@ -161,7 +161,7 @@ class Person:
         self.place.walk(self.agent, goal)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
-        return distance(self.agent.at, goal) < 1 and other.id in self.place.agents
+        return distance(self.agent.at, goal) < 1 and self.find(other.id) is other      # and nobody else who has its number now
 
     async def go_along_with(self, other):
         """Beside somebody, wherever they go, until one does something else."""

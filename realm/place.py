@@ -229,7 +229,8 @@ class Agent:
 
     @property
     def can_be_hired(self):
-        return (self.kind, self.tag) == (AgentType.CHARACTER, OWN_SIDE) and not self.player
+        """In towns: elsewhere, clients have no way to part with a henchman again."""
+        return (self.kind, self.tag) == (AgentType.CHARACTER, OWN_SIDE) and not (self.player or self.place.map.kind)
 
     @property
     def shown_tag(self):

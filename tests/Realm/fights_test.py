@@ -924,6 +924,16 @@ class Fights(PlaceTest):
         self.live(1)
         self.assertEqual((offers, self.foe.id in self.place.agents), ([self.foe, self.foe], False))
 
+    def test_nobody_keeps_the_fallen_there_by_fighting_on(self):
+        """Else no other one would come for all who want to learn the same."""
+        self.foe.skills, offers = [LANCE], []
+        self.hero.offer_skills = self.friend.offer_skills = offers.append
+        self.place.hurt(self.hero.agent, self.foe, 200)
+        next(life for life in self.place.lives if life.agent is self.other).victim = self.hero.agent
+        self.other.most_health = 100000
+        self.live(150)
+        self.assertEqual((offers, self.foe.id in self.place.agents), ([self.foe, self.foe], False))
+
     def test_bad_tempers_go_for_the_nearest(self):
         """Also for a hero who was sent ahead, but for nobody whose player has just arrived."""
         wolf = next(life for life in self.place.lives if life.agent is self.foe)

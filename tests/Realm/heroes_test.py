@@ -573,6 +573,8 @@ class Heroes(PlayersTest):
             populate(self.place)
             *_, hob = (agent for agent in self.place.agents.values() if agent.name == "Hob")
             self.assertEqual(self.hero.has_business_with(hob), has_business)
+            await carry_out(self.hero, self.hero.add_henchman(hob.id))
+            self.assertEqual(hob in self.hero.party.henchmen, has_business, "elsewhere nobody could send him away")
         self.place.map.kind = 0
         self.hero.speak_to(hob)
         self.assertIn("I come along", read("".join(piece for piece, in self.hero.take("DialogPiece"))))

@@ -25,6 +25,16 @@ class Items(PlayersTest):
         self.assertEqual((self.hero.inventory.items, self.friend.inventory.items), ([], [blade]))
         self.assertEqual(len(self.friend.take("ItemPlace")), 1)
 
+    async def test_what_somebody_else_has_taken_is_not_there_twice(self):
+        """Also when something else has its number by the time one comes there."""
+        gold = self.place.lay((60.0, 0.0), Item.gold(31))
+        self.hero.start(self.hero.go_and_take(gold))
+        self.place.remove(gold)
+        with unittest.mock.patch.object(self.place, "take_id", lambda: gold.id):
+            other = self.place.lay((9.0, 0.0), Item.gold(1))
+        await self.until(self.hero.deed.done)
+        self.assertEqual((self.hero.inventory.gold, self.hero.find(gold.id)), (0, other))
+
     async def test_nobody_covers_a_map_with_gold(self):
         """It would have no ids left, and whoever comes would see each piece."""
         self.hero.inventory.gold = 2 * MOST_DROPPED
