@@ -9,6 +9,7 @@ import heapq
 import itertools
 import math
 import struct
+from collections import defaultdict
 from dataclasses import dataclass, field
 
 PATH_CHUNK, PROP_CHUNK, PARAMETER_CHUNK, PROP_IDS = 0x20000008, 0x20000004, 0x2000000C, 4
@@ -16,6 +17,7 @@ NOTHING, SPLIT, LEAF = 0xFFFFFFFF, 0x40000000, 0x80000000
 TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
 NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
+CELL = 256.0                            # side of the squares by which places beside the ground are looked up
 NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
 ALIKE, MOST_CHAINS = 100.0, 5000        # units, within which places are alike for somebody who looks for a way
 MOST_WALLS = 4                          # that are looked at before one goes to see
@@ -97,6 +99,16 @@ def read_chunks(file):
         at += 8 + size
 
 
+def sort_boxes(boxes):
+    """By the cells that they touch, each with its number: nobody looks at all of them for one place."""
+    cells = defaultdict(list)
+    for number, box in enumerate(boxes):
+        west, east, low, high = (int(side // CELL) for side in box)
+        for cell in itertools.product(range(west, east + 1), range(low, high + 1)):
+            cells[cell].append((number, box))
+    return dict(cells)
+
+
 class Paths:
     def __init__(self, file):
         """Takes the whole content of an expanded map file."""
@@ -163,7 +175,7 @@ class Paths:
                 for *_, top, bottom, a, b, c, d in stored]
         boxes = [(min(a, c) - REACH, max(b, d) + REACH, min(top, bottom) - REACH, max(top, bottom) + REACH)
                  for *_, top, bottom, a, b, c, d in stored]
-        self.planes.append((made, vertices, lines, splits, leaves, (0, SPLIT, LEAF)[kind], boxes))
+        self.planes.append((made, vertices, lines, splits, leaves, (0, SPLIT, LEAF)[kind], sort_boxes(boxes)))
         for one, (above, above2, below, below2, *_) in zip(made, stored):
             for side, neighbours in (TOP, (above, above2)), (BOTTOM, (below, below2)):
                 for other in (made[number] for number in neighbours if number != NOTHING):
@@ -217,7 +229,8 @@ class Paths:
                 start = vertices[upper]
                 node = right if cross(minus(vertices[lower], start), minus(point, start)) >= 0 else left
         x, y = point
-        around = (number for number, (west, east, low, high) in enumerate(boxes) if west <= x <= east and low <= y <= high)
+        around = (number for number, (west, east, low, high) in boxes.get((x // CELL, y // CELL), ())
+                  if west <= x <= east and low <= y <= high)
         found = min(((math.dist(spot, point), number, spot) for number in around
                      for spot in (nearest(point, *trapezoids[number].side(side)) for side in range(4))), default=(math.inf,))
         return (trapezoids[found[1]], found[2]) if found[0] <= REACH else (None, point)

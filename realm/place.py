@@ -10,6 +10,7 @@ import itertools
 import math
 import random
 import time
+from collections import defaultdict
 
 import coded
 import log
@@ -596,15 +597,19 @@ class Place(Fights):
         """The nearest place to the end of a way where nobody else stands or is about to, on rings around it; beside it first, as
         whoever arrives looks straight on, and would hide who stands before him. One can walk there straight from the start: who
         is on a bridge finds none below it. Only where walls leave no room so is it round a corner."""
-        taken = [agent.end for agent in self.agents.values() if agent is not who]
+        taken = defaultdict(list)               # by squares: there may be hundreds, and as many ways
+        for x, y, *_ in (agent.end for agent in self.agents.values() if agent is not who):
+            taken[x // space, y // space].append((x, y))
         rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 13) for part in range(6 * ring))]
         ways = [(way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
 
         def is_free(way):                       # quickly told, which most ways are not where many stand
-            spot = start[0] + way[0], start[1] + way[1]
-            return all(distance(spot, end) > space / 2 for end in taken)
+            x, y = spot = start[0] + way[0], start[1] + way[1]
+            columns, rows = ({(value - space / 2) // space, (value + space / 2) // space} for value in spot)
+            return all(distance(spot, end) > space / 2 for square in itertools.product(columns, rows) for end in taken.get(square, ()))
 
-        spots = (leads(start, way) for leads in (self.step, self.go_round) for way in filter(is_free, ways))
+        free = itertools.tee(filter(is_free, ways))
+        spots = (leads(start, way) for leads, free_ways in zip((self.step, self.go_round), free) for way in free_ways)
         return next(filter(None, spots), tuple(start))
 
     def near(self, point, range, wanted):

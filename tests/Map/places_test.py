@@ -7,8 +7,10 @@ import math
 import re
 import struct
 import sys
+import time
 import unittest
 from pathlib import Path
+from types import SimpleNamespace
 
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
@@ -107,6 +109,25 @@ class Places(unittest.TestCase):
                     off = paths.slide((*end, planes[0]), (-500, 0))[-1]
                     ground, spot = paths.locate(off)
                     self.assertTrue(ground and math.dist(off[:2], spot) < 0.1, "nobody walks on into the air")
+
+    def test_whoever_asks_for_room_where_there_is_none_holds_up_nobody(self):
+        """As a player does who sends all heroes off the ground, from where hundreds of things lie. It takes a few times as long as it
+        does to see so often what is under a place."""
+        def measure(deed):
+            times = []
+            for _ in range(5):
+                began = time.thread_time()
+                deed()
+                times.append(time.thread_time() - began)
+            return min(times)
+
+        for name, (text, paths) in self.worlds.items():
+            place, (x, y), south = Place(Map(1, 0), paths), self.find_all(text, "spawn")[0], paths.rect[1] - 900
+            place.agents = {number: SimpleNamespace(end=(x + number, south + number)) for number in range(500)}
+            usual = measure(lambda: [paths.look_up((x + step / 100, y, 0)) for step in range(500)])
+            with self.subTest(map=name):
+                self.assertEqual(place.find_room((x, south, 0)), (x, south, 0))
+                self.assertLess(measure(lambda: place.find_room((x, south, 0))), 8 * usual)
 
     def test_who_is_on_a_bridge_has_company_there(self):
         """Or at its ends, and not below it."""
