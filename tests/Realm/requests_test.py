@@ -12,6 +12,7 @@ from authentication import AuthenticationConnection
 from connection import Refused
 from game import GameConnection
 from shared import DATA
+from words import ServerResult
 from world import CREATION, Account, Character, Ticket
 
 
@@ -77,10 +78,10 @@ class Requests(unittest.TestCase):
     def test_an_account_has_so_many_characters(self):
         client = GameConnection(Realm(), None, None)
         client.ticket, client.profession, client.send, client.log = Ticket(Account(slots=0), Character(""), CREATION), 1, unittest.mock.Mock(), print
-        for name in "Anna Lee", "Berta Lee":
+        for name in "Anna Lee", "Berta Lee", "Carla Lee":
             asyncio.run(client.create_character(name, bytes(8)))
-        with self.assertRaises(Refused):
-            asyncio.run(client.create_character("Carla Lee", bytes(8)))
+        self.assertEqual([character.name for character in client.ticket.account.characters], ["Anna Lee", "Berta Lee"])
+        client.send.assert_called_with("CreationRefused", ServerResult.NO_ROOM_FOR_CHARACTER)
 
     def test_only_the_realms_own_machine_commands_it(self):
         """Which has several addresses, and connects from another one than the servers'."""
