@@ -3,6 +3,7 @@
 #include "Client/Mission/MsCli.h"
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcApi.h"
+#include "Net/Client/GcAuthCmd.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Screens/Character/UiChDelete.h"
 #include "Ui/Screens/Character/UiChOrder.h"
@@ -20,6 +21,7 @@ class UiChSelectTest : public WindowTest
 protected:
     UiChSelectTest()
     {
+        GcConnUseAuthServer(u"127.0.0.1:9");     // where nobody listens
         GcAccountReset();
         GcGetAccount().characters.Clear();
         GcAccountSetMasks({~0ull, ~0ull});
@@ -29,6 +31,8 @@ protected:
     }
     ~UiChSelectTest() override
     {
+        GcRequestDestroyAll();
+        GcAuthClose();
         GcGetAccount().characters.Clear();
         GcAccountReset();
     }
