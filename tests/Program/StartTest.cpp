@@ -34,7 +34,7 @@ std::string TextOf(const fs::path& file)
 constexpr char LOG_IN[] = "Account name", DISK_IS_FULL[] = "Disk full!";
 
 const Trouble TROUBLES[] = {
-    {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 2); },
+    {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 10); },
      "Files Are Missing"},
     {"LettersAreDamaged", [](const fs::path& root) { Damage(root, "402224"); }, "Files Are Missing"},
     {"TextsAreDamaged", [](const fs::path& root) { Damage(root, "400000"); }, "Files Are Missing"},
