@@ -85,7 +85,6 @@ void Keys::AskLogOut()
     UiAnswers answers;
     if (screen == UiScreen::GAME)
         answers = {.yes = TEXT_YES, .no = TEXT_CHOOSE_CHARACTER, .cancel = TEXT_NO};
-    answers.style = DLG_MSG_SIGN_1;
     UiAsk(Frame(), LOG_OUT, TEXT_LOG_OUT_QUESTION, answers);
 }
 

@@ -320,10 +320,7 @@ constexpr FrRow<PlainError> PLAIN_ROWS[] = {
 class RetryError : public ErrorDlg
 {
 public:
-    void Create(const FrCreateMsg& in)
-    {
-        UiAsk(Frame(), BOX, in.Text(), {.yes = TEXT_OK, .no = TEXT_CANCEL, .style = DLG_MSG_SIGN_1});
-    }
+    void Create(const FrCreateMsg& in) { UiAsk(Frame(), BOX, in.Text(), {.yes = TEXT_OK, .no = TEXT_CANCEL}); }
     void Answer(const UiAnswered& in) { Finish(in.yes); }
 };
 constexpr FrRow<RetryError> RETRY_ROWS[] = {

@@ -15,7 +15,7 @@ struct UiAnswers
     CodedText cancel = nullptr;     // of a third one
     CodedText checkBox = nullptr;
     bool isChecked = false;
-    uint32_t style = 0;     // DLG_MSG_SIGN_0 warns, 1 asks, 2 informs; DLG_MSG_WIDE, DLG_MSG_STAYS
+    uint32_t style = DLG_MSG_SIGN_1;     // 0 warns, 1 asks, 2 informs; DLG_MSG_WIDE, DLG_MSG_STAYS
 };
 
 // A box that the child's id still has from before goes.

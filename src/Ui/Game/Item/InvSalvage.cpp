@@ -251,7 +251,7 @@ void InvSalvage::Salvage()
     if (m_choice == MATERIALS && HasParts())
     {
         const CodedText name = ItCliItemGetName(m_param.item, ITEM_NAME_COLORED);
-        UiAsk(Frame(), SURE, {TEXT_DESTROYS_SURE, Str1(name)}, {.style = DLG_MSG_SIGN_1});
+        UiAsk(Frame(), SURE, {TEXT_DESTROYS_SURE, Str1(name)});
     }
     else if (m_choice == MATERIALS)
         GetMaterials();

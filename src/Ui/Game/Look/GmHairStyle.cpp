@@ -234,7 +234,7 @@ void HairStyle::Ask()
 {
     const bool isFull = TakesFullChange();
     if (AcctCliFeatureGetAvailable(isFull ? FEATURE_FULL_STYLE_CHANGES : FEATURE_STYLE_CHANGES))
-        UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE, {.style = DLG_MSG_SIGN_1});
+        UiAsk(Frame(), QUESTION, isFull ? TEXT_USE_FULL_CHANGE : TEXT_USE_SMALL_CHANGE);
     else
         UiTell(Frame(), REFUSAL, TEXT_CHANGE_NOT_MADE, DLG_MSG_SIGN_0);
 }

@@ -373,14 +373,12 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         return ItCliSalvageCancel();
     }
     if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS && can.isRare)
-        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)},
-                           {.style = DLG_MSG_SIGN_1});
+        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
     if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
         return ItCliSalvageMaterials();
     if (can.isCustomized)
-        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)},
-                           {.style = DLG_MSG_SIGN_1});
+        return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)});
     GmWindowOpen(GmWindow::SALVAGE,
                  InvSalvageParam{in.item,
                                  {ItemId{in.components[0]}, ItemId{in.components[1]}, ItemId{in.components[2]}},

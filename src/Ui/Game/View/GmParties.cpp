@@ -239,7 +239,7 @@ constinit const FrClass GmPartiesProc = {.rows = ROWS, .base = &GmPopupsProc};
 void GmObservingToggle()
 {
     if (MsCliIsObserving())
-        UiAsk(GmViewGetFrame(), LEAVING, TEXT_LEAVE_MATCH_QUESTION, {.style = DLG_MSG_SIGN_1});
+        UiAsk(GmViewGetFrame(), LEAVING, TEXT_LEAVE_MATCH_QUESTION);
     else
         GmWindowToggle(GmWindow::OBSERVE_SELECT);
 }

@@ -181,7 +181,7 @@ public:
         ShowSign(TYPED_SIGN, isTyped, isTyped ? TEXT_NAMES_AGREE : TEXT_NAMES_DIFFER);
         FrEnable(Child(RENAME), isTyped && UiChCountRenames() && HasNewName(Child(PAID_NEW_NAME)));
     }
-    void Ask() { UiAsk(Frame(), QUESTION, TEXT_USE_NAME_CHANGE, {.style = DLG_MSG_SIGN_1}); }
+    void Ask() { UiAsk(Frame(), QUESTION, TEXT_USE_NAME_CHANGE); }
     void Answer(const UiAnswered& in)
     {
         if (in.yes)
