@@ -14,6 +14,7 @@
 #include "Platform/Main/Param.h"
 #include "Text/Rules/RandomPool.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
@@ -60,6 +61,7 @@ struct Record
     GcServer server;
     uint32_t retries;
     ExeAddress address;
+    size_t place = 0;     // of the address among those of the authentication server
     Array<uint8_t> preamble;
     uint32_t socketId = 0;              // while it connects
     W9xSocketRec* socket = nullptr;     // once it is connected
@@ -141,15 +143,20 @@ Record& AddRecord(uint32_t key, GcServer server, const ExeAddress& address, std:
     return *record;
 }
 
+// The last good address comes first, and a retry is for the next one: only some of them may be dead.
 void ConnectAuth()
 {
-    const ExeAddress* address = &s_state.addresses[RandomMinStdNext(s_state.random) % s_state.addresses.Count()];
-    for (const ExeAddress& known : s_state.addresses)
-        if (!ExeAddrCompare(known, s_state.lastGood))
-            address = &known;
+    const size_t count = s_state.addresses.Count();
+    size_t place = RandomMinStdNext(s_state.random) % count;
+    for (size_t i = 0; i < count; ++i)
+        if (!ExeAddrCompare(s_state.addresses[i], s_state.lastGood))
+            place = i;
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
-    Connect(AddRecord(s_state.attempt, GcServer::AUTH, *address,
-                      {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)}, AUTH_RETRIES));
+    Record& record = AddRecord(s_state.attempt, GcServer::AUTH, s_state.addresses[place],
+                               {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)},
+                               std::max(AUTH_RETRIES, static_cast<uint32_t>(count) - 1));
+    record.place = place;
+    Connect(record);
 }
 
 void OnLookup(uintptr_t generation, const char16_t*, std::span<const ExeAddress> addresses)
@@ -209,6 +216,11 @@ bool OnConnectFailed(Record& record)
     {
         --record.retries;
         LogPrint(LOG_FAILURE, "Retrying %s server connection", record.server == GcServer::AUTH ? "auth" : "game");
+        if (record.server == GcServer::AUTH)
+        {
+            record.place = (record.place + 1) % s_state.addresses.Count();
+            record.address = s_state.addresses[record.place];
+        }
         Connect(record);
         return false;
     }

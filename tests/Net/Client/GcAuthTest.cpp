@@ -2,7 +2,10 @@
 #include "Base/rtl/Crc.h"
 #include "Net/Client/NetRun.h"
 
+#include <fstream>
 #include <map>
+
+using namespace std::string_literals;
 
 namespace
 {
@@ -181,6 +184,36 @@ TEST_F(NetRun, RequestsEndWhenNoServerHasAnAddress)
         });
     EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
     EXPECT_EQ(s_results[1], GC_NO_ADDRESS);
+}
+
+// The one that was good last time is dead now.
+TEST_F(NetRun, ConnectsWhereOneOfSeveralAddressesAnswers)
+{
+    s_results.clear();
+    const Server server{m_keys, MSG_PROTOCOL_AUTH};
+    std::ofstream(m_root / "servers.ini", std::ios::app) << "\n[Servers]\nDomain=game\nTopLevel=test\n";
+    SettingUseFile(u"C:\\servers.ini");
+    std::string hosts;
+    for (const char* address : {"127.0.0.91", "127.0.0.1", "127.0.0.92", "127.0.0.93"})
+        hosts += address + " Auth1.game.test\n"s;
+    m_root.Write("hosts", hosts);
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+
+    ExeAddress good, lastGood;
+    ExeAddrParse(&good, u"127.0.0.1", server.Port());
+    ExeAddrParse(&lastGood, u"127.0.0.92", server.Port());
+    Do(
+        [&]
+        {
+            GcConnInit(server.Port());
+            GcConnSaveLastAddress(lastGood);
+            GcAuthEnsure();
+            GcRequestAdd(std::make_unique<Ask>(1));
+        });
+    const auto isConnected = [&] { return !ExeAddrCompare(GcConnLoadLastAddress(), good); };
+    EXPECT_TRUE(Wait([&] { return isConnected() || s_results.contains(1); }));
+    Do([&] { EXPECT_TRUE(isConnected()); });
+    setenv("KY_HOSTS", "/dev/null", 1);
 }
 
 TEST_F(Auth, RemembersWhereItLastConnected)
