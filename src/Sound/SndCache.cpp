@@ -4,6 +4,8 @@
 #include "Base/rtl/Mem.h"
 #include "Sound/SndInt.h"
 
+#include <atomic>
+
 namespace
 {
 constexpr uint32_t MB = 1 << 20;
@@ -14,7 +16,7 @@ struct State
     List<CSndCacheImp, &CSndCacheImp::inLoading> loading;
     List<CSndCacheImp, &CSndCacheImp::inIdle> idle;     // without sounds, the longest so first
     BlockPool<CSndCacheImp> pool;
-    uint32_t bytes = 0;
+    std::atomic<uint32_t> bytes = 0;     // the decode thread looks at it
     uint32_t budget = 64 * MB;
 };
 constinit Lasting<State> s_state;

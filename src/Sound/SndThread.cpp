@@ -60,6 +60,7 @@ constinit Lasting<State> s_state;
 constinit ExeLock s_lock{LockRank::SOUND};     // of both lists
 constinit std::atomic<bool> s_isRunning = false;
 constinit std::atomic<uint32_t> s_pendingDecodes = 0;
+constinit std::atomic<size_t> s_decodingBytes = 0;     // that these have made so far
 
 void Wake()
 {
@@ -162,7 +163,11 @@ public:
     {
         ++s_pendingDecodes;
     }
-    ~DecodeTask() override { --s_pendingDecodes; }
+    ~DecodeTask() override
+    {
+        --s_pendingDecodes;
+        s_decodingBytes -= m_made;
+    }
 
     uint32_t Interval() const override { return 0; }     // the others have their turn between its steps
     bool Step(TimeMs) override
@@ -181,8 +186,9 @@ public:
     }
 
 private:
-    // Damaged files can hold many frames without data, each as long as any other.
-    static constexpr size_t MOST_BYTES = 128 << 20;
+    // All sounds together, of which the game's own take a tenth: small files can hold many frames without data, each as long
+    // as any other, and what is heard can't be dropped.
+    static constexpr size_t MOST_BYTES = 256 << 20;
     static constexpr uint32_t OUTPUT_STEP = 64 << 10;     // of many frames, or each would copy all before it
 
     bool Open()
@@ -196,12 +202,14 @@ private:
     bool DecodeFrame()
     {
         const size_t size = m_output.Count();
-        if (size > MOST_BYTES)
+        if (s_decodingBytes + SndCacheGetBytes() > MOST_BYTES)
             return false;
         m_output.Resize(size + MOST_FRAME_BYTES);
         std::span<uint8_t> room(m_output.Data() + size, MOST_FRAME_BYTES);
         const Mp3Result result = Mp3Decode(m_stream, room);
         m_output.Truncate(m_output.Count() - room.size());
+        m_made += m_output.Count() - size;
+        s_decodingBytes += m_output.Count() - size;
         return result == Mp3Result::FRAME;
     }
 
@@ -238,6 +246,7 @@ private:
     SndTrim m_trim;
     Mp3Stream m_stream;
     Array<uint8_t> m_output{ArrayStep(OUTPUT_STEP)};
+    size_t m_made = 0;     // bytes, also what was cut since
 };
 
 // ---- Streams --------------------------------------------------------------------------------------------------------

@@ -136,6 +136,22 @@ TEST_F(SoundFiles, EndTheirSoundsWhenTheyHoldNone)
     EXPECT_EQ(checks.Take(), 0u);
 }
 
+// Small files can last for hours, and any number of them be heard at once.
+TEST_F(SoundFiles, ArentDecodedWhileOthersTakeTooMuch)
+{
+    constexpr uint32_t MUCH = 300 << 20;
+    Write("tone", Wave(RATE / 10, 44));
+    CSndCacheImp others;
+    SndCacheAddOwnBytes(others, MUCH);
+    const Owned<HSound> tone(SndPlay(u"C:\\tone", SND_LOOP));
+    system.Until([&] { return !SndIsActive(tone.get()) || SndGetStat(SndStat::CACHE_BYTES) > MUCH; });
+    EXPECT_FALSE(SndIsActive(tone.get()));
+    system.Step();
+    SndCacheReturnOwnBytes(others, MUCH);
+    const Owned<HSound> again(SndPlay(u"C:\\tone", SND_LOOP));
+    EXPECT_TRUE(system.Until([] { return SndGetStat(SndStat::CACHE_BYTES) > 0; }));
+}
+
 TEST_F(SoundFiles, ArentDecodedWhenNobodyHearsThem)
 {
     Write("tone", Wave(RATE / 10, 44));
