@@ -82,9 +82,10 @@ class AuthenticationConnection(MessageConnection):
             self.character.left_at = int(time.time())
         name, world = self.character.name, self.realm.world
         world.tell_friends(name, *(character.name for character in self.account.characters))
+        presence = world.find_presence([name])[name]
         for member in world.find_members(world.find_guild(name)):
             if member.party or member.ticket.observes:      # whoever still loads a map is told of all members then
-                member.tell_presence(name)
+                member.tell_presence(name, *presence)
 
     def done(self, request, code=Result.DONE):
         self.send('AuthDone', request, code)

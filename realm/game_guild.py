@@ -9,7 +9,6 @@ from texts import (TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TE
                    TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
                    TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
 from world import NAME, TAG, Guild
-from wire import fill
 from words import (AccountRegion, AgentEventKind as Event, AllianceRank, CharCliPiece, GuildFlags, GuildInvitationKind, GuildRank,
                    GuildResult, GuildStatus)
 
@@ -38,14 +37,9 @@ class Guilds(Person):
     def describe_guild(self, guild):
         self.send(*self.description(guild))
 
-    def introduce(self, guild, name):
-        world = self.realm.world
-        return fill('GuildMemberAdd', name=name, displayName=name, secondsAway=world.count_away(name), isHere=int(world.is_online(name)),
-                    rank=guild.members[name])
-
-    def tell_presence(self, name):
+    def tell_presence(self, name, away, is_here):
         """A member comes or goes, perhaps the player."""
-        self.send('GuildMemberValues', self.realm.world.count_away(name), int(self.realm.world.is_online(name)))
+        self.send('GuildMemberValues', away, int(is_here))
         self.send('GuildMemberCommit', name)
 
     def show_guild(self):
@@ -59,8 +53,8 @@ class Guilds(Person):
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         if guild.hall:
             self.send('GuildHall', guild.hall)
-        for name in guild.members:
-            self.send(*self.introduce(guild, name))
+        for message in self.realm.world.introduce_members(guild, guild.members):
+            self.send(*message)
         if guild.message:
             author = guild.author if guild.author in guild.members else f'[{guild.tag}]'      # who may have left
             self.send('GuildMessage', self.read(guild.message), author)
@@ -133,9 +127,10 @@ class Guilds(Person):
         guild.members[self.name] = rank
         for other in self.realm.world.guilds:       # the client forgets them, too
             other.invited.pop(self.name, None)
+        introduction, = self.realm.world.introduce_members(guild, [self.name])
         for member in self.realm.world.find_members(guild):
             if member is not self:
-                member.send(*self.introduce(guild, self.name))
+                member.send(*introduction)
         self.show_guild()
         self.wear_cape()
         self.tell_news(guild, TEXT_GUILD_HAS_JOINED, self.name)

@@ -22,6 +22,7 @@ TIPS = {SURE_HAND: TEXT_TITLE_FOES_OF_PLAYER, OLD_SOLDIER: TEXT_TITLE_FOES_OF_PA
         CHAMPION: TEXT_TITLE_MATCHES}
 IN_MISSIONS = 0             # a deed without a title: enemies that the party beats there
 FEATS = IN_MISSIONS, CHAMPION, SURE_HAND        # what each page of the board counts
+MOST_LISTED = 100           # players on each page
 FIRST_TIERS = dict(zip(TITLES, itertools.accumulate(map(len, TITLES.values()), initial=1)))
 MOST_FAVOR = 10000
 SEX = 1                     # a bit of the appearance
@@ -164,7 +165,7 @@ class Looks(Person):
         everybody = ((character.deeds.get(FEATS[category], 0), character.name)
                      for account in self.realm.world.accounts for character in account.characters)
         has_details = 1
-        for position, (deeds, name) in enumerate(sorted(filter(lambda each: each[0], everybody), reverse=True)):
+        for position, (deeds, name) in enumerate(sorted(filter(lambda each: each[0], everybody), reverse=True)[:MOST_LISTED]):
             self.send('Feat', feat_set, has_details, category, position, deeds, name, [])
         self.send('FeatsEnd', feat_set, category)
 

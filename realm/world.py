@@ -18,6 +18,7 @@ from life import populate
 from place import Place, count_round, shows_piece
 from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
+from wire import fill
 from words import (AccountFeature, AccountRegion, CharacterState, CharCliPiece, FriendKind, FriendStatus, GuildInvitationKind,
                    GuildRank, InstanceKind, ItemSlot, LangId, ServerResult)
 
@@ -548,11 +549,14 @@ class World:
             return ServerResult.NAME_IN_USE
         return ServerResult.DONE if ACCOUNT_NAME.fullmatch(name) else ServerResult.IMPOSSIBLE
 
-    def find_character(self, name):
+    @property
+    def characters(self):
         characters = [character for account in self.accounts for character in account.characters]
         characters += [client.character for client in self.clients if client.character]
-        characters += self.companions           # who may not be there yet
-        return next((character for character in characters if character.name.lower() == name.lower()), None)
+        return characters + self.companions     # who may not be there yet
+
+    def find_character(self, name):
+        return next((character for character in self.characters if character.name.lower() == name.lower()), None)
 
     def rename(self, account, character, name):
         for guild in self.guilds:
@@ -563,9 +567,8 @@ class World:
             other.friends = {name if friend == former else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
         guild = self.find_guild(name)
-        for mate in self.find_members(guild):
-            mate.send('GuildMemberRemove', former)
-            mate.send(*mate.introduce(guild, name))
+        for message in [('GuildMemberRemove', former), *self.introduce_members(guild, [name])] if guild else ():
+            self.tell_guild(guild, *message)
         for client, kind in listed:
             client.send('AuthFriend', 0, FriendKind.NONE, former)
             client.send('AuthFriend', 0, kind, name)
@@ -732,20 +735,29 @@ class World:
 
     def ignores(self, name, other):
         """That player, with whichever character."""
-        client, account = self.find_client(name), next((account for account in self.accounts if account.find(other)), None)
-        names = [character.name for character in account.characters] if account else [other]
-        return client is not None and any(client.account.friends.get(each) == FriendKind.IGNORED for each in names)
-
-    def count_away(self, name):
-        """For how many seconds; 0 for those who are here, and who never were."""
-        character = self.find_character(name)
-        is_away = character and character.left_at and not self.is_online(name)
-        return max(int(time.time()) - character.left_at, 0) if is_away else 0       # the clock may have been set back
-
-    def is_online(self, name):
-        """As far as others know."""
         client = self.find_client(name)
-        return client is not None and client.status != FriendStatus.OFFLINE
+        ignored = [friend for friend, kind in client.account.friends.items() if kind == FriendKind.IGNORED] if client else []
+        if not ignored:                 # as most: hundreds may hear what somebody says
+            return False
+        speaker = self.find_client(other)
+        account = speaker.account if speaker else next((account for account in self.accounts if account.find(other)), None)
+        return any(each in ignored for each in ([character.name for character in account.characters] if account else [other]))
+
+    def find_presence(self, names):
+        """Of each: for how many seconds they are away, 0 for those who are here or never were; and whether they are here, as far as others
+        know. At once, as guilds may have hundreds of members."""
+        characters = {character.name.lower(): character for character in reversed(self.characters)}
+        here = {client.character.name.lower(): client.status != FriendStatus.OFFLINE for client in self.clients if client.character}
+        found = {}
+        for name in names:
+            character, is_here = characters.get(name.lower()), here.get(name.lower(), False)
+            is_away = character and character.left_at and not is_here
+            found[name] = max(int(time.time()) - character.left_at, 0) if is_away else 0, is_here       # the clock may have been set back
+        return found
+
+    def introduce_members(self, guild, names):
+        return [fill('GuildMemberAdd', name=name, displayName=name, secondsAway=away, isHere=int(is_here), rank=guild.members[name])
+                for name, (away, is_here) in self.find_presence(names).items()]
 
     def check_faults(self, connections):
         """Finds faults that could never happen."""

@@ -1,6 +1,8 @@
 """Guilds, their ranks, invitations and allies."""
 import random
+import time
 import unittest.mock
+from types import SimpleNamespace
 
 from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
@@ -111,6 +113,17 @@ class Guilds(PlayersTest):
             self.assertEqual(hero.take("GuildResult")[-1], (1, GuildResult.TOLD))
         await hero.expel(1, friend.name)
         self.assertEqual([read(text) for text, in friend.take("TextPiece")], ["You are no longer in the guild."])
+
+    async def test_a_large_guild_does_not_hold_up_the_others(self):
+        """In a realm of many players, of whom each one who comes is told of all members."""
+        world, hero = self.realm.world, self.hero
+        names = [f"Member {chr(0xAC00 + number)}" for number in range(3000)]
+        world.companions += [SimpleNamespace(name=name, left_at=5) for name in names]
+        world.guilds.append(Guild("Large Guild", "LG", [hero.name, *names]))
+        began = time.thread_time()
+        hero.show_guild()
+        self.assertLess(time.thread_time() - began, 0.5)
+        self.assertEqual(len(hero.take("GuildMemberAdd")), len(names) + 1)
 
     async def test_guilds_go_on_while_a_member_loads_a_map(self):
         hero, friend = self.hero, self.friend

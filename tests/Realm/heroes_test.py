@@ -183,7 +183,8 @@ class Heroes(PlayersTest):
         realm = run.Realm.__new__(run.Realm)
         realm.world, realm.places, realm.maps = self.realm.world, {}, Path("none")
         realm.bring_companions()
-        self.assertEqual([name for name in ("Mira", "Odo", "Ines", "Runa") if realm.world.is_online(name)], ["Mira", "Odo", "Ines"])
+        found = realm.world.find_presence(("Mira", "Odo", "Ines", "Runa"))
+        self.assertEqual([name for name, (_, is_here) in found.items() if is_here], ["Mira", "Odo", "Ines"])
 
     async def test_henchmen_come_along_until_they_are_sent_away(self):
         hero = self.hero

@@ -425,7 +425,7 @@ class Kept(unittest.TestCase):
         world = self.begin()[0]
         for passed, away in (60, 60), (-60, 0):        # the clock was set back
             with unittest.mock.patch.object(time, "time", lambda now=time.time() + passed: now):
-                self.assertAlmostEqual(world.count_away("Test Hero"), away, delta=2)
+                self.assertAlmostEqual(world.find_presence(["Test Hero"])["Test Hero"][0], away, delta=2)
         self.assertEqual(world.find_character("Second Hero").left_at, 5, "whoever hides stays hidden")
 
     def test_what_a_newer_realm_says_besides_is_kept_for_it(self):

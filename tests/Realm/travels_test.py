@@ -284,7 +284,7 @@ class Travels(PlayersTest):
             each.enter(account, former.ticket.character)
         await client.transfer(1, TransferKind.ANYWHERE, 1, 0, 0, 0)
         self.assertIs(world.find_client("Hero"), client, "it gets the whispers")
-        self.assertTrue(world.is_online("Hero"))
+        self.assertEqual(world.find_presence(["Hero"]), {"Hero": (0, True)})
         former.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
         former.writer.close.assert_called()
         self.assertNotIn(former, world.players)
