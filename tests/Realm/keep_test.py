@@ -15,7 +15,7 @@ from pathlib import Path
 from types import SimpleNamespace
 
 from stage import PROJECT     # it finds the realm, too
-from players import Client, NewCharacter, PlayersTest
+from players import Client, NewCharacter, PlayersTest, load_run
 import ledger
 from authentication import AuthenticationConnection
 from game_equipment import ITEMS, UNLOCKS, MatchKind
@@ -575,6 +575,39 @@ class Changes(PlayersTest):
                 again = World(PROJECT / "realm/world.toml")
                 Keeper(again, copy).lock.close()
                 self.assertEqual(parts([again.accounts, again.guilds], {}), there)
+
+    async def test_names_and_passwords_wait_for_no_minute(self):
+        """A realm that is killed has them."""
+        path = Path(self.enterContext(tempfile.TemporaryDirectory())) / "players"
+        run, world, line = load_run(), self.realm.world, unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        run.RESTS = 0.01
+        realm = run.Realm.__new__(run.Realm)
+        realm.world, realm.keeper, stop = world, Keeper(world, path), asyncio.Event()
+        self.addCleanup(realm.keeper.lock.close)
+        running = asyncio.create_task(realm.keep(stop))
+        self.addCleanup(running.cancel)
+        client, maker = AuthenticationConnection(self.realm, None, line), NewCharacter(self.realm)
+        client.send, client.knows_password = unittest.mock.Mock(), lambda *values: True
+        client.greet()
+        await client.create_account(1, "ada@example.test", bytes(20), "")
+        maker.ticket.account = client.account
+        await maker.show_creation()
+        await maker.try_profession(1, 2)
+        client.account.renames = 1
+        for deed, sign in ((None, "ada@example.test"), (client.change_account_name(1, 0, b"", bytes(20), "eve@example.test"), "eve@"),
+                           (client.set_personal_data(1, "Ada", *["Somewhere"] * 6), "Somewhere"),
+                           (maker.create_character("Newcomer", bytes(8)), "Newcomer"),
+                           (client.rename_character_paid(1, "Newcomer", "Ada Lee"), "Ada Lee")):
+            with self.subTest(sign):
+                if deed:
+                    await deed
+                async with asyncio.timeout(30):
+                    while not path.exists() or sign not in path.read_text("utf-8"):
+                        await asyncio.sleep(0.01)
+        await client.delete_character(1, "Ada Lee")
+        async with asyncio.timeout(30):
+            while "Ada Lee" in path.read_text("utf-8"):
+                await asyncio.sleep(0.01)
 
 
 if __name__ == "__main__":
