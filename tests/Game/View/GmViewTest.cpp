@@ -1194,7 +1194,7 @@ TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
     const FrameId view = OpenView();
     ShowFrame(0.1f);
-    m_server.Say(In::QuestReward{250, 0, 20});
+    m_server.Say(In::QuestReward{.a = 250, .c = 20});
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
     const FrameId queue = GmViewFind(GmChild::NOTICE), done = GmViewFind(GmChild::QUEST_COMPLETE);
@@ -1218,7 +1218,7 @@ TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
 {
     OpenView();
     ShowFrame(0.1f);
-    m_server.Say(In::QuestReward{250, 0, 20});
+    m_server.Say(In::QuestReward{.a = 250, .c = 20});
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
     const FrameId text = FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY);
