@@ -87,9 +87,11 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         account = (ticket or login).account
         for player in world.find_players_of(account):       # one may have crashed, and show its report
             player.give_way()
-        self.needs_key = True
-        world.guests[account], self.ticket = self, ticket or world.take_former(self.shown, account, preamble[40:56])
-        return 0 if self.ticket else ServerResult.CHARACTER_IS_GONE
+        self.ticket = ticket or world.take_former(self.shown, account, preamble[40:56])
+        if not self.ticket:
+            return ServerResult.CHARACTER_IS_GONE
+        world.guests[account], self.needs_key = self, True
+        return 0
 
     def greet(self):
         self.needs_key = False

@@ -115,6 +115,11 @@ class Accounts(unittest.TestCase):
                      self.client.transfer(2, TransferKind.ANYWHERE, 1, 0, 0, 0)):
             asyncio.run(deed)
         self.assertEqual(self.told, [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)] * 3)
+        guest = GameConnection(self.client.realm, None, None)
+        world.logins[b"logged in".ljust(16)] = self.client
+        self.assertEqual(guest.admit(bytes(24) + b"logged in".ljust(16) + hero.block + bytes(8)), ServerResult.CHARACTER_IS_GONE)
+        guest.end()
+        self.assertFalse(world.is_played(self.account), "who was refused isn't there")
 
     def test_the_choice_of_characters_shows_them_as_they_are(self):
         """Whatever their clients stored last, perhaps while they still loaded the clothes."""

@@ -133,14 +133,16 @@ void Forget(uint32_t id)
 
 // --- Contents ---
 
-// Whatever is larger is none, and reading it would keep the game waiting. Players get such files from others, too.
+// Whatever is larger is none, and reading it would keep the game waiting. Players get such files from others, too. Some systems
+// know names that differ only in their case.
 bool HasSizeOfCode(const std::u16string& path)
 {
     constexpr uint64_t MOST_BYTES = 1 << 20;
     Array<PathFoundFile> found;
     if (!path.empty())
         PathFindFiles(found, path.c_str(), PATH_FIND_FILES);
-    return found.Count() == 1 && found[0].size <= MOST_BYTES;
+    return !found.IsEmpty() &&
+           std::ranges::all_of(found, [](const PathFoundFile& file) { return file.size <= MOST_BYTES; });
 }
 
 std::u16string ReadCode(const AcctTemplate& entry, bool& isRead)

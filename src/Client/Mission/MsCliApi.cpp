@@ -21,9 +21,6 @@ namespace
 constexpr uint32_t LANGUAGES_MOST = LANGUAGE_RUSSIAN;     // of those that servers know
 constexpr float RADIANS_PER_FACING = 2 * 0.012319972f;
 
-// Below are preferences, saved states and whatever else no server sends: the maps are above.
-constexpr FileId FIRST_MAP_FILE{4096};
-
 const ConstMission* PlayedMission()
 {
     const MapId map = MsCliGetMapId();
@@ -46,31 +43,27 @@ bool EnterInstance(const MsgInstance& instance)
     return true;
 }
 
-// Servers may name any file. Of one that can't be read at all nobody knows what it was.
+// Servers may name any file, or none. Of one that can't be read at all nobody knows what it was.
 bool IsMap(FileId file)
 {
+    if (file == FILE_ID_NONE)
+        return false;
     const FileContent content(file);
     const uint32_t type = RiffGetFileType(content.Bytes());
     return content && (content.Bytes().empty() || type == MAP_FILE_TYPE_FULL || type == MAP_FILE_TYPE_CLIENT);
 }
 
-// The next request fetches it anew, where there is somebody to ask.
-void DropMapFile(FileId file)
+// It is fetched anew when it is wanted next. Where there is none, the table of files may lack it.
+void ForgetMap(FileId file)
 {
-    FileId smallest, largest;
-    if (file == FILE_ID_NONE || !DnIsEnabled() || !IsMap(file) ||
-        !FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
-        return;
-    for (const FileId id : {smallest, largest})
-        if (id >= FIRST_MAP_FILE)
-            FileArchiveDelete(nullptr, id);
+    DnForget({&file, IsMap(file) ? 1u : 0u});
 }
 
 void LoadMap(const MsMapLoad& map)
 {
     if (!GamePost(MapWanted{&map.join, false}).isLoaded)
     {
-        DropMapFile(map.join.mapFile);
+        ForgetMap(map.join.mapFile);
         return GameSend(Out::MapFailed{});
     }
     s_mission->isMapNew = true;

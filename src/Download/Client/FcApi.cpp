@@ -495,12 +495,11 @@ void FcReleaseRequest(uint32_t key)
 void FcForget(std::span<const FileId> files)
 {
     const FcGuard guard(g_fcLock);
-    if (!s_state->context)
-        return;
     ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
     const ExeFileOneCommit together(archive);
     for (const FileId file : files)
-        FcDropContent(archive, file);
+        if (FcIsServed({file, file}))
+            FcDropContent(archive, file);
     FcDropContent(archive, FC_FILE_DEPENDENCIES);
 }
 

@@ -24,7 +24,7 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags);
 void FcReleaseRequest(uint32_t key);
 
 // Deletes files that turned out to be of no use although they are the current ones, so that they are fetched anew when they
-// are wanted next. So is the table of files, from the next start on: it may be to blame.
+// are wanted next. So is the table of files, from the next start on: it may be to blame. What no server sends stays.
 void FcForget(std::span<const FileId> files);
 
 enum class FcState : uint32_t

@@ -273,7 +273,8 @@ void DnReleaseRequests()
 
 void DnForget(std::span<const FileId> files)
 {
-    FcForget(files);
+    if (s_state.isEnabled)
+        FcForget(files);
 }
 
 void DnSetSuspended(bool isSuspended)

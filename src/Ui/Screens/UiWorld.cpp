@@ -4,7 +4,6 @@
 #include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Guild/GuCli.h"
-#include "Download/Dn/DnApi.h"
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/GrDev.h"
 #include "Net/Client/GcApi.h"
@@ -63,10 +62,7 @@ bool UiWorldOpen(FileId file)
 {
     UiWorldClose();
     if (!MapLoad(file))
-    {
-        DnForget({&file, 1});
         return false;
-    }
     AgSetMapBounds(MapGetRect());
     AvStartup();
     return true;

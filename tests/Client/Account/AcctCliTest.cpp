@@ -165,6 +165,12 @@ TEST_F(AcctCliTemplates, FilesOfOthersKeepTheirNames)
     EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire 2.0"}) << "saved over";
     EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire 2.0"), u"Fire"), DONE);
     EXPECT_EQ(List(u""), std::vector<std::u16string>{u"Fire"});
+
+    AcctCliTemplateUnload(SKILLS);
+    WriteFile(u"FIRE.txt", "Owwwwwwwwwww");
+    AcctCliTemplateLoad(SKILLS);
+    EXPECT_NE(AcctCliTemplateGetSkill(AcctCliTemplateNext(SKILLS, u"", 0), read), FILE_ERROR)
+        << "though there is another one of that name, but for the case";
 }
 
 // Reading one could take a minute, and all memory.
