@@ -334,6 +334,17 @@ TEST_F(UiGameTest, AWorldThatIsReportedAgainKeepsItsView)
     EXPECT_EQ(FrGetChild(m_opened, VIEW), view);
 }
 
+// Else the loading screen would fade before there is another world, and stay for ever.
+TEST_F(UiGameTest, AServerThatThePlayerLeavesShowsNoWorldAnyMore)
+{
+    EnterGame();
+    Answer(GcTransferReply{.map = MapId{1}});
+    ASSERT_FALSE(Has(VIEW));
+    GamePost(WorldReported{});
+    EXPECT_FALSE(Has(VIEW));
+    EXPECT_EQ(UiGetState(), UiScreen::LOADING);
+}
+
 TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
 {
     EnterGame();

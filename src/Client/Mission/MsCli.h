@@ -88,7 +88,8 @@ void MsCliRetryTransfer();
 void MsCliCancelTransfer();
 void MsCliCancelConnect();
 bool MsCliIsTransferPending();
-bool MsCliResumeSaved();     // back to where the connection was lost; false when that isn't known
+bool MsCliIsConnecting();     // to the next game server: the last one may still speak
+bool MsCliResumeSaved();      // back to where the connection was lost; false when that isn't known
 bool MsCliSavedRecordMatches(const GcBlock& characterKey);
 void MsCliDeleteTransferRecord();
 ExeAddress MsCliGetServerAddress();

@@ -383,6 +383,11 @@ bool MsCliIsTransferPending()
     return s_mission->transfer & (MS_CONNECTING | MS_REQUESTING);
 }
 
+bool MsCliIsConnecting()
+{
+    return s_mission->transfer & MS_CONNECTING;
+}
+
 bool MsCliResumeSaved()
 {
     const std::optional<TransferRecord> record = ReadRecord();

@@ -263,7 +263,7 @@ public:
     void Enter();
     void BeginScene()
     {
-        if (m_opensWithScene)
+        if (m_opensWithScene && !MsCliIsConnecting())
             FrSendMessage(Child(LOADING), LdCloseMsg{});
     }
 
@@ -637,8 +637,8 @@ void UiGame::Enter()
 {
     if (!MapIsLoaded())
         return LogPrint(LOG_FAILURE, "The game begins without a map.");
-    if (Alive(VIEW) != FrameId{})
-        return;     // the map is still the same: Load ends the view of the last one
+    if (Alive(VIEW) != FrameId{} || MsCliIsConnecting())
+        return;     // the map is still the same, as Load ends the view of the last one; or it is the one that the player leaves
     for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
         FrDestroy(Child(child));
     const bool isHidden = Alive(LOADING) != FrameId{};
