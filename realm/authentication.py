@@ -240,7 +240,7 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, Result.NOT_LOGGED_IN)
         if text != ''.join(f'{field:02}' for field in self.fields):
             self.log(f'wrong values of the card for {account.name}')
-            return self.done(request, Result.WRONG_PASSWORD)
+            return self.done(request, Result.SECURITY_CODE_WRONG)
         account.agreed = self.account.agreed or account.agreed
         self.realm.world.machines[account] = self.machine
         if not account.confirmed:

@@ -177,7 +177,7 @@ class Accounts(unittest.TestCase):
         for text in None, "", "000000":
             log_in()
             if text is not None:
-                self.assertEqual(self.ask("AuthLoginText", 2, text), [("AuthDone", 2, ServerResult.WRONG_PASSWORD)])
+                self.assertEqual(self.ask("AuthLoginText", 2, text), [("AuthDone", 2, ServerResult.SECURITY_CODE_WRONG)])
             for request in REQUESTS:
                 self.assertEqual(self.ask(*request), [("AuthDone", 2, ServerResult.NOT_LOGGED_IN)], request)
             self.assertNotIn(client.proof, world.logins)

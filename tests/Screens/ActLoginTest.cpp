@@ -1,5 +1,7 @@
 #include "Events/ControlEvents.h"
+#include "Platform/Pref/PrApi.h"
 #include "Screens/AccountFixture.h"
+#include "Ui/Screens/Account/ActDlgLogin.h"
 #include "Ui/Screens/Account/ActEmail.h"
 #include "Ui/Screens/Account/ActFrLogin.h"
 #include "Ui/Shell/UiWait.h"
@@ -111,6 +113,32 @@ TEST_F(ActLoginTest, AccountsAreLedThroughTheirStepsInOrder)
     EXPECT_EQ(TakeHeard(), "0UiLoggedIn");
 }
 
+// The next log-in asks for other fields.
+TEST_F(ActLoginTest, WhoeverLogsInAgainIsAskedForTheCardToo)
+{
+    constexpr uint32_t CARD = 5, SEND = 2, KEYPAD = 6;
+    std::u16string_view(u"mira@example.org").copy(GcGetAccount().name, GC_ACCOUNT_NAME_SIZE - 1);
+    Open(ActDlgAuthProc, FR_STYLE_MODAL | FR_STYLE_WINDOW, {}, {SIDE, SIDE});
+    GcLoginReply reply = Accepted();
+    reply.asksMatrix = 1;
+    for (const uint32_t result : {226, 0})
+    {
+        Type(At(u"CtlLogin", u"EditPassword"), u"throw-away");
+        Press(KEY_ENTER);
+        Settle();
+        Arrives(reply);
+        ASSERT_TRUE(FrIsValid(FrGetChild(m_opened, CARD)));
+        EXPECT_EQ(TakeHeard(), "");
+        Click(At(CARD, KEYPAD, 4));
+        Click(At(CARD, SEND));
+        Arrives(GcLoginTextReply{GcPlainReply{.result = result}});
+        if (result)
+            Press(KEY_ENTER);
+        Settle();
+    }
+    EXPECT_EQ(TakeHeard(), "0UiLoginDialogEnded");
+}
+
 TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)
 {
     constexpr uint32_t CHANGE = 1, SEND_AGAIN = 2, WAIT = 5;
@@ -127,6 +155,19 @@ TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)
         Press(KEY_ESCAPE);
         Settle();
     }
+}
+
+TEST_F(ActLoginTest, TheNewAddressIsRemembered)
+{
+    LogIn();
+    Arrives(GcNameKindNotice{2});
+    Arrives(Accepted());
+    FrNotifyParent(At(u"ValidationError"), ActEmailChangeWanted{});
+    Settle();
+    const GcChangeAccountReply changed{.oldName = u"mira@example.org", .newName = u"vale@example.org"};
+    FrNotifyParent(At(u"Rename"), ActEmailChanged{&changed});
+    Settle();
+    EXPECT_EQ(std::u16string(PrGetString(PR_STRING_EMAIL)), u"vale@example.org");
 }
 
 TEST_F(ActLoginTest, TheNextAccountIsNotToldToConfirmItsAddressToo)

@@ -54,6 +54,7 @@ TEST_F(UiErrorTest, SaysWhatWentWrongWithWhom)
     const GcPurchaseReply refused{.result = 175, .values = {1126}}, unknown{.result = 175, .values = {1050}};
     const GcPlainReply odd{.result = 0xFFFFFFF0};
     const auto plain = GcSecondaryAuthReply{odd};
+    const auto wrongCard = GcLoginTextReply{GcPlainReply{.result = 226}};
     for (const Case& failure : std::initializer_list<Case>{
              {wrongPassword, "The account name or the password is wrong. (Code=011)"},
              {lost, "The connection to the server was lost. (Server: 10.0.0.1:6112) (Code=007)"},
@@ -66,6 +67,7 @@ TEST_F(UiErrorTest, SaysWhatWentWrongWithWhom)
              {full, "That district is full. (Code=019)"},
              {refused, "The store could not take the order. (Code=1751126)"},
              {unknown, "Something went wrong. Please try again. (Code=1751050)"},
+             {wrongCard, "The security code is wrong. (Code=226)"},
              {plain, "Something went wrong. Please try again. (Code=4294967280)"},
          })
         EXPECT_EQ(Says(failure.failure), failure.words);

@@ -119,6 +119,12 @@ Words Describe(const GcLoginReply& reply)
     }
 }
 
+// To the values of the security card.
+Words Describe(const GcLoginTextReply& reply)
+{
+    return {reply.result == RESULT_SECURITY_CODE_WRONG ? CodedText(TEXT_SECURITY_CODE_IS_WRONG) : CodedText(nullptr)};
+}
+
 Words Describe(const GcChangeAccountReply& reply)
 {
     if (reply.result == RESULT_NAME_IN_USE)
@@ -256,8 +262,9 @@ UiErrorWords UiErrorRequestText(const UiFailure& failure)
         return *words;
     const uint32_t result = failure.Result();
     const Words words =
-        DescribeAny<GcCreateAccountReply, GcLoginReply, GcChangeAccountReply, GcEditTextReply, GcTransferReply,
-                    GcGameConnectReply, GcSelectCharacterReply, GcRenameReply, GcRenameReply2>(failure);
+        DescribeAny<GcCreateAccountReply, GcLoginReply, GcLoginTextReply, GcChangeAccountReply, GcEditTextReply,
+                    GcTransferReply, GcGameConnectReply, GcSelectCharacterReply, GcRenameReply, GcRenameReply2>(
+            failure);
     return {AddServers(words.text ? words.text : UiErrorResultText(result), result, words.server), result};
 }
 

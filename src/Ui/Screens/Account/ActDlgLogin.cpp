@@ -25,6 +25,7 @@
 #include "Ui/GameControls/UiCtlUrl.h"
 #include "Ui/GameControls/UiServices.h"
 #include "Ui/GameControls/UiUrl.h"
+#include "Ui/Screens/Account/ActMatrixCard.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Ui/Shell/UiWait.h"
@@ -304,7 +305,9 @@ enum : uint32_t
     AUTH_FIELDS,
     AUTH_LOG_IN,
     AUTH_CANCEL,
-    AUTH_WAIT
+    AUTH_WAIT,
+    AUTH_CARD,
+    AUTH_CARD_WAIT
 };
 
 constexpr FrChild AUTH_CHILDREN[] = {
@@ -328,10 +331,32 @@ public:
                        credentials.usesPortal);
     }
     void Cancel() { FrNotifyParent(Frame(), UiLoginDialogEnded{false}); }
+    void AskCard(const UiWaitDone& in)
+    {
+        const GcLoginReply reply = in.Get<GcLoginReply>();
+        if (!reply.asksMatrix)
+            return Finish();
+        FrHandlerPush(FrCreate(Frame(), {.id = AUTH_CARD,
+                                         .proc = &ActMatrixCardProc,
+                                         .style = FR_STYLE_MODAL | FR_STYLE_WINDOW,
+                                         .parameter = ActMatrixCardParam{reply.matrixCells}}),
+                      &UiCtlDlgProc);
+    }
+    void SendCard(const ActMatrixEntered& in)
+    {
+        UiWaitFor(Frame(), AUTH_CARD_WAIT, GcEvent::LOGIN_TEXT, GcKind::LOGIN_TEXT);
+        GcRequestLoginText(in.text);
+    }
     void Finish()
     {
         MsCliChapterMasksReset();
         FrNotifyParent(Frame(), UiLoginDialogEnded{true});
+    }
+    // The server asks for other values after the next log-in.
+    void StartAgain()
+    {
+        FrDestroy(Child(AUTH_CARD));
+        FrSendMessage(Child(AUTH_FIELDS), ActLoginFocusMsg{});
     }
     void Fail(const UiWaitFailed& in)
     {
@@ -368,8 +393,12 @@ constexpr FrRow<DlgAuth> AUTH_ROWS[] = {
     FrFrom<AUTH_FIELDS, ActLoginChanged, &DlgAuth::CheckFields>,
     FrFrom<AUTH_LOG_IN, CtlClicked, &DlgAuth::LogIn>,
     FrFrom<AUTH_CANCEL, CtlClicked, &DlgAuth::Cancel>,
-    FrFrom<AUTH_WAIT, UiWaitDone, &DlgAuth::Finish>,
+    FrFrom<AUTH_WAIT, UiWaitDone, &DlgAuth::AskCard>,
     FrFrom<AUTH_WAIT, UiWaitFailed, &DlgAuth::Fail>,
+    FrFrom<AUTH_CARD, ActMatrixEntered, &DlgAuth::SendCard>,
+    FrFrom<AUTH_CARD, ActMatrixCancelled, &DlgAuth::StartAgain>,
+    FrFrom<AUTH_CARD_WAIT, UiWaitDone, &DlgAuth::Finish>,
+    FrFrom<AUTH_CARD_WAIT, UiWaitFailed, &DlgAuth::StartAgain>,
 };
 
 [[maybe_unused]] const bool s_isKnownBelow = []
