@@ -206,7 +206,7 @@ class AuthenticationConnection(MessageConnection):
         self.enter(Account(name, region=self.realm.world.region), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
-        self.realm.world.has_changed.set()
+        self.realm.world.change.set()
         self.send_account(request, self.account, None)
         self.done(request)
 
@@ -255,7 +255,7 @@ class AuthenticationConnection(MessageConnection):
         if refusal := name and self.realm.world.refuse_account(name, self.account):
             return self.done(request, refusal)
         self.account.name, self.account.credential = name or self.account.name, credential
-        self.realm.world.has_changed.set()
+        self.realm.world.change.set()
         self.send_others_away()         # they may know only the former password, also those who are still on the way to a map
         for ticket in self.realm.world.tickets.values():
             ticket.is_used = ticket.is_used or ticket.account is self.account
@@ -290,7 +290,7 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthSetPersonalData')
     async def set_personal_data(self, request, *texts):
         self.account.personal_data = texts
-        self.realm.world.has_changed.set()
+        self.realm.world.change.set()
         self.done(request)
 
     # ---------------------------------------------------------------------------------------------- its characters

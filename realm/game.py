@@ -243,6 +243,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.party.show_start([self])
         if self.ticket.is_worn_out:
             self.notify_for_good(TEXT_NOT_IN_PARTY_ANY_MORE)
+            self.ticket.hurries = 0         # for the next party
         self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection

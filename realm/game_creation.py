@@ -89,7 +89,7 @@ class Creation(Person):
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
             skills=[1, 3, *own[:3]])
         account.characters.append(character)
-        world.has_changed.set()
+        world.change.set()
         self.ticket, self.has_made = Ticket(account, character, self.ticket.map), True
         self.send('CharacterCreated', character.block, name, character.map, character.summary)
         self.log(f'{name} is created with the appearance 0x{character.appearance:08X}')

@@ -604,7 +604,7 @@ class Place(Fights):
         ways = [(way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
 
         def is_free(way):                       # quickly told, which most ways are not where many stand
-            x, y = spot = start[0] + way[0], start[1] + way[1]
+            spot = start[0] + way[0], start[1] + way[1]
             columns, rows = ({(value - space / 2) // space, (value + space / 2) // space} for value in spot)
             return all(distance(spot, end) > space / 2 for square in itertools.product(columns, rows) for end in taken.get(square, ()))
 

@@ -388,7 +388,7 @@ class World:
         self.check_maps()
         self.program = values.get('program')
         self.faults = [make(Fault, fault) for fault in values.get('fault', [])]
-        self.has_changed = asyncio.Event()      # an account or a name, which is kept at once
+        self.change = asyncio.Event()  # an account or a name, which is kept at once
         self.new_accounts = []       # that players have made lately: from which address, and when
         self.tried_passwords = {}    # how many, and when the last one, by the address and the account's name
         self.tickets = {}            # by the bytes with which the client shows them
@@ -568,7 +568,7 @@ class World:
         for other in self.accounts:
             other.friends = {name if friend == former else friend: kind for friend, kind in other.friends.items()}
         account.rename(character, name)
-        self.has_changed.set()
+        self.change.set()
         guild = self.find_guild(name)
         for message in [('GuildMemberRemove', former), *self.introduce_members(guild, [name])] if guild else ():
             self.tell_guild(guild, *message)
@@ -580,7 +580,7 @@ class World:
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, if there is one."""
         account.delete(character)
-        self.has_changed.set()
+        self.change.set()
         guest = self.guests.get(account)
         if guest and guest.ticket and guest.ticket.character is character:
             guest.has_left = True           # before it was in the game
@@ -745,7 +745,7 @@ class World:
             return False
         speaker = self.find_client(other)
         account = speaker.account if speaker else next((account for account in self.accounts if account.find(other)), None)
-        return any(each in ignored for each in ([character.name for character in account.characters] if account else [other]))
+        return any(each in ignored for each in [other, *(character.name for character in (account.characters if account else ()))])
 
     def find_presence(self, names):
         """Of each: for how many seconds they are away, 0 for those who are here or never were; and whether they are here, as far as others
