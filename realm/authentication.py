@@ -392,7 +392,10 @@ class AuthenticationConnection(MessageConnection):
         world = self.realm.world
         character = world.find_character(name)
         if not character:
-            return self.done(request, Result.NO_SUCH_CHARACTER)
+            if kind != FriendKind.NONE or not self.account.friends.pop(name, None):     # who is gone from the realm's files can be there still
+                return self.done(request, Result.NO_SUCH_CHARACTER)
+            self.send('AuthFriend', request, kind, name)
+            return self.done(request)
         if kind > FriendKind.TRADED:
             return self.done(request, Result.IMPOSSIBLE)
         if kind != FriendKind.NONE and character in self.account.characters:

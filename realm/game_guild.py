@@ -70,7 +70,7 @@ class Guilds(Person):
             if not own and self.name in guild.invited:
                 self.send(*invitation(guild, guild.invited[self.name]))
             elif own in guild.asked and own.members[self.name] == LEADER:
-                leader = next(name for name, rank in guild.members.items() if rank == LEADER)
+                leader = max(guild.members, key=guild.members.get)
                 self.send(*invitation(guild, leader, GuildInvitationKind.ALLIANCE))
 
     def hide_asking(self, guild):
@@ -123,8 +123,9 @@ class Guilds(Person):
         self.realm.world.set_guild_rank(guild, name, rank)
         self.tell_news(guild, RANKS[rank], name)
 
-    def join_guild(self, guild, rank=LOWEST):
-        guild.members[self.name] = rank
+    def join_guild(self, guild):
+        """And lead it, if nobody does."""
+        guild.members[self.name] = LOWEST if LEADER in guild.members.values() else LEADER
         for other in self.realm.world.guilds:       # the client forgets them, too
             other.invited.pop(self.name, None)
         introduction, = self.realm.world.introduce_members(guild, [self.name])
@@ -362,7 +363,7 @@ class Guilds(Person):
             self.send('VendorRefused', 0)
             raise Refused(f'{self.name} can not found a guild {name}')
         guilds.append(Guild(name, tag))
-        self.join_guild(guilds[-1], LEADER)
+        self.join_guild(guilds[-1])
 
     @answers('GuildSetEmblem')
     async def set_emblem(self, value, *emblem):

@@ -585,6 +585,7 @@ class World:
         if guest and guest.ticket and guest.ticket.character is character:
             guest.has_left = True           # before it was in the game
         self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
+        self.entrants = {client: (owner, None if chosen is character else chosen) for client, (owner, chosen) in self.entrants.items()}
         heir = account.chosen
         for client in self.clients:
             if client.character is character:
@@ -644,14 +645,16 @@ class World:
             self.tell_allies(others)
 
     def leave_guilds(self, name, besides=None):
-        """Whoever led one leaves it to the highest of the others."""
+        """Whoever led one leaves it to the highest of the others. Those whom the realm plays ask nobody in and make nobody an officer,
+        so one of which only they are left waits for the next who joins it."""
+        played = {companion.name for companion in self.companions}
         for guild in [guild for guild in self.guilds if name in guild.members and guild is not besides]:
             rank = guild.members.pop(name)
             self.tell_guild(guild, 'GuildMemberRemove', name)
             if not guild.members:
                 self.remove_guild(guild)
-            elif rank == GuildRank.LEADER:
-                self.set_guild_rank(guild, max(guild.members, key=guild.members.get), rank)
+            elif rank == GuildRank.LEADER and (heirs := [member for member in guild.members if member not in played]):
+                self.set_guild_rank(guild, max(heirs, key=guild.members.get), rank)
 
     def set_guild_rank(self, guild, name, rank):
         """Who leads it answers those that want it as an ally."""

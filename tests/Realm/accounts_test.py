@@ -121,6 +121,16 @@ class Accounts(unittest.TestCase):
         guest.end()
         self.assertFalse(world.is_played(self.account), "who was refused isn't there")
 
+    def test_nor_whom_another_client_deletes_while_the_card_is_asked_for(self):
+        """The storage would go along, and be lost with the character."""
+        world, hero = self.client.realm.world, self.account.find("Second Hero")
+        self.account.card = True
+        self.ask("AuthLogin", 1, 0, b"", self.account.name, "", "")
+        world.delete(self.account, hero)
+        self.ask("AuthLoginText", 2, "".join(f"{field:02}" for field in self.client.fields))
+        self.assertEqual((self.client.account, self.client.character), (self.account, None))
+        self.assertEqual(self.ask("AuthTransfer", 2, TransferKind.ANYWHERE, 1, 0, 0, 0), [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)])
+
     def test_the_choice_of_characters_shows_them_as_they_are(self):
         """Whatever their clients stored last, perhaps while they still loaded the clothes."""
         def see():
@@ -231,6 +241,14 @@ class Accounts(unittest.TestCase):
         self.assertEqual(self.told[-1], ("AuthTextsNotice", ServerResult.NO_WHISPER_TO_YOURSELF, 0, "Second Hero", ""))
         asyncio.run(self.client.change_friend(2, FriendKind.IGNORED, "Test Hero"))
         self.assertEqual((self.told[-1], self.account.friends), (("AuthDone", 2, ServerResult.NOT_YOURSELF), {}))
+
+    def test_friends_who_are_gone_from_the_realms_files_can_be_taken_from_the_list(self):
+        self.account.friends = {"Lost Hero": FriendKind.FRIEND}
+        no_such = [("AuthDone", 2, ServerResult.NO_SUCH_CHARACTER)]
+        self.assertEqual(self.ask("AuthFriend", 2, FriendKind.IGNORED, "Lost Hero"), no_such)
+        self.assertEqual(self.ask("AuthFriend", 2, FriendKind.NONE, "Lost Hero"), [
+            ("AuthFriend", 2, FriendKind.NONE, "Lost Hero"), ("AuthDone", 2, ServerResult.DONE)])
+        self.assertEqual((self.account.friends, self.ask("AuthFriend", 2, FriendKind.NONE, "Lost Hero")), ({}, no_such))
 
 
 class Names(PlayersTest):

@@ -269,6 +269,20 @@ class Guilds(PlayersTest):
         world.delete(account, ben)
         self.assertEqual((world.guilds, other.allies), ([other], [other]))
 
+    async def test_nobody_whom_the_realm_plays_inherits_a_guild(self):
+        """They never ask anybody in. Where only they are left, the next who joins leads it."""
+        world = self.realm.world
+        guild, other = Guild("Ropes", "Rope", ["Ana", "Mira", self.hero.name]), Guild("Knots", "Knot", [self.friend.name])
+        world.guilds, guild.asked = [guild, other], [other]
+        world.leave_guilds("Ana")
+        self.assertEqual(guild.members, {"Mira": OFFICER, self.hero.name: LEADER})
+        world.leave_guilds(self.hero.name)
+        self.assertEqual(guild.members, {"Mira": OFFICER})
+        self.friend.show_guild()
+        self.assertEqual([name for *_, name, _, _, _ in self.friend.take("GuildInvitation")], ["Mira"])
+        self.hero.join_guild(guild)
+        self.assertEqual(guild.members, {"Mira": OFFICER, self.hero.name: LEADER})
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -221,7 +221,7 @@ class Kept(unittest.TestCase):
         self.assertEqual((account.friends, account.skills, account.settings), ({"Old Friend": FriendKind.FRIEND}, {7}, b"settings"))
         self.assertEqual(sorted(character.name for character in account.characters), ["Newcomer", "Second Hero", "Test Hero"])
         self.assertEqual(account.left.stored, 40, "the storage was with who played last")
-        self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.LEADER}))
+        self.assertEqual((world.guilds[0].name, world.guilds[0].members), ("Dawn", {"Mira": GuildRank.OFFICER}))
         self.assertEqual((world.find_guild("Test Hero").name, world.find_guild("Test Hero").allies), ("New Friends", world.guilds[-1:]))
 
     def test_mercenaries_keep_what_they_have(self):
