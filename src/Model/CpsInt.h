@@ -293,6 +293,11 @@ private:
         bool isWaiting = false;                // for full textures
         std::optional<uint32_t> itemFlags;     // ModelGetFileFlags of the item's geometry, while it shows
     };
+    struct Emblem
+    {
+        uint32_t teamColor;
+        std::optional<EmblemDesign> design;
+    };
 
     CICompositePlayer(const Body& body, CompositeResolution resolution, uint32_t appearance, bool onlyLoadedItems);
 
@@ -310,6 +315,7 @@ private:
     void MarkGeometry(uint32_t components) { m_geometryDirty |= components; }
     void MarkTextures(uint32_t components) { m_texturesDirty |= components; }
     void ListGeometry();
+    void PaintEmblem();
     void ComposeTextures();
 
     const Body m_body;
@@ -317,6 +323,7 @@ private:
     const bool m_onlyLoadedItems;
     uint32_t m_appearance;
     std::array<Component, COMPOSITE_COMPONENTS> m_components;
+    std::optional<Emblem> m_newEmblem;     // the last one is painted, however many came since the last frame
     uint32_t m_geometryDirty;
     uint32_t m_texturesDirty;
 };

@@ -497,14 +497,13 @@ void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design
         LogPrint(LOG_FAILURE, "Composite: no emblems found for profession %u", IdNumber(m_body.profession));
         return;
     }
-    const ModelSlotTexture target = ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM);
-    if (!target.texture)
+    if (!ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM).texture)
     {
         LogPrint(LOG_FAILURE, "Composite: emblem texture not found in model for profession %u",
                  IdNumber(m_body.profession));
         return;
     }
-    CompositeBlitEmblem(target.texture.get(), m_resolution, teamColor, design);
+    m_newEmblem = {teamColor, design ? std::optional(*design) : std::nullopt};
     if (teamColor)
     {
         const auto [red, green, blue, alpha] = ColorFromArgb(ConstColorGetTeamColor(teamColor));
@@ -519,6 +518,7 @@ void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design
 
 void CICompositePlayer::ClearEmblem()
 {
+    m_newEmblem.reset();
     m_components[COMPOSITE_CAPE].own = {};
     MarkGeometry(Bit(COMPOSITE_CAPE));
     MarkTextures(Bit(COMPOSITE_CAPE));
@@ -541,6 +541,8 @@ bool CICompositePlayer::Update()
             MarkGeometry(Bit(index));
             MarkTextures(Bit(index));
         }
+    if (m_newEmblem)
+        PaintEmblem();
     if (m_texturesDirty & HEAD)     // they are painted over one another
         m_texturesDirty |= HEAD;
     if (m_texturesDirty)
@@ -549,6 +551,14 @@ bool CICompositePlayer::Update()
         ListGeometry();
     m_geometryDirty = m_texturesDirty = 0;
     return !isWaiting;
+}
+
+void CICompositePlayer::PaintEmblem()
+{
+    const auto& [teamColor, design] = *m_newEmblem;
+    if (const ModelSlotTexture target = ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM); target.texture)
+        CompositeBlitEmblem(target.texture.get(), m_resolution, teamColor, design ? &*design : nullptr);
+    m_newEmblem.reset();
 }
 
 void CICompositePlayer::ComposeTextures()

@@ -61,6 +61,25 @@ TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
     EXPECT_NE(shown().Get(), first.Get());
 }
 
+// Whoever leads a guild can change its cape thousands of times between two frames.
+TEST_F(CompositeFiles, OfManyEmblemsOnlyTheLastIsPainted)
+{
+    const Owned<HCompositePlayer> knight = MakeKnight();
+    const Owned<HModel> model(CompositeGetModel(knight.get()));
+    const auto countClones = [&](uint32_t emblems)
+    {
+        const uint32_t before = GrTextureGetCloneCount();
+        for (uint32_t i = 0; i < emblems; ++i)
+            CompositePlayerSetEmblem(knight.get(), {1 + i, 2, 3, 0, 1, 1, 0}, 0);
+        CompositeProcessPending();
+        GrTextureFinishPending(ModelGetTexture(model.get(), COMPOSITE_TARGET_EMBLEM).texture.get());
+        return GrTextureGetCloneCount() - before;
+    };
+    const uint32_t clones = countClones(1);
+    EXPECT_GT(clones, 0u);
+    EXPECT_EQ(countClones(20), clones);
+}
+
 TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
 {
     const Owned<HGrTexture> none(LoadUiTexture(ITEM_PAINTED, ITEM_COMPOSITE, 0, 0));
