@@ -1,10 +1,13 @@
 """Guilds: their members with ranks, news and allies. Members belong to them also while they are away."""
 
+import math
+import time
+
 import coded
 from connection import Refused, answers, command, expect
 from person import Person
-from texts import (TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER, TEXT_GUILD_IS_NEWCOMER,
-                   TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
+from texts import (TEXT_ALLIANCE_IS_FULL, TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER,
+                   TEXT_GUILD_IS_NEWCOMER, TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
                    TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
                    TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
                    TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
@@ -13,6 +16,8 @@ from words import (AccountRegion, AgentEventKind as Event, AllianceRank, CharCli
                    GuildResult, GuildStatus)
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
+MOST_ALLIES = 16            # guilds in an alliance
+CAPE_LASTS = 2              # seconds, before its guild has another one: everybody who sees it sews it anew
 NEWS, MOST_NEWS = 63, 100   # characters of a piece of news, and how many a guild keeps
 RANKS = dict(zip(range(LOWEST, LEADER + 1), (       # who has which one now
     TEXT_GUILD_IS_NEWCOMER, TEXT_GUILD_IS_MEMBER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_IS_OFFICER, TEXT_GUILD_LEADS)))
@@ -23,6 +28,8 @@ def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
 
 
 class Guilds(Person):
+    new_cape_at = -math.inf     # when the player has changed that of the guild, by time.monotonic()
+
     @property
     def guild(self):
         return self.realm.world.find_guild(self.name)
@@ -300,7 +307,9 @@ class Guilds(Person):
         guest = self.realm.world.find_guild_called(name)
         leader = guest and self.find_leader(guest)
         hindrance = (TEXT_NO_SUCH_GUILD if not guest else TEXT_ONLY_LEADING_GUILD_INVITES if guild.allies[0] is not guild
-                     else TEXT_IS_IN_ALLIANCE_ALREADY if len(guest.allies) > 1 else TEXT_PARTY_IS_INVITED if guest in guild.asked
+                     else TEXT_IS_IN_ALLIANCE_ALREADY if len(guest.allies) > 1
+                     else TEXT_ALLIANCE_IS_FULL if len(guild.allies) >= MOST_ALLIES
+                     else TEXT_PARTY_IS_INVITED if guest in guild.asked
                      else TEXT_GUILD_LEADER_IS_OFFLINE if not leader else None)
         if hindrance:
             self.tell_why_not(hindrance, guest.name if guest else name)
@@ -335,6 +344,9 @@ class Guilds(Person):
         guest = self.guild
         if len(guest.allies) > 1:
             self.fail(transaction, GuildResult.CANNOT, 'a guild is in one alliance only')
+        if len(hosts.allies) >= MOST_ALLIES:            # others were faster
+            self.tell_why_not(TEXT_ALLIANCE_IS_FULL)
+            self.fail(transaction, GuildResult.TOLD, 'the alliance is full')
         for guild in self.realm.world.guilds:
             for asked in [asked for asked in guild.asked if guild is guest or asked in (hosts, guest)]:
                 self.take_back_asking(guild, asked)
@@ -371,6 +383,10 @@ class Guilds(Person):
         if not guild or guild.members[self.name] != LEADER:
             self.send('VendorRefused', 0)
             raise Refused('only who leads a guild can do that')
+        if time.monotonic() < self.new_cape_at + CAPE_LASTS:
+            self.send('VendorRefused', 0)
+            raise Refused('the last cape is hardly sewn')
+        self.new_cape_at = time.monotonic()
         guild.emblem = emblem
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)

@@ -7,7 +7,7 @@ from types import SimpleNamespace
 from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from connection import Refused, carry_out
-from game_guild import LEADER, LOWEST, OFFICER
+from game_guild import CAPE_LASTS, LEADER, LOWEST, OFFICER
 from words import AgentEventKind, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, TransferKind
 from world import Account, Character, Guild
 
@@ -227,6 +227,29 @@ class Guilds(PlayersTest):
         await people[2].accept_guild_invitation(1, guilds[0].guid, GuildInvitationKind.ALLIANCE)
         self.realm.world.leave_guilds(people[2].name)            # the only member is deleted
         self.assertEqual(self.hero.take("AllianceRemove")[-2:], [(guilds[2].guid,), (guilds[0].guid,)])
+
+    async def test_an_alliance_has_an_end(self):
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        for person, name in zip((hero, friend, third), ("First", "Second", "Last")):
+            await person.found_guild(0, name, name[:4])
+        for name in "Second", "Last":
+            await hero.invite_into_guild(1, name, GuildInvitationKind.ALLIANCE)
+        with unittest.mock.patch("game_guild.MOST_ALLIES", 2):
+            await friend.accept_guild_invitation(1, hero.guild.guid, GuildInvitationKind.ALLIANCE)
+            await carry_out(third, third.accept_guild_invitation(1, hero.guild.guid, GuildInvitationKind.ALLIANCE))
+            await carry_out(hero, hero.invite_into_guild(1, "Last", GuildInvitationKind.ALLIANCE))
+        self.assertEqual([len(person.guild.allies) for person in (hero, friend, third)], [2, 2, 1])
+        for person in third, hero:
+            self.assertEqual([read(text) for text, in person.take("ChatPiece")], ["This alliance has as many guilds as there can be."])
+
+    async def test_nobody_changes_a_cape_faster_than_others_can_see_it(self):
+        await self.hero.found_guild(0, "First", "Frst")
+        for border in 1, 2:
+            await carry_out(self.hero, self.hero.set_emblem(0, 1, 2, 9, 0, 1, 2, border))
+        self.assertEqual(self.hero.guild.emblem[-1], 1)
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + CAPE_LASTS):
+            await self.hero.set_emblem(0, 1, 2, 9, 0, 1, 2, 3)
+        self.assertEqual(self.hero.guild.emblem[-1], 3)
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
