@@ -47,6 +47,8 @@ class Match:
 
     def begin(self):
         self.points, self.damage, self.rows = [0, 0], [0, 0], []
+        self.began = self.place.clock
+        self.came = dict.fromkeys(self.place.people, self.began)        # since when each is there
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
             self.show(viewer)
@@ -117,6 +119,7 @@ class Match:
     def live(self):
         for person in self.place.people:
             agent, before = person.agent, self.health.get(person, 1.0)
+            self.came.setdefault(person, self.place.clock)
             self.health[person] = agent.health
             if agent.health >= before or agent.tag not in TEAMS:
                 continue
@@ -137,8 +140,17 @@ class Match:
         """To those who watch and have chosen nobody."""
         return self.followed or self.place.people[0].agent
 
+    def takes_part(self, person):
+        """For half of it at least, so that nobody wins by coming at the end."""
+        now = self.place.clock
+        return 2 * (now - self.came.get(person, now)) >= now - self.began
+
     def forget(self, agent):
-        """Who goes."""
+        """Who goes. Whoever does so while the others lead has lost."""
+        if agent.connection and agent.tag in TEAMS and self.takes_part(agent.connection):
+            own = TEAMS.index(agent.tag)
+            if self.points[own] < self.points[1 - own]:
+                agent.connection.end_match(has_won=False)
         if agent is self.followed:
             self.followed, self.looks = None, 0
 
@@ -155,9 +167,10 @@ class Match:
         """Each team wins for the guilds of those who are in it."""
         first, second = self.points
         team = TEAMS[second > first] if first != second else None
-        for person in self.place.people:
+        people = [person for person in self.place.people if self.takes_part(person)]
+        for person in people:
             person.end_match(has_won=person.agent.tag == team if team else None)
-        winners = [person for person in self.place.people if person.guild and person.agent.tag == team]
+        winners = [person for person in people if person.guild and person.agent.tag == team]
         for guild in {winner.guild for winner in winners}:
             guild.count_victory()
         for player in winners[0].realm.world.players if winners else ():

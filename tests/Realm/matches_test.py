@@ -102,6 +102,23 @@ class Matches(PlayersTest):
             await carry_out(hero, deed)
         self.assertEqual((hero.inventory.gold, self.friend.take("AgentTurn"), self.friend.take("AgentMove")), (0, [], []))
 
+    async def test_nobody_wins_by_coming_at_the_end_or_by_leaving_before_it(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        match = arena.match = Match(arena)
+        first, loser = Client(self.realm, arena, "First"), Client(self.realm, arena, "Loser")
+        match.live()
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + 100):
+            arena.tick()
+        late, guest = Client(self.realm, arena, "Late"), Client(self.realm, arena, "Guest")
+        loser.agent.tag = guest.agent.tag = TEAMS[1]
+        match.points = [9, 5]
+        for person in loser, guest:
+            person.ticket.character.streak = 3
+            await person.leave()
+        match.tell_end()
+        self.assertEqual([person.ticket.character.streak for person in (first, late, loser, guest)], [1, 0, 0, 3])
+
     async def test_who_wins_matches_wins_the_tournament_for_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
@@ -109,6 +126,7 @@ class Matches(PlayersTest):
         ropes, knots = world.guilds = [Guild("Ropes", "Rope", ["First"]), Guild("Knots", "Knot", ["Second"])]
         for name, team in ("First", TEAMS[0]), ("Second", TEAMS[1]):
             Client(self.realm, arena, name).agent.tag = team
+        match.begin()
         standings = lambda: [entry[:2] for entry in self.hero.take("TournamentRoundEntry")]
         for match.points, seen in ([10, 3], [(1, "Ropes"), (0, "Knots")]), ([2, 5], [(1, "Knots"), (1, "Ropes")]), ([4, 4], []), ([1, 10], [(2, "Knots"), (1, "Ropes")]):
             match.tell_end()
