@@ -1,6 +1,7 @@
 """A place without a map, where a new character tries on clothes until it has a name."""
 
 import struct
+import time
 from collections import defaultdict
 
 from connection import answers, expect
@@ -18,6 +19,7 @@ for row in read_table('Outfit').values():
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
 GIVEN_SLOTS = 2                         # of each account, besides those that it has bought
+NEW_CHARACTERS, HOUR = 20, 3600         # that an account may make in so many seconds: each begins with gold
 WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('twin knives',), 9: ('javelin', 'shield'), 10: ('glaive',)}      # by professions
 
 
@@ -76,7 +78,9 @@ class Creation(Person):
         expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
         expect(not self.has_hung_up, 'the player has given it up')
         world, account = self.realm.world, self.ticket.account
-        if len(account.characters) >= GIVEN_SLOTS + account.slots:      # another client has made the last one
+        made = [at for at in world.new_characters.get(account, ()) if time.monotonic() < at + HOUR]
+        is_full = len(account.characters) >= GIVEN_SLOTS + account.slots        # another client has made the last one
+        if is_full or len(made) >= NEW_CHARACTERS:
             return self.send('CreationRefused', ServerResult.NO_ROOM_FOR_CHARACTER)
         if refusal := world.refuse_name(name):
             return self.send('CreationRefused', refusal)
@@ -89,6 +93,7 @@ class Creation(Person):
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
             skills=[1, 3, *own[:3]])
         account.characters.append(character)
+        world.new_characters[account] = [*made, time.monotonic()]
         world.change.set()
         self.ticket, self.has_made = Ticket(account, character, self.ticket.map), True
         self.send('CharacterCreated', character.block, name, character.map, character.summary)

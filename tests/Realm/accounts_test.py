@@ -1,6 +1,7 @@
 """Accounts, and making, naming, choosing and deleting characters."""
 import asyncio
 import struct
+import time
 import unittest.mock
 from types import SimpleNamespace
 
@@ -9,6 +10,7 @@ from players import NewCharacter, PlayersTest, Realm
 from authentication import AuthenticationConnection
 from connection import Ended
 from game import GameConnection
+from game_creation import HOUR, NEW_CHARACTERS
 from inventory import Item, armour
 from words import FriendKind, ServerResult, TransferKind
 from world import CREATION, SUMMARY, Account, Character, Ticket, World
@@ -300,6 +302,21 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
         SECOND_CHAPTER = 377
         self.assertEqual((character.appearance, character.items[0], character.map), (8 << 20 | 7, (2081, 5), SECOND_CHAPTER))
+
+    async def test_nobody_earns_gold_by_making_characters(self):
+        """It stays in the storage when they are deleted."""
+        new = NewCharacter(Realm())
+        account = new.ticket.account
+        await new.try_profession(1, 1)
+
+        async def make():
+            account.characters.clear()
+            await new.create_character("New Hero", bytes(8))
+            return new.told[-1][0]
+
+        self.assertEqual([await make() for _ in range(NEW_CHARACTERS + 1)], ["CharacterCreated"] * NEW_CHARACTERS + ["CreationRefused"])
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + HOUR):
+            self.assertEqual(await make(), "CharacterCreated")
 
 
 if __name__ == "__main__":
