@@ -103,7 +103,7 @@ class Trades(Person):
         """Clients agree at once, and know one trade only: two that begin would end each other."""
         for person in self.place.people:
             if person.asker and time.monotonic() > person.asked_at + ANSWERS:
-                person.asker = None         # else nobody could trade with whoever has asked
+                person.asker.take_back_question()       # else nobody could trade with whoever has asked
         if other.asker is self or self.asker is other:
             return              # a double click, or both want it
         is_busy = other.trade or other.asker or any(person.asker is other for person in self.place.people)
@@ -122,9 +122,12 @@ class Trades(Person):
     @answers('TradeConfirm')
     async def confirm_trade(self, number):
         other = next((person for person in self.place.people if person.number == number), None)
-        asker, self.asker = self.asker, None
-        if not other or other is not asker or other.trade or self.trade:
-            self.send('TradeResult', TradeResult.ENDED)
+        is_asked = other and other is self.asker
+        if is_asked:
+            self.asker = None
+        if not is_asked or other.trade or self.trade:
+            if not self.asker and not self.trade:       # else the client would close what it shows now
+                self.send('TradeResult', TradeResult.ENDED)
             expect(False, f'player {number} has not asked')
         Trade(self, other)
         other.send('TradeStarted', self.number)
@@ -135,8 +138,17 @@ class Trades(Person):
         self.end_trade()
 
     def end_trade(self):
+        self.take_back_question()
         if self.trade:
             self.trade.end('TradeResult', TradeResult.ENDED)
+
+    def take_back_question(self):
+        """To which no answer has come."""
+        for person in self.place.people if self.place else ():
+            if person.asker is self:
+                person.asker = None
+                if not person.trade:
+                    person.send('TradeResult', TradeResult.ENDED)
 
     @answers('TradeOfferItem')
     async def offer_item(self, id, quantity):

@@ -60,6 +60,18 @@ class Trades(PlayersTest):
             await hero.confirm_trade(third.number)
         self.assertIsNone(third.trade)
 
+    async def test_a_question_that_was_taken_back_is_over(self):
+        """Before the answer comes, which begins no trade then, nor ends that with somebody else who has asked meanwhile."""
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        await friend.ask_agent_to_trade(hero.agent.id)
+        await friend.cancel_trade()
+        self.assertEqual(hero.take("TradeResult"), [(TradeResult.ENDED,)])
+        await third.ask_agent_to_trade(hero.agent.id)
+        await carry_out(hero, hero.confirm_trade(friend.number))
+        await hero.confirm_trade(third.number)
+        self.assertIs(hero.trade, third.trade)
+        self.assertEqual((hero.take("TradeResult"), friend.trade), ([], None))
+
     async def test_nobody_waits_for_ever_for_an_answer(self):
         """Whoever has asked an altered client can trade with others a little later."""
         silent, hero, friend = Client(self.realm, self.place, "Silent"), self.hero, self.friend
