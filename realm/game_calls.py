@@ -71,8 +71,9 @@ class Calls(Talk):
 
     @answers('TargetCall')
     async def call_target(self, kind, agent):
-        if kind == CallKind.SKILLS:
-            other = expect(self.find(agent), f'there is no agent {agent}')
+        if kind == CallKind.SKILLS:         # opponents keep theirs to themselves
+            other = next((friend for friend in self.agent.company if friend.id == agent), None)
+            expect(other, f'agent {agent} is not in the party')
             self.call_things(agent, [name_skill(skill) for skill, _ in other.bar if skill])
         elif kind == CallKind.MORALE:
             other = expect(self.find(agent), f'there is no agent {agent}')

@@ -11,7 +11,7 @@ from inventory import Item, Kind
 from log import Log
 from place import Agent
 from texts import TEXT_CANCEL
-from words import AgentType, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
+from words import AgentType, CallKind, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
 from world import Account, Character, Guild
 
 
@@ -101,6 +101,12 @@ class Talks(PlayersTest):
             self.assertEqual((read("".join(text for text, in friend.take("ChatPiece"))), len(friend.take("ChatPlayerLine"))),
                              (expected, 1))
         self.assertEqual(friend.take("PlayerMark"), [(hero.number, wolf.id)] * 2)
+
+    async def test_nobody_hears_what_opponents_can_do(self):
+        self.hero.ticket.character.bar = self.friend.ticket.character.bar = [(150, 0)]
+        for other, heard in (self.friend, []), (self.hero, ["I have: Keen Gash"]):
+            await carry_out(self.hero, self.hero.call_target(CallKind.SKILLS, other.agent.id))
+            self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], heard)
 
     async def test_lines_reach_whom_they_are_for(self):
         hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
