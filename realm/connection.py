@@ -3,6 +3,7 @@
 import asyncio
 import contextlib
 import errno
+import functools
 import itertools
 import os
 import random
@@ -96,18 +97,46 @@ def is_this_machine(address):
     return True
 
 
-def find_owner(line):
-    """The number of the user of this machine who is at the other end, as long as they keep it open."""
-    ends = [line.get_extra_info(end) for end in ('peername', 'sockname')]
+def ask_for_line(host, port, other_host, other_port):
+    """Whose line of this machine it is, and as which file they have it open, of which there is none once they have closed it; or None.
+    The system finds it at once, however many there are."""
+    SOCK_DIAG, SOCK_DIAG_BY_FAMILY, REQUEST, ANY, FOUND_AT = 4, 20, 1, 0xFFFFFFFF, 80
+    question = struct.pack('=4BI', socket.AF_INET, socket.IPPROTO_TCP, 0, 0, ANY) + struct.pack('>2H', port, other_port)
+    question += b''.join(socket.inet_aton(each).ljust(16, b'\0') for each in (host, other_host)) + struct.pack('=3I', 0, ANY, ANY)
+    with socket.socket(socket.AF_NETLINK, socket.SOCK_DGRAM, SOCK_DIAG) as system:
+        system.send(struct.pack('=I2H2I', 16 + len(question), SOCK_DIAG_BY_FAMILY, REQUEST, 0, 0) + question)
+        answer = system.recv(4096)
+    kind, = struct.unpack_from('=H', answer, 4)
+    return struct.unpack_from('=2I', answer, FOUND_AT) if kind == SOCK_DIAG_BY_FAMILY else None
+
+
+@functools.cache
+def can_ask():
+    """Not every system answers: some only list all lines."""
+    with contextlib.suppress(OSError), socket.create_server(('127.0.0.1', 0)) as host:
+        with socket.create_connection(host.getsockname()) as guest:
+            return ask_for_line(*guest.getsockname(), *guest.getpeername()) is not None
+    return False
+
+
+def look_for_line(*ends):
+    """The same in those lists, which takes long where somebody has many lines."""
     MAPPED = '0000000000000000FFFF0000'      # the older protocol's address, told in the newer one's
     for path, prefix in ('/proc/net/tcp', ''), ('/proc/net/tcp6', MAPPED):
-        wanted = ' '.join(f'{prefix}{int.from_bytes(socket.inet_aton(host), sys.byteorder):08X}:{port:04X}' for host, port in ends)
+        wanted = ' '.join(f'{prefix}{int.from_bytes(socket.inet_aton(host), sys.byteorder):08X}:{port:04X}'
+                          for host, port in (ends[:2], ends[2:]))
         with contextlib.suppress(FileNotFoundError), open(path, encoding='ascii') as lines:
             for each in lines:
                 if f' {wanted} ' in each:
-                    user, file = each.split()[7:10:2]
-                    return int(user) if file != '0' else None       # which they have open, also if they say nothing more
+                    return tuple(map(int, each.split()[7:10:2]))
     return None
+
+
+def find_owner(line):
+    """The number of the user of this machine who is at the other end, as long as they keep it open."""
+    ends = *line.get_extra_info('peername'), *line.get_extra_info('sockname')
+    user, file = (ask_for_line if can_ask() else look_for_line)(*ends) or (None, 0)
+    return user if file else None       # also if they say nothing more
 
 
 class Connection:
@@ -126,8 +155,8 @@ class Connection:
 
     @property
     def is_local(self):
-        """Whether the client runs on the machine of the realm, which may have several addresses."""
-        return is_this_machine(self.address)
+        """Whether the client runs on the machine of the realm, which may have several addresses, and belongs to who has started it."""
+        return is_this_machine(self.address) and find_owner(self.writer) == os.getuid()
 
     @property
     def address(self):

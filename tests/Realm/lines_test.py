@@ -143,6 +143,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await player.hear("InstanceInfo")
         world = self.realm.world
         [hero] = [player for player in world.players if player.name == HERO]
+        self.assertTrue(hero.is_local)
+        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
+            self.assertFalse(hero.is_local, "the realm's commands are for who has started it")
         for when in "while one plays", "after one has left":
             with self.subTest(when):
                 for said in shown, self.show(bytes(12), blocks):
@@ -184,6 +187,20 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             listener.settimeout(60)
             with contextlib.suppress(ConnectionResetError):
                 self.assertEqual(await asyncio.to_thread(listener.recv, 1), b"")
+
+    async def test_somebody_with_many_lines_holds_up_nobody_who_calls(self):
+        host = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        for _ in range(300):
+            self.enterContext(socket.create_connection(host.getsockname()))
+            other = self.enterContext(host.accept()[0])
+        line = SimpleNamespace(get_extra_info=lambda end: getattr(other, f"get{end}")())
+        began = time.thread_time()
+        for _ in range(100):
+            self.assertEqual(connection.find_owner(line), os.getuid())
+        self.assertLess(time.thread_time() - began, 0.03)
+        if connection.can_ask():
+            self.assertEqual(connection.look_for_line(*other.getpeername(), *other.getsockname()),
+                             connection.ask_for_line(*other.getpeername(), *other.getsockname()))
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
