@@ -71,6 +71,7 @@ def load(path, make=make):
     if not path.exists():
         path.parent.mkdir(parents=True, exist_ok=True)
         mine = path.with_suffix(f'.{os.getpid()}')
+        mine.unlink(missing_ok=True)        # of a realm that was killed here, and had the same number
         try:
             with open(os.open(mine, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600), 'w') as file:
                 json.dump(make(), file)

@@ -1,4 +1,5 @@
 """What somebody types wrongly, or a disk has damaged, is told in a sentence when the realm starts."""
+import os
 import tempfile
 import unittest
 from pathlib import Path
@@ -53,6 +54,11 @@ class Mistyped(unittest.TestCase):
                 with self.assertRaisesRegex(SystemExit, r"keys\.json is damaged\. Put back a copy"):
                     keys.load(path)
                 self.assertEqual(path.read_text(), damaged)
+
+    def test_keys_are_made_where_a_realm_was_killed_that_made_some(self):
+        path = self.folder / "keys.json"
+        path.with_suffix(f".{os.getpid()}").touch()
+        self.assertEqual(keys.load(path, lambda: [3, 5]), [3, 5])
 
 
 if __name__ == "__main__":
