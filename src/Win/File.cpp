@@ -11,7 +11,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <strings.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -38,10 +37,16 @@ off_t DeniedRow(int way)
     return UsedRow(SHARING_WAYS + way);
 }
 
+// Why a byte couldn't be locked: else the file isn't open for writing.
+bool IsTaken()
+{
+    return errno == EAGAIN || errno == EACCES;
+}
+
 void MarkRow(int file, off_t row)
 {
     for (off_t byte = row; byte < row + SHARING_ROW && !LockByte(file, byte, F_WRLCK); ++byte)
-        if (errno != EAGAIN && errno != EACCES)     // it isn't open for writing
+        if (!IsTaken())
             return;
 }
 
@@ -51,28 +56,36 @@ bool IsRowMarked(int file, off_t row)
     return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Looking and locking must be one act, or two processes that open at once would refuse each other.
+// Looking and locking must be one act, or two processes that open at once would refuse each other. Who leaves no marks doesn't
+// wait, nor does anybody for long for who may only read.
 class SharingGate
 {
 public:
-    explicit SharingGate(int file) : m_file(file)
+    explicit SharingGate(int marks) : m_marks(marks)
     {
-        for (int tries = 0; tries < 1000 && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++tries)
+        constexpr int MOST_TRIES = 1000, TRIES_WITH_READERS = 10;
+        for (int tries = 0; tries < MOST_TRIES && !LockByte(marks, ROW, F_WRLCK) && IsTaken(); ++tries)
+        {
+            if (tries >= TRIES_WITH_READERS && !IsRowMarked(marks, ROW))
+                break;
             usleep(1000);
+        }
     }
-    ~SharingGate() { flock(m_file, LOCK_UN); }
+    ~SharingGate() { LockByte(m_marks, ROW, F_UNLCK); }
     SharingGate(const SharingGate&) = delete;
     SharingGate& operator=(const SharingGate&) = delete;
 
 private:
-    const int m_file;
+    static constexpr off_t ROW = SHARING_BYTES + 2 * SHARING_WAYS * SHARING_ROW;     // behind the others
+
+    const int m_marks;
 };
 
 // False when others use the file in a way that this open doesn't share, or don't share what it wants. The marks are the same
 // file, open for writing.
 bool ShareFile(int file, int marks, DWORD access, DWORD share)
 {
-    SharingGate gate(file);
+    const SharingGate gate(marks);
     for (int way = 0; way < SHARING_WAYS; ++way)
         if ((access & ACCESS_OF_WAY[way] && IsRowMarked(file, DeniedRow(way))) ||
             (!(share & 1u << way) && IsRowMarked(file, UsedRow(way))))

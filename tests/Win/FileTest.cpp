@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <sys/file.h>
 #include <unistd.h>
 
 namespace
@@ -108,8 +110,11 @@ TEST_F(Files, AreKeptFromNobodyByWhoMayOnlyRead)
     const int reader = open((m_root + "/a").c_str(), O_RDONLY | O_CLOEXEC);
     struct flock all = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 4, .l_len = 0, .l_pid = 0};
     ASSERT_EQ(fcntl(reader, F_OFD_SETLK, &all), 0);
+    ASSERT_EQ(flock(reader, LOCK_EX), 0);
+    const auto began = std::chrono::steady_clock::now();
     const HANDLE file = Open(u"C:\\a", GENERIC_READ | GENERIC_WRITE, 0);
     EXPECT_NE(file, INVALID_HANDLE_VALUE);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::milliseconds(900));
     CloseHandle(file);
     EXPECT_TRUE(DeleteFileW(u"C:\\a"));
     close(reader);
