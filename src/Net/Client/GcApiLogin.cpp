@@ -1,11 +1,13 @@
 // Requests about the account: logging in, and changing what the server keeps of it.
 
 #include "Messages/AddressState.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcCall.h"
 #include "Platform/Main/Param.h"
 #include "Text/Rules/GmDigest.h"
 #include "Text/Rules/RandomPool.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -109,21 +111,36 @@ void OnLoginReply(LoginCall& call, const uint32_t* record)
     }
 }
 
-void TakeAccount(LoginCall& call)
+// Whoever plays and logs in again goes on as the same character, whom another client may have renamed or deleted since.
+void GoOnAs(const GcBlock& played)
 {
     GcAccount& account = GcGetAccount();
-    const auto& reply = call.reply;
-    if (call.data.hasAccount)
+    const auto character = std::ranges::find(account.characters, played, &GcCharacterSummary::block);
+    if (character == account.characters.end())
+        return GcRequestCancel(GC_KIND_TRANSFER);     // the server would let the one in whom it has chosen instead
+    GcCopyText(account.characterName, character->name);
+    if (std::exchange(account.characterBlock, played) != played)
+        GcRequestSelectCharacter(account.characterName);
+}
+
+void TakeAccount(LoginCall& call)
+{
+    if (!call.data.hasAccount)     // the server has told the end before the rest
     {
-        const In::AuthLogin& login = call.data.account;
-        account.kind = login.accountKind;
-        account.accountBlock = login.accountBlock;
-        account.characterBlock = login.characterBlock;
-        account.counter = login.counter;
-        GcAccountSetMasks(AuthMasksOf(login));
-        GcAccountSetFeatures(login.features);
-        account.region = account.districtRegion = reply.region;
+        call.reply.result = RESULT_IMPOSSIBLE;
+        return GcAuthClose();
     }
+    GcAccount& account = GcGetAccount();
+    const GcBlock played = account.characterBlock;
+    const auto& reply = call.reply;
+    const In::AuthLogin& login = call.data.account;
+    account.kind = login.accountKind;
+    account.accountBlock = login.accountBlock;
+    account.characterBlock = login.characterBlock;
+    account.counter = login.counter;
+    GcAccountSetMasks(AuthMasksOf(login));
+    GcAccountSetFeatures(login.features);
+    account.region = account.districtRegion = reply.region;
     GcCopyText(account.name, reply.account);
     GcCopyText(account.characterName, reply.character);
     GcCopyText(account.secondName, reply.secondName);
@@ -132,6 +149,8 @@ void TakeAccount(LoginCall& call)
     // Who was asked for may have been deleted. The server names first whom it has chosen instead.
     if (!GcAccountFindCharacter(account.characterName) && !account.characters.IsEmpty())
         GcCopyText(account.characterName, account.characters[0].name);
+    if (played != GcBlock{})
+        GoOnAs(played);
     if (reply.wantsStatus)
         GcSetPlayerStatus(1);
 }

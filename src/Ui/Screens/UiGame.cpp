@@ -291,7 +291,9 @@ public:
 
     void Disconnect() { MsCliCancelConnect(); }
     void HearLogin(const FrAppMsg& in);
+    void GoOn();
     void TellAgain();
+    void LoseCharacter();
 
     bool Resume()
     {
@@ -679,7 +681,7 @@ void UiGame::Arrive(const GameConnectResult& in)
     MsCliDeleteTransferRecord();
     if (in.result == GC_CANCELLED)
     {
-        if (!wasCreating)
+        if (!wasCreating && Alive(PREGAME) == FrameId{})
             GcIsLoggedIn() ? Choose() : LogOut();
     }
     else if (in.result == RESULT_NO_CHAPTER || in.result == RESULT_NO_CHAPTER_2)
@@ -743,7 +745,31 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
 }
 
-// Whoever is logged in anew while playing: what the server was told before may have got lost with the connection.
+// Whoever is logged in anew while playing. Another client may have renamed or deleted the character meanwhile.
+void UiGame::GoOn()
+{
+    if (m_creation == Creation::NONE)
+    {
+        const auto& characters = GcGetAccount().characters;
+        const auto character = std::ranges::find(characters, MsCliGetCharacterKey(), &GcCharacterSummary::block);
+        if (character == characters.end())
+            return LoseCharacter();
+        MsCliSetCharacterName(character->name);
+    }
+    if (Alive(VIEW) != FrameId{} || MsCliIsTransferPending())
+        TellAgain();
+}
+
+void UiGame::LoseCharacter()
+{
+    MsCliCancelTransfer();
+    if (MsCliIsGameConnected())
+        MsCliCancelConnect();
+    Choose();
+    UiErrorCreateCodeDialog(Frame(), GAME_ERROR, RESULT_CHARACTER_IS_GONE);
+}
+
+// What the server was told before may have got lost with the connection.
 void UiGame::TellAgain()
 {
     FriendSetPlayerStatus(FriendGetPlayerStatus());     // the server takes whoever comes as available
@@ -756,8 +782,9 @@ void UiGame::TellAgain()
 // character there, goes on, and hears of it from the first request that fails.
 void UiGame::HearLogin(const FrAppMsg& in)
 {
-    if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && (Alive(VIEW) != FrameId{} || MsCliIsTransferPending()))
-        return TellAgain();
+    const bool isPlaying = Alive(VIEW) != FrameId{} || Alive(LOADING) != FrameId{} || MsCliIsTransferPending();
+    if (GcEventAs<GcLoggedIn>(in.event) && GcIsLoggedIn() && isPlaying)
+        return GoOn();
     if (!GcEventAs<GcLoggedIn>(in.event) || GcIsLoggedIn() || m_creation != Creation::NONE ||
         Alive(TRAVEL_WAIT) != FrameId{} || Alive(PREGAME) == FrameId{})
         return;

@@ -154,6 +154,7 @@ TEST_F(Api, WhomAnotherClientHasDeletedIsGoneAfterTheNextLogIn)
     Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
     ASSERT_TRUE(Next<Out::AuthLogin>());
     server.Send(In::AuthCharacter{.request = server.Request(), .name = u"Bo"});
+    server.Send(In::AuthLogin{.request = server.Request()});
     Done();
     EXPECT_EQ(Ended<GcLoginReply>().result, GC_SUCCESS);
     Do(
@@ -182,6 +183,52 @@ TEST_F(Api, WhoeverLogsInAnewStaysTheSameCharacter)
         EXPECT_EQ(Ended<GcLoginReply>().result, 11u);
         Do([] { EXPECT_EQ(GcGetAccount().characterBlock, BLOCK); });
     }
+}
+
+// Another client may have renamed or deleted the one who was cut off, and is on the way back into the game.
+TEST_F(Api, WhoeverComesBackIsTheSameCharacterOrNobody)
+{
+    constexpr GcBlock OTHER = {4};
+    Login();
+    Do([] { GcRequestTransferTo({.kind = 5}, u"Mira", BLOCK); });
+    ASSERT_TRUE(Next<Out::AuthTransfer>());
+    for (const bool isRenamed : {true, false})
+    {
+        Do(
+            []
+            {
+                ExeAddress nobody;
+                ExeAddrParse(&nobody, u"127.0.0.9", 1);
+                GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false);
+                GcRequestGameConnect(11, MapId(12), nobody, 13, 14, 15);
+            });
+        ASSERT_TRUE(Next<Out::AuthLogin>());
+        server.Send(In::AuthCharacter{.request = server.Request(), .block = OTHER, .name = u"Ana"});
+        if (isRenamed)
+            server.Send(In::AuthCharacter{.request = server.Request(), .block = BLOCK, .name = u"Vera"});
+        server.Send(In::AuthLogin{.request = server.Request(), .characterBlock = OTHER});
+        Done();
+        EXPECT_EQ(Ended<GcGameConnectReply>().result, isRenamed ? uint32_t{GC_GAME_CONNECT_FAILED} : GC_CANCELLED);
+        if (!isRenamed)
+            break;
+        EXPECT_TRUE(Next<Out::AuthPlayerStatus>());
+        const auto* chosen = Next<Out::AuthSelectCharacter>();
+        ASSERT_TRUE(chosen);
+        EXPECT_EQ(std::u16string(chosen->character), u"Vera");
+        server.Send(In::AuthLogin{.request = server.Request(), .characterBlock = BLOCK});
+        Done();
+        EXPECT_EQ(Ended<GcSelectCharacterReply>().result, GC_SUCCESS);
+    }
+}
+
+TEST_F(Api, ALogInThatEndsBeforeTheServerHasToldTheAccountFails)
+{
+    Do([] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); });
+    Open();
+    ASSERT_TRUE(Next<Out::AuthLogin>());
+    Done();
+    EXPECT_NE(Ended<GcLoginReply>().result, GC_SUCCESS);
+    Do([] { EXPECT_FALSE(GcIsLoggedIn()); });
 }
 
 TEST_F(Api, LoggingInWorksAfterEachFailure)
