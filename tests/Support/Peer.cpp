@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-Peer::Peer(int receiveBuffer, uint32_t host) : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+Peer::Peer(int receiveBuffer, uint32_t host, uint16_t port) : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
     if (receiveBuffer)
     {
@@ -16,6 +16,7 @@ Peer::Peer(int receiveBuffer, uint32_t host) : m_listener(socket(AF_INET, SOCK_S
     }
     sockaddr_in address = {};
     address.sin_family = AF_INET;
+    address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK - 1 + host);
     socklen_t size = sizeof(address);
     bind(m_listener, reinterpret_cast<sockaddr*>(&address), size);

@@ -8,8 +8,8 @@
 class Peer
 {
 public:
-    // At 127.0.0.HOST. A small buffer makes a sender wait soon.
-    explicit Peer(int receiveBuffer = 0, uint32_t host = 1);
+    // At 127.0.0.HOST, and any port. A small buffer makes a sender wait soon.
+    explicit Peer(int receiveBuffer = 0, uint32_t host = 1, uint16_t port = 0);
     ~Peer();
     Peer(const Peer&) = delete;
     Peer& operator=(const Peer&) = delete;

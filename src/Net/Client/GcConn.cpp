@@ -64,6 +64,7 @@ struct Record
     size_t place = 0;     // of the address among those of the authentication server
     Array<uint8_t> preamble;
     uint32_t socketId = 0;              // while it connects
+    TimeMs began = 0;                   // to connect there
     W9xSocketRec* socket = nullptr;     // once it is connected
     bool isGivenUp = false;
     uint32_t unread = 0;     // bytes posted that the game thread has not taken yet
@@ -121,6 +122,7 @@ bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* in
 
 void Connect(Record& record)
 {
+    record.began = TimeGetRealMs();
     SocketConnect(&record.socketId, record.address, GcSrvSocketNotify, record.key, record.preamble.Data(),
                   static_cast<uint32_t>(record.preamble.Count()), SOCKET_BUFFER, SOCKET_BUFFER);
 }
@@ -321,6 +323,20 @@ void CloseKind(GcServer server)
         if (record.server == server)
             Close(record);
 }
+
+// Of several addresses none may keep the player waiting for long: all together take as much time as a single one.
+void PassOverSilent(uintptr_t key, float)
+{
+    constexpr uint32_t PATIENCE_MS = 15'000, LEAST_MS = 2000;
+    const std::lock_guard guard(s_lock);
+    const Record* record = s_state.records.Find(static_cast<uint32_t>(key));
+    if (s_state.attempt != key || (record && record->socket))
+        return;
+    const auto count = static_cast<uint32_t>(s_state.addresses.Count());
+    if (record && count > 1 && TimeGetRealMs() - record->began >= std::max(PATIENCE_MS / count, LEAST_MS))
+        SocketCancelConnect(GcSrvSocketNotify, record->socketId);
+    EvtTimerAdd(PassOverSilent, key, 1);
+}
 }
 
 void GcConnUseAuthServer(const char16_t* text)
@@ -367,6 +383,8 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
         LookUpAuth();
     else
         ConnectAuth();
+    if (s_state.context)
+        EvtTimerAdd(PassOverSilent, s_state.attempt, 1);
     return isNew;
 }
 

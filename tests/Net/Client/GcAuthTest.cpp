@@ -186,7 +186,7 @@ TEST_F(NetRun, RequestsEndWhenNoServerHasAnAddress)
     EXPECT_EQ(s_results[1], GC_NO_ADDRESS);
 }
 
-// The one that was good last time is dead now.
+// The one that was good last time is dead now, and the next one doesn't even refuse.
 TEST_F(NetRun, ConnectsWhereOneOfSeveralAddressesAnswers)
 {
     s_results.clear();
@@ -194,11 +194,14 @@ TEST_F(NetRun, ConnectsWhereOneOfSeveralAddressesAnswers)
     std::ofstream(m_root / "servers.ini", std::ios::app) << "\n[Servers]\nDomain=game\nTopLevel=test\n";
     SettingUseFile(u"C:\\servers.ini");
     std::string hosts;
-    for (const char* address : {"127.0.0.91", "127.0.0.1", "127.0.0.92", "127.0.0.93"})
-        hosts += address + " Auth1.game.test\n"s;
+    for (const char* host : {"91", "1", "92", "93", "94", "95", "96", "97"})
+        hosts += "127.0.0."s + host + " Auth1.game.test\n";
+    Peer silent(0, 93, server.Port());
+    silent.StopAnswering();
     m_root.Write("hosts", hosts);
     setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
 
+    const auto begin = std::chrono::steady_clock::now();
     ExeAddress good, lastGood;
     ExeAddrParse(&good, u"127.0.0.1", server.Port());
     ExeAddrParse(&lastGood, u"127.0.0.92", server.Port());
@@ -213,6 +216,7 @@ TEST_F(NetRun, ConnectsWhereOneOfSeveralAddressesAnswers)
     const auto isConnected = [&] { return !ExeAddrCompare(GcConnLoadLastAddress(), good); };
     EXPECT_TRUE(Wait([&] { return isConnected() || s_results.contains(1); }));
     Do([&] { EXPECT_TRUE(isConnected()); });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(12));
     setenv("KY_HOSTS", "/dev/null", 1);
 }
 
