@@ -131,12 +131,28 @@ TEST_F(ActLoginTest, WhoeverLogsInAgainIsAskedForTheCardToo)
         EXPECT_EQ(TakeHeard(), "");
         Click(At(CARD, KEYPAD, 4));
         Click(At(CARD, SEND));
+        EXPECT_FALSE(FrIsEnabled(At(CARD))) << "it can't be cancelled any more";
         Arrives(GcLoginTextReply{GcPlainReply{.result = result}});
         if (result)
             Press(KEY_ENTER);
         Settle();
     }
     EXPECT_EQ(TakeHeard(), "0UiLoginDialogEnded");
+}
+
+TEST_F(ActLoginTest, AfterAnErrorWhoeverLogsInAgainTypesThePassword)
+{
+    constexpr uint32_t UNREACHABLE = 58;
+    std::u16string_view(u"mira@example.org").copy(GcGetAccount().name, GC_ACCOUNT_NAME_SIZE - 1);
+    Open(ActDlgAuthProc, FR_STYLE_MODAL | FR_STYLE_WINDOW, {}, {SIDE, SIDE});
+    Type(At(u"CtlLogin", u"EditPassword"), u"throw-away");
+    Press(KEY_ENTER);
+    Settle();
+    Arrives(GcLoginReply{.result = UNREACHABLE});
+    EXPECT_NE(Read(m_opened).find("can't be reached"), std::string::npos);
+    Press(KEY_ENTER);
+    Settle();
+    EXPECT_TRUE(FrHasKeyFocus(At(u"CtlLogin", u"EditPassword")));
 }
 
 TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)

@@ -233,7 +233,7 @@ public:
         Check();
     }
     void AnswerComplete(ActLoginIsCompleteMsg& in) { in.isComplete = IsComplete(); }
-    void FocusAccount() { FrSetKeyFocus(Child(ACCOUNT)); }
+    void FocusAccount() { FrSetKeyFocus(Child(FrIsEnabled(Child(ACCOUNT)) ? ACCOUNT : PASSWORD)); }
     void Focus() { FrSetKeyFocus(Child(IsEmpty(ACCOUNT) && FrIsEnabled(Child(ACCOUNT)) ? ACCOUNT : PASSWORD)); }
     void ChooseEnding(const ActLoginEndingMsg& in) { FrSendMessage(Child(ACCOUNT), AccountEndingMsg{in.ending}); }
 

@@ -344,6 +344,7 @@ public:
     }
     void SendCard(const ActMatrixEntered& in)
     {
+        FrEnable(Child(AUTH_CARD), false);     // a window of its own
         UiWaitFor(Frame(), AUTH_CARD_WAIT, GcEvent::LOGIN_TEXT, GcKind::LOGIN_TEXT);
         GcRequestLoginText(in.text);
     }
