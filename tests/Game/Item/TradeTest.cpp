@@ -197,6 +197,19 @@ TEST_F(TradeTest, GoldCanBeTypedWhileAnItemWaitsForItsAnswer)
     EXPECT_EQ(m_server.Sent<Out::TradeSubmit>().gold, 500u);
 }
 
+TEST_F(TradeTest, TheWindowClosesAlsoWhileTheServerIsSilent)
+{
+    Begin(false);
+    Click(At(u"BtnModify"));
+    FrTimerAdvance(4);
+    ASSERT_TRUE(CanPress(u"BtnCancel"));
+    Click(At(u"BtnCancel"));
+    EXPECT_FALSE(FrIsValid(m_opened));
+    EXPECT_EQ(m_server.CountSent<Out::TradeCancel>(), 0u);
+    Answer(DONE);
+    EXPECT_EQ(m_server.CountSent<Out::TradeCancel>(), 1u) << "the partner waits";
+}
+
 // Whatever both sides do: the cart shows what is offered, and there is always a way on.
 TEST_F(TradeTest, RandomClicksAndAnswers)
 {

@@ -95,8 +95,18 @@ public:
             FrDestroy(Frame());
         else if (!TrdCliIsBusy())
             TrdCliCancel();
+        else if (m_isUnanswered)
+        {
+            TrdCliCancel();     // as soon as the server answers
+            End(ENDED);
+        }
         Update();
         return FrFlow::STOP;
+    }
+    void MissAnswer()
+    {
+        m_isUnanswered = true;
+        Update();
     }
     void Close() { FrClose(Frame()); }
     void Modify()
@@ -182,7 +192,6 @@ public:
     void HearNoRoom() { CommCliShowText(CHAT_GAME, {TEXT_NO_ROOM_FOR_OFFER, Lit1(Name())}); }
     void HearEnded()
     {
-        constexpr FileId ENDED{134907};
         End(ENDED);
         CommCliShowText(CHAT_GAME, TEXT_TRADE_WAS_CANCELLED);
     }
@@ -214,7 +223,8 @@ private:
     }
 
     void BuildTrade();
-    void Update() const;
+    void Update();
+    void AwaitAnswer();
     CodedText DescribePartner() const;
     void ShowPartner();
     void Conclude()
@@ -234,10 +244,13 @@ private:
     }
     static CodedText List(const TrdCliOffer& offer);
 
+    static constexpr FileId ENDED{134907};     // a sound
+
     PlayerId m_partner{};
     bool m_isPrompt = false, m_isConcluding = false;
     bool m_hasSubmitted = false, m_hasChanged = false;     // the partner
     bool m_isAcceptanceOver = false;
+    bool m_isWaiting = false, m_isUnanswered = false;     // for the server, and longer than usual
     uint32_t m_count = 0;
     ItemId m_added{};                      // that the server was asked about
     std::vector<ItemId> m_withdrawals;     // that it is still to be asked about; none for gold
@@ -276,6 +289,7 @@ void GmTrade::BuildTrade()
 
 void GmTrade::Finish(uint32_t request, bool isDone)
 {
+    m_isWaiting = m_isUnanswered = false;
     if (request == Out::TradeOfferItem::ID)
     {
         if (isDone)
@@ -288,6 +302,16 @@ void GmTrade::Finish(uint32_t request, bool isDone)
         m_withdrawals.erase(m_withdrawals.begin());
     Withdraw();
     Update();
+}
+
+void GmTrade::AwaitAnswer()
+{
+    constexpr float SECONDS = 3;
+    if (std::exchange(m_isWaiting, TrdCliIsBusy()) == TrdCliIsBusy())
+        return;
+    FrTimerKill(Frame(), 0);
+    if (m_isWaiting)
+        FrTimerSet(Frame(), 0, SECONDS);
 }
 
 // Items can only be taken back while the player edits, so that comes first.
@@ -339,18 +363,19 @@ void GmTrade::Accept()
 
 // The gold can be typed also while an item waits for its answer: a click on a field that is shut for a moment would be lost,
 // and the digits would use skills.
-void GmTrade::Update() const
+void GmTrade::Update()
 {
+    AwaitAnswer();
     const Stage stage = GetStage();
     const bool isFree = !TrdCliIsBusy(), isEditing = stage == Stage::EDITING;
     const bool canModify = isEditing || stage == Stage::SUBMITTED || stage == Stage::ACCEPTED;
     FrEnable(Child(VIEW), isFree);
-    FrEnable(Child(DECLINE), isFree);
+    FrEnable(Child(DECLINE), isFree || m_isUnanswered);
     FrSendMessage(Child(OWN_CART), GmTradeCartVeilMsg{!isFree || !isEditing});
     FrEnable(Child(OWN_GOLD), isEditing);
     FrEnable(Child(MODIFY), isFree && canModify);
     FrEnable(Child(ACCEPT), CanAccept());
-    FrEnable(Child(CANCEL), isFree);
+    FrEnable(Child(CANCEL), isFree || m_isUnanswered);
     if (canModify)
         FrSendMessage(Child(MODIFY), CtlBtnTextMsg{isEditing ? TEXT_SUBMIT_OFFER : TEXT_CANCEL_OFFER});
 }
@@ -444,6 +469,7 @@ constexpr FrRow<GmTrade> ROWS[] = {
     FrOn<GmTradeGetPartnerMsg, &GmTrade::TellPartner>,
     // what the player does
     FrOn<FrCloseMsg, &GmTrade::AskToClose>,
+    FrOn<FrTimerMsg, &GmTrade::MissAnswer>,
     FrFrom<VIEW, CtlClicked, &GmTrade::View>,
     FrFrom<DECLINE, CtlClicked, &GmTrade::Close>,
     FrFrom<CANCEL, CtlClicked, &GmTrade::Close>,
