@@ -675,7 +675,8 @@ void UiGame::Arrive(const GameConnectResult& in)
     const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
     const bool isOutOfReach =
-        in.result == GC_GAME_CONNECT_FAILED || in.result == GC_GAME_CLOSED || in.result == RESULT_GAME_IS_GONE;
+        in.result == GC_GAME_CONNECT_FAILED || in.result == GC_GAME_CLOSED || in.result == RESULT_GAME_IS_GONE ||
+        (in.result == RESULT_NOT_LOGGED_IN && GcGetAuthStatus() != GC_SUCCESS);     // the log-in server is
     if (isOutOfReach && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
         return AskWayBack(WAY_BACK, TEXT_GAME_NOT_REACHED, true);
     MsCliDeleteTransferRecord();
