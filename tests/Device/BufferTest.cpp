@@ -2,6 +2,7 @@
 #include "Device/Dx9Fixture.h"
 
 #include <cmath>
+#include <functional>
 
 class BufferTest : public Dx9Test
 {
@@ -127,6 +128,62 @@ TEST_F(BufferTest, SpentBuffersAreUsedAgain)
     }
     EXPECT_LE(RecordingDevice::Count("CreateVertexBuffer"), 2u);
     EXPECT_GT(core.uploads[0], 2u);
+}
+
+TEST_F(BufferTest, GeosetsFindTheWayOutOfBuffersThatAreLost)
+{
+    constexpr uint32_t GEOSETS = 6, RELEASED = 2, PASSING = GEOSETS;
+    const struct
+    {
+        const char* what;
+        std::function<void()> lose;
+    } cases[] = {
+        {"idle",
+         [&]
+         {
+             for (int frame = 0; frame < 602; ++frame)
+                 Dx9BufferBeginFrame(device);
+         }},
+        {"spent",
+         [&]
+         {
+             for (int i = 0; i < 6; ++i)
+             {
+                 AddGeoset(PASSING, 1000);     // 36000 bytes
+                 Draw(PASSING);
+                 Dx9BufferReleaseVertices(device, PASSING);
+             }
+             Dx9BufferBeginFrame(device);
+         }},
+        {"reset", [&] { Dx9BufferReleaseAll(device); }},
+    };
+    for (const auto& c : cases)
+    {
+        const auto drawAll = [&]
+        {
+            for (uint32_t id = 0; id < GEOSETS; ++id)
+            {
+                EXPECT_TRUE(Draw(id).vertices) << c.what;
+            }
+        };
+        for (uint32_t id = 0; id < GEOSETS; ++id)
+            AddGeoset(id, 10);
+        drawAll();
+        Dx9BufferReleaseVertices(device, RELEASED);     // leaves the others where they are
+        Dx9BufferBeginFrame(device);
+        drawAll();
+        core.uploads.clear();
+        c.lose();
+        core.uploads.erase(PASSING);
+        EXPECT_TRUE(core.uploads.empty()) << c.what;
+        for (int frame = 0; frame < 3; ++frame)
+        {
+            drawAll();
+            Dx9BufferBeginFrame(device);
+        }
+        for (uint32_t id = 0; id < GEOSETS; ++id)
+            EXPECT_EQ(core.uploads[id], 1u) << c.what << ": " << id;
+    }
 }
 
 TEST_F(BufferTest, BonesBeyondTheShaderAreSkinnedHere)

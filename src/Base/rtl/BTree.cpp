@@ -2,13 +2,14 @@
 
 void RingDissolve(RingNode* node)
 {
-    for (RingNode* at = node->next; at != node;)
+    RingNode* at = node;
+    do
     {
         RingNode* next = at->next;
-        *at = {at, at, nullptr};
+        at->prev = at->next = at;
+        at->owner = nullptr;
         at = next;
-    }
-    *node = {node, node, nullptr};
+    } while (at != node);
 }
 
 void RingSetOwner(RingNode* node, void* owner)

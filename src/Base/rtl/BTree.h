@@ -214,13 +214,31 @@ private:
     [[no_unique_address]] Compare m_compare;
 };
 
-// Rings of nodes that share an owner. A single node is a ring of one.
+// Rings of nodes that share an owner. A single node is a ring of one, and one that ends leaves its ring.
 struct RingNode
 {
+    RingNode() = default;
+    RingNode(const RingNode&) = delete;
+    RingNode& operator=(const RingNode&) = delete;
+    ~RingNode()
+    {
+        prev->next = next;
+        next->prev = prev;
+    }
+
     RingNode* prev = this;
     RingNode* next = this;
     void* owner = nullptr;
 };
+
+// Takes a ring of one into another ring, and gives it the owner there.
+inline void RingJoin(RingNode* node, RingNode* ring)
+{
+    node->prev = ring->prev;
+    node->next = ring;
+    node->owner = ring->owner;
+    ring->prev = ring->prev->next = node;
+}
 
 // Turns every member of the node's ring into a ring of one without an owner.
 void RingDissolve(RingNode* node);

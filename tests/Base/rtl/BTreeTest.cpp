@@ -128,13 +128,18 @@ TEST(BTree, DoesNotChangeWhileItIsWalked)
 
 TEST(Ring, OwnersAreSharedUntilItDissolves)
 {
+    int first, second;
     RingNode a, b, c;
-    a = {&c, &b};
-    b = {&a, &c};
-    c = {&b, &a};
-    int owner;
-    RingSetOwner(&b, &owner);
-    EXPECT_TRUE(a.owner == &owner && b.owner == &owner && c.owner == &owner);
+    RingSetOwner(&a, &first);
+    RingJoin(&b, &a);
+    {
+        RingNode gone;
+        RingJoin(&gone, &b);
+        RingJoin(&c, &gone);
+        EXPECT_EQ(c.owner, &first);
+    }
+    RingSetOwner(&b, &second);
+    EXPECT_TRUE(a.owner == &second && b.owner == &second && c.owner == &second);
     RingDissolve(&a);
     for (const RingNode* node : {&a, &b, &c})
         EXPECT_TRUE(node->prev == node && node->next == node && !node->owner);

@@ -1,3 +1,4 @@
+#include "Base/rtl/BTree.h"
 #include "Base/rtl/BlockPool.h"
 #include "Base/rtl/Mem.h"
 #include "Graphics/Core/GrFvf.h"
@@ -9,18 +10,19 @@
 #include <bit>
 #include <cstddef>
 
-// A part of a Direct3D buffer. One that is static waits in its geoset's cache, also after its block is gone; one that
-// is dynamic ends with the frame.
-struct Dx9BufferAlloc
+// A part of a Direct3D buffer, in the ring of its block. One that is static waits in its geoset's cache, also after the
+// block has let it go; one that is dynamic ends with the frame.
+struct Dx9BufferAlloc : RingNode
 {
-    Dx9BufferBlock* block;     // null: its data is lost
-    uint32_t format;           // of vertices; 0 for indices
-    GrFvf coreFormat;          // of vertices, as the core names it
-    uint32_t offset;
-    uint32_t reserved;     // with the gap before it
-    uint32_t stride;
-    uint32_t size;
-    ListLink inBlock;
+    // Null: its data is lost.
+    Dx9BufferBlock* Block() const { return static_cast<Dx9BufferBlock*>(owner); }
+
+    uint32_t format = 0;      // of vertices; 0 for indices
+    GrFvf coreFormat = 0;     // of vertices, as the core names it
+    uint32_t offset = 0;
+    uint32_t reserved = 0;     // with the gap before it
+    uint32_t stride = 0;
+    uint32_t size = 0;
     ListLink ending;     // goes when the next frame starts
 };
 
@@ -37,7 +39,18 @@ struct Dx9BufferBlock
     uint32_t lockFrame = 0;
     ListLink byUse;
     ListLink shared;     // with others of its kind; one that was made for a large allocation has none
-    List<Dx9BufferAlloc, &Dx9BufferAlloc::inBlock> allocs;
+    RingNode allocs;     // the ring of its allocations
+
+    Dx9BufferBlock() { RingSetOwner(&allocs, this); }
+    ~Dx9BufferBlock() { RingDissolve(&allocs); }
+
+    // What it still holds is uploaded again when it is next drawn.
+    void Empty()
+    {
+        RingDissolve(&allocs);
+        RingSetOwner(&allocs, this);
+        used = live = 0;
+    }
 
     HRESULT Lock(uint32_t offset, uint32_t bytes, void** data, DWORD flags)
     {
@@ -100,8 +113,6 @@ void DestroyBlock(Dx9Device& device, Dx9BufferBlock* block)
         buffers.boundIndices = nullptr;
     if (buffers.boundStream == block)
         buffers.boundStream = nullptr;
-    for (Dx9BufferAlloc& alloc : block->allocs)
-        alloc.block = nullptr;
     Dx9ReleaseInterface(block->vertices);
     Dx9ReleaseInterface(block->indices);
     delete block;
@@ -159,16 +170,13 @@ Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride,
 
     const uint32_t padding = Padding(*block, stride);
     Dx9BufferAlloc* alloc = pool.allocs.New();
-    alloc->block = block;
-    alloc->format = 0;
-    alloc->coreFormat = 0;
+    RingJoin(alloc, &block->allocs);
     alloc->offset = block->used + padding;
     alloc->reserved = size + padding;
     alloc->stride = stride;
     alloc->size = size;
     block->used += alloc->reserved;
     block->live += alloc->reserved;
-    block->allocs.Append(*alloc);
     if (dynamic)
         pool.ending.Append(*alloc);
     return alloc;
@@ -176,7 +184,7 @@ Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride,
 
 void Dx9BufferFree(Dx9Device& device, Dx9BufferAlloc* alloc)
 {
-    if (Dx9BufferBlock* block = alloc->block)
+    if (Dx9BufferBlock* block = alloc->Block())
     {
         if (alloc->reserved == block->size)
             DestroyBlock(device, block);
@@ -196,9 +204,9 @@ void Dx9BufferFreeLater(Dx9Device& device, Dx9BufferAlloc*& field)
 // Null when there is nothing to write to.
 void* Dx9BufferLock(Dx9Device& device, Dx9BufferAlloc* alloc)
 {
-    if (!alloc || !ED_CHECK(alloc->block))
+    if (!alloc || !ED_CHECK(alloc->Block()))
         return nullptr;
-    Dx9BufferBlock& block = *alloc->block;
+    Dx9BufferBlock& block = *alloc->Block();
     const uint32_t frame = device.buffers.pool->frame;
     // The first lock of a frame gets fresh memory, and the others promise to leave alone what was drawn from.
     const bool discard = block.dynamic && block.lockFrame != frame;
@@ -300,7 +308,7 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
     alloc->coreFormat = format;
     const GrMatrix* matrices = skin ? g_dx9Core.modelGetTransforms(part.model, part.part) : nullptr;
     g_dx9Core.convertFvf(data, format, source.vertices, source.format, count, matrices);
-    alloc->block->Unlock();
+    alloc->Block()->Unlock();
     geometry.vertices = alloc;
     geometry.transformed = skin;
     if (!skin)
@@ -328,7 +336,7 @@ void UploadIndices(Dx9Device& device, const DdiDrawPart& part, const DdiGeosetIn
         Dx9BufferSortTriangles(part, source, data);
     else
         MemCopy(data, source.indices, source.indexCount * sizeof(uint16_t));
-    alloc->block->Unlock();
+    alloc->Block()->Unlock();
     geometry.indices = alloc;
     if (!sort)
     {
@@ -382,9 +390,9 @@ Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const 
     CreatePool(device);
     Dx9BufferAlloc*& vertices = EntryOf(device.buffers.vertices, part.vertices);
     Dx9Buffers::Indices& indices = EntryOf(device.buffers.indices, part.geometry);
-    if (vertices && (!vertices->block || AdjustFormat(vertices->coreFormat, materialFlags) != vertices->coreFormat))
+    if (vertices && (!vertices->Block() || AdjustFormat(vertices->coreFormat, materialFlags) != vertices->coreFormat))
         Dx9BufferFreeLater(device, vertices);
-    if (indices.alloc && (!indices.alloc->block || (part.flags & GR_MATERIAL_SORTED)))
+    if (indices.alloc && (!indices.alloc->Block() || (part.flags & GR_MATERIAL_SORTED)))
         Dx9BufferFreeLater(device, indices.alloc);
 
     Dx9Geometry geometry;
@@ -436,9 +444,9 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
         g_dx9Core.dynamicOutputVertices(part.geometry, part.view, output);
     }
     if (output.indices)
-        geometry.indices->block->Unlock();
+        geometry.indices->Block()->Unlock();
     if (output.vertices)
-        geometry.vertices->block->Unlock();
+        geometry.vertices->Block()->Unlock();
     if (!whole)
         return {};
     geometry.format = geometry.vertices->format = Dx9FvfFromCore(output.format);
@@ -449,25 +457,25 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
 
 void Dx9BufferSetIndices(Dx9Device& device, Dx9BufferAlloc* indices)
 {
-    if (!ED_CHECK(device.buffers.pool && indices && indices->block))
+    if (!ED_CHECK(device.buffers.pool && indices && indices->Block()))
         return;
-    Dx9BufferTouch(device, *indices->block);
-    if (device.buffers.boundIndices == indices->block)
+    Dx9BufferTouch(device, *indices->Block());
+    if (device.buffers.boundIndices == indices->Block())
         return;
-    Dx9Check(device.d3d->SetIndices(indices->block->indices));
-    device.buffers.boundIndices = indices->block;
+    Dx9Check(device.d3d->SetIndices(indices->Block()->indices));
+    device.buffers.boundIndices = indices->Block();
 }
 
 void Dx9BufferSetStream(Dx9Device& device, Dx9BufferAlloc* vertices)
 {
-    if (!ED_CHECK(device.buffers.pool && vertices && vertices->block && vertices->format))
+    if (!ED_CHECK(device.buffers.pool && vertices && vertices->Block() && vertices->format))
         return;
     Dx9Buffers& buffers = device.buffers;
-    Dx9BufferTouch(device, *vertices->block);
-    if (buffers.boundStream == vertices->block && buffers.boundStride == vertices->stride)
+    Dx9BufferTouch(device, *vertices->Block());
+    if (buffers.boundStream == vertices->Block() && buffers.boundStride == vertices->stride)
         return;
-    Dx9Check(device.d3d->SetStreamSource(0, vertices->block->vertices, 0, vertices->stride));
-    buffers.boundStream = vertices->block;
+    Dx9Check(device.d3d->SetStreamSource(0, vertices->Block()->vertices, 0, vertices->stride));
+    buffers.boundStream = vertices->Block();
     buffers.boundStride = vertices->stride;
 }
 
@@ -508,10 +516,7 @@ void Dx9BufferBeginFrame(Dx9Device& device)
         const bool spent = block.used > block.size / 4 * 3 && block.live < block.size / 4;
         if (!block.dynamic && !spent)
             continue;
-        // What is still live in a spent block is uploaded again when it is next drawn.
-        while (Dx9BufferAlloc* alloc = block.allocs.PopFirst())
-            alloc->block = nullptr;
-        block.used = block.live = 0;
+        block.Empty();
         void* data = nullptr;
         if (!block.dynamic && SUCCEEDED(block.Lock(0, 0, &data, D3DLOCK_DISCARD)))
             block.Unlock();
