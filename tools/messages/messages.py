@@ -38,6 +38,7 @@ from pathlib import Path
 from typing import NamedTuple
 
 PROTOCOLS = {"game": "Game", "authentication": "Auth"}
+BY_ARGUMENTS = {"Auth"}     # those whose messages are sent from their fields, see MsgArgs.h
 TYPES = {"i": "uint32_t", "f": "float", "w0": "uint32_t", "w1": "float", "w2": "Vec2", "w3": "Vec3", "p": "MsgPlace"}
 ELEMENTS = {"1": "uint8_t", "2": "uint16_t", "4": "uint32_t"}
 INDENT = "    "
@@ -206,6 +207,12 @@ class Catalogue:
         return lines
 
 
+def give_fields(names):
+    """The procedure that gets all fields of a record at once."""
+    return [f"{INDENT}template <typename Proc>", f"{INDENT}auto WithFields(Proc proc) const",
+            f"{INDENT}{{", f"{INDENT * 2}return proc({', '.join(names)});", f"{INDENT}}}"]
+
+
 def write(path, lines):
     """Only what changed, so that nothing is compiled in vain."""
     text = "\n".join(lines) + "\n"
@@ -215,6 +222,7 @@ def write(path, lines):
 
 def make(source, lists, out):
     catalogue, protocol = Catalogue(source), PROTOCOLS[source.stem]
+    give = give_fields if protocol in BY_ARGUMENTS else lambda names: []
     head = [f"// Made of data/messages/{source.name}.", "#pragma once", ""]
     records = {"in": protocol + "In", "out": protocol + "Out"}
 
@@ -226,7 +234,7 @@ def make(source, lists, out):
 
     parts = [*head, '#include "Net/Msg/MsgFields.h"']
     for name, fields in catalogue.parts.items():
-        parts += ["", f"struct Msg{name}", "{", *catalogue.members(fields), "};"]
+        parts += ["", f"struct Msg{name}", "{", *catalogue.members(fields), *give(field.name for field in fields), "};"]
     write(out / f"{protocol}Parts.h", parts)
 
     types = sorted(set(catalogue.types.values()) & lists.keys())
@@ -238,7 +246,8 @@ def make(source, lists, out):
             "", f"// {message.name}{': ' if message.comment else ''}{message.comment}", "template <>",
             f"struct {records[message.direction]}<{message.id}>", "{",
             f"{INDENT}static constexpr uint32_t ID = {message.id};", f"{INDENT}uint32_t messageId = ID;",
-            *catalogue.members(message.fields), "};"]
+            *catalogue.members(message.fields),
+            *(give(["messageId", *(field.name for field in message.fields)]) if message.direction == "out" else []), "};"]
         tokens = ", ".join(catalogue.tokens(message.fields)) or "-"
         formats[message.direction].append(f'MESSAGE({message.id}, "{tokens}")')
     for family, lines in families.items():

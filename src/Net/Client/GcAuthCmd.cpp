@@ -541,9 +541,9 @@ void GcAuthClose()
     GcProcessRequests();     // nobody tells of the end of one that was still being connected
 }
 
-void GcAuthSendRecord(uint32_t size, const uint32_t* record)
+void GcAuthSend(std::span<const uintptr_t> args)
 {
-    MsgConnSend(s_state.current ? s_state.current->messages : nullptr, size, record);
+    MsgConnSendArgs(s_state.current ? s_state.current->messages : nullptr, args);
 }
 
 void GcAuthLogout()

@@ -5,6 +5,7 @@
 #include "Base/rtl/Mem.h"
 #include "Net/Client/GcAuthMsg.h"
 #include "Net/Client/GcSrv.h"
+#include "Net/Msg/MsgArgs.h"
 
 void GcAuthRegister();
 void GcAuthUnregister();
@@ -21,14 +22,14 @@ void GcAuthEnsure();
 // Closes the connection, and works the queue: the next request makes a new one.
 void GcAuthClose();
 
-// Sends on the current connection, or drops what there is none for.
-void GcAuthSendRecord(uint32_t size, const uint32_t* record);
+// Sends on the current connection, or drops what there is none for. The arguments are those of MsgConnSendArgs.
+void GcAuthSend(std::span<const uintptr_t> args);
 
 // Nothing of the message stays in memory, since some carry secrets.
 template <uint32_t ID>
 void GcAuthSend(AuthOut<ID>&& message)
 {
-    GcAuthSendRecord(sizeof message, &message.messageId);
+    GcAuthSend(MsgArgsOf(message));
     MemWipe(&message, sizeof message);
 }
 

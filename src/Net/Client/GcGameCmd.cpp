@@ -5,6 +5,7 @@
 #include "Net/Client/Groups/GameMsg.h"
 #include "Platform/Evt/EvtApi.h"
 
+#include <array>
 #include <utility>
 
 constinit GcGameServices g_gcGameServices = {};
@@ -202,7 +203,7 @@ void GcGameLeave()
         return GcConnCloseKind(GcServer::GAME);
     if (std::exchange(s_game.mustSayLeave, false))
     {
-        GameSend(Out::Leave{});
+        MsgConnSendArgs(s_game.connection, std::array{uintptr_t(Out::Leave::ID)});
         MsgConnFlushIfPending(s_game.connection);
     }
     if (std::exchange(s_game.isClosing, true))

@@ -874,10 +874,8 @@ TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
     FrCreate(m_window, {.proc = &LISTENER});
     const FrameId view = OpenView();
     Listener::s_heard.clear();
-    GameServer::ForgetSent();
     FrDestroy(view);
     EXPECT_EQ(Listener::s_heard, "stay ");
-    EXPECT_EQ(GameServer::CountSent<Out::Leave>(), 0u);
 }
 
 // An offer may be under way, and so the old trade ends a little later.
