@@ -477,6 +477,7 @@ private:
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
     UiTravel m_travel;                 // the last one, to try it again
+    MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
 
     DnMode m_downloads = DnMode::START;     // to be
@@ -612,6 +613,7 @@ void UiGame::SetOut(const GameConnecting& in)
 
 void UiGame::ShowLoading(const LdParam& to)
 {
+    m_loaded = to.map;
     DnStatEnable(false);
     FrDestroyChildren(Frame());
     Add(LOADING, LdFrameProc, FR_STYLE_FILL | FR_STYLE_WINDOW, to);
@@ -733,7 +735,7 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     }
     else if (in.reason == GC_GAME_CLOSED && !lacksMap && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
     {
-        ShowLoading({MsCliGetLastMapId()});     // the question stands before something
+        ShowLoading({m_loaded});     // the question stands before something
         return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
     }
     else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN)

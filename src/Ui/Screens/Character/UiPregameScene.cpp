@@ -64,8 +64,8 @@ constexpr PartFile PARTS[] = {
 
 UiPregameScene::UiPregameScene()
     : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f * SHARE)), m_zone(GrLightZoneCreate(0)),
-      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.75f * SHARE)),
-      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.5f * SHARE)),
+      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.4f * SHARE)),
+      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.2f * SHARE)),
       m_shining(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
       m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
 {
