@@ -182,6 +182,22 @@ Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride,
     return alloc;
 }
 
+Dx9BufferAlloc* Dx9BufferAllocVertices(Dx9Device& device, GrFvf format, uint32_t count, bool dynamic)
+{
+    Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(format), count, dynamic);
+    if (alloc)
+    {
+        alloc->format = Dx9FvfFromCore(format);
+        alloc->coreFormat = format;
+    }
+    return alloc;
+}
+
+Dx9BufferAlloc* Dx9BufferAllocIndices(Dx9Device& device, uint32_t count, bool dynamic)
+{
+    return Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), count, dynamic);
+}
+
 void Dx9BufferFree(Dx9Device& device, Dx9BufferAlloc* alloc)
 {
     if (Dx9BufferBlock* block = alloc->Block())
@@ -296,7 +312,7 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
     const uint32_t count = skin ? std::min(span, source.vertexCount) : source.vertexCount;
     if (count == 0)
         return;
-    Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(format), count, skin);
+    Dx9BufferAlloc* alloc = Dx9BufferAllocVertices(device, format, count, skin);
     void* data = Dx9BufferLock(device, alloc);
     if (!data)
     {
@@ -304,8 +320,6 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
             Dx9BufferFreeLater(device, alloc);
         return;
     }
-    alloc->format = Dx9FvfFromCore(format);
-    alloc->coreFormat = format;
     const GrMatrix* matrices = skin ? g_dx9Core.modelGetTransforms(part.model, part.part) : nullptr;
     g_dx9Core.convertFvf(data, format, source.vertices, source.format, count, matrices);
     alloc->Block()->Unlock();
@@ -324,7 +338,7 @@ void UploadIndices(Dx9Device& device, const DdiDrawPart& part, const DdiGeosetIn
     const bool sort = (part.flags & GR_MATERIAL_SORTED) != 0;
     if (source.indexCount == 0)
         return;
-    Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), source.indexCount, sort);
+    Dx9BufferAlloc* alloc = Dx9BufferAllocIndices(device, source.indexCount, sort);
     auto* data = static_cast<uint16_t*>(Dx9BufferLock(device, alloc));
     if (!data)
     {
@@ -429,12 +443,11 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
         return {};
 
     Dx9Geometry geometry;
-    geometry.vertices =
-        Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(output.format), output.vertexCount, true);
+    geometry.vertices = Dx9BufferAllocVertices(device, output.format, output.vertexCount, true);
     output.vertices = Dx9BufferLock(device, geometry.vertices);
     if (output.indexCount)
     {
-        geometry.indices = Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), output.indexCount, true);
+        geometry.indices = Dx9BufferAllocIndices(device, output.indexCount, true);
         output.indices = static_cast<uint16_t*>(Dx9BufferLock(device, geometry.indices));
     }
     const bool whole = output.vertices && (output.indices || !output.indexCount);
@@ -449,7 +462,7 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
         geometry.vertices->Block()->Unlock();
     if (!whole)
         return {};
-    geometry.format = geometry.vertices->format = Dx9FvfFromCore(output.format);
+    geometry.format = geometry.vertices->format;
     geometry.vertexSpan = output.vertexCount;
     geometry.transformed = output.matricesApplied;
     return geometry;
