@@ -123,7 +123,12 @@ protected:
         }
         std::vector<StreamListRecord> streams;
         ExeFileListArchive(archive, streams);
-        EXPECT_EQ(streams.size(), FILES + 1) << "and the table";
+        std::ostringstream others;
+        for (const StreamListRecord& one : streams)
+            if (IdNumber(one.largestId) - IdNumber(one.smallestId) != FIRST_VERSION - FIRST_ID || one.stream != 0)
+                others << std::hex << " " << IdNumber(one.smallestId) << "-" << IdNumber(one.largestId) << ":"
+                       << +one.stream;
+        EXPECT_EQ(streams.size(), FILES + 1) << "and the table; besides the files there are" << others.str();
     }
 
     const TestRoot m_root;
