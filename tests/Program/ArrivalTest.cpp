@@ -120,3 +120,18 @@ TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
+
+TEST_F_ON_DISPLAY(Arrival, TellsThatTheLineBreaksInEveryFile)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Realm realm(m_root / "", "[[fault]]\nat = \"files.data\"\ndoes = \"cut\"\nseconds = 1\nbytes = 1000\n",
+                      programs / "../content");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+    m_downloads = true;
+    std::filesystem::remove(m_root / "Ky.dat");
+    const ChildProcess client = Start({});
+    ASSERT_TRUE(Sees("Select installation folder") && Press("Return"));
+    EXPECT_TRUE(Sees("Unable To Connect")) << realm.Log();
+}

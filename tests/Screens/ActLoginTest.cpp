@@ -173,17 +173,36 @@ TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)
     }
 }
 
-TEST_F(ActLoginTest, TheNewAddressIsRemembered)
+// The answer may come after the player has given it up, or never.
+TEST_F(ActLoginTest, AfterAChangeOfTheAddressOneCanLogInWithTheNewOne)
 {
-    LogIn();
-    Arrives(GcNameKindNotice{2});
-    Arrives(Accepted());
-    FrNotifyParent(At(u"ValidationError"), ActEmailChangeWanted{});
+    const auto change = [this]
+    {
+        LogIn();
+        Arrives(GcNameKindNotice{2});
+        Arrives(Accepted());
+        FrNotifyParent(At(u"ValidationError"), ActEmailChangeWanted{});
+        Settle();
+        for (const char16_t* field : {u"EditEmail1", u"EditEmail2", u"EditPass"})
+            Type(At(u"Rename", field), u"vale@example.org");
+        Press(KEY_ENTER);
+        Settle();
+    };
+    change();
+    Arrives(GcChangeAccountReply{.result = GC_CONNECTION_LOST});
+    Press(KEY_ENTER);     // the error's button
     Settle();
-    const GcChangeAccountReply changed{.oldName = u"mira@example.org", .newName = u"vale@example.org"};
-    FrNotifyParent(At(u"Rename"), ActEmailChanged{&changed});
-    Settle();
+    EXPECT_FALSE(IsOpen(u"Rename")) << "it would ask for another log-in with the former name";
+    EXPECT_TRUE(IsOpen(u"Login"));
+
+    change();
+    Arrives(GcChangeAccountReply{.result = GC_CANCELLED});
+    Arrives(GcChangeAccountReply{.oldName = u"mira@example.org", .newName = u"vale@example.org"});
     EXPECT_EQ(std::u16string(PrGetString(PR_STRING_EMAIL)), u"vale@example.org");
+    Press(KEY_ESCAPE);
+    Settle();
+    EXPECT_TRUE(IsOpen(u"Login"));
+    EXPECT_EQ(Read(Field(u"EditAccount")), "vale@example.org");
 }
 
 TEST_F(ActLoginTest, TheNextAccountIsNotToldToConfirmItsAddressToo)

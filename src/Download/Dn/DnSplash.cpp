@@ -454,8 +454,22 @@ private:
         const uint32_t silence = now - m_lastConnected;
         if (!s_state.window)
             return silence >= PATIENCE_MS;
-        s_state.window->ShowTrouble(silence >= TROUBLE_MS);
+        s_state.window->ShowTrouble(silence >= TROUBLE_MS || BreaksInEveryFile(servers));
         return false;
+    }
+
+    // Each file begins anew then, so a large one may never come over a line that others do come over.
+    bool BreaksInEveryFile(FcState servers)
+    {
+        constexpr uint32_t MOST_BREAKS = 3;
+        FcProgress progress;
+        FcGetProgress(progress);
+        const bool isConnected = servers >= FcState::CONNECTED;
+        if (std::exchange(m_filesDone, progress.itemsDone) != progress.itemsDone)
+            m_breaks = 0;
+        else
+            m_breaks += std::exchange(m_wasConnected, isConnected) && !isConnected;
+        return m_breaks >= MOST_BREAKS;
     }
 
     bool LacksRoom()
@@ -593,6 +607,8 @@ private:
     uint32_t m_request = 0;
     FileId m_program = FILE_ID_NONE;     // another version, which takes over
     TimeMs m_lastConnected = ExeTimeGetMs();
+    uint32_t m_filesDone = 0, m_breaks = 0;     // of the line, since the last file has come
+    bool m_wasConnected = false;
     bool m_hasCopied = false;     // from the discs
     bool m_goesOn = false;
 };

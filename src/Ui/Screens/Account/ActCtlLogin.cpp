@@ -224,7 +224,8 @@ public:
     void SetName(const ActLoginNameMsg& in)
     {
         CtlEditSetText(Child(ACCOUNT), in.account);
-        CtlEditSetText(Child(CHARACTER), u"");     // of another account
+        if (!in.isSameAccount)
+            CtlEditSetText(Child(CHARACTER), u"");
         ClearPassword();
     }
     void ClearPassword()

@@ -44,7 +44,7 @@ enum class ActAccountEnding : uint32_t
 };
 FR_MESSAGE(1070, ActLoginEndingMsg, ActAccountEnding ending;);
 
-FR_MESSAGE(1071, ActLoginNameMsg, const char16_t* account;);
+FR_MESSAGE(1071, ActLoginNameMsg, const char16_t* account; bool isSameAccount = false;);     // under another name
 
 FR_MESSAGE(6, ActLoginChanged, bool isComplete;);
 

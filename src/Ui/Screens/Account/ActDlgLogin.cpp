@@ -202,6 +202,13 @@ void DlgLogin::Hear(const FrAppMsg& in)
         FrNotifyParent(Frame(), ActDlgPortalNotice{portal->value});
     else if (const auto* made = GcEventAs<GcCreateAccountReply>(in.event); made && !made->result)
         FrSendMessage(Child(FIELDS), ActLoginNameMsg{made->account});     // the player logs in with that one next
+    else if (const auto* changed = GcEventAs<GcChangeAccountReply>(in.event); changed && !changed->result)
+    {
+        // Also when the player had given it up, but the server made it all the same.
+        FrSendMessage(Child(FIELDS), ActLoginNameMsg{changed->newName, true});
+        if (PrGetFlag(PR_FLAG_REMEMBER_EMAIL))
+            PrSetString(PR_STRING_EMAIL, changed->newName);
+    }
 }
 
 // The portal has refused: the game's own server may know the account. It is asked once.

@@ -136,6 +136,9 @@ public:
     {
         if (in.wantsAgain)
             return Submit();
+        // Nobody knows whether the server has made the change: either name may be the one to log in with.
+        if (in.result == GC_CONNECTION_LOST)
+            return Cancel();
         StartAgain();
     }
     void StartAgain()

@@ -278,8 +278,6 @@ void FrLogin::Begin(const ActDlgLoggedIn& in)
 void FrLogin::TellNewName(const ActEmailChanged& in)
 {
     UiTell(Frame(), NAME_CHANGED, {TEXT_ACCOUNT_NAME_HAS_CHANGED, Lit1(in.reply->oldName), Lit2(in.reply->newName)});
-    if (PrGetFlag(PR_FLAG_REMEMBER_EMAIL))
-        PrSetString(PR_STRING_EMAIL, in.reply->newName);
     GcClearAccount();
     FrSendMessage(Child(LOGIN), ActDlgLoginClearMsg{});
     End(CHANGE_EMAIL);
