@@ -6,6 +6,7 @@
 
 namespace
 {
+constexpr size_t MOST_ENTRIES = 0x10000;     // that lists can name
 constexpr uint32_t FIELD_BITS = (1 << COMPOSITE_FIELDS) - 1;
 
 CompositeData s_data;
@@ -31,6 +32,8 @@ std::optional<CompositeData> CompositeDataParse(std::span<const uint8_t> bytes)
         }
     while (!in.HasFailed() && in.Left() >= sizeof(uint32_t))
     {
+        if (data.entries.size() == MOST_ENTRIES)
+            return std::nullopt;
         CompositeEntry& entry = data.entries.emplace_back();
         entry.header = in.U32();
         for (uint32_t fields = entry.header & FIELD_BITS; fields; fields &= fields - 1)

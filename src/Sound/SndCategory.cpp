@@ -60,19 +60,33 @@ void ReadRecord(HProfile profile, const char16_t* name)
 }
 }
 
+Owned<HProfile> SndReadProfile(const FileRef& file, const char16_t* kind)
+{
+    if (file.path ? !*file.path : file.id == FILE_ID_NONE)
+        return nullptr;
+    Owned<HProfile> profile(ProfileCreate());
+    bool isThere;
+    {
+        FileContent content(file);
+        isThere = static_cast<bool>(content);
+        if (isThere && ProfileParse(profile.get(), content.Text()))
+            return profile;
+    }
+    LogPrintW(LOG_FAILURE, u"Sound: Failed to load %s init file %s", kind, FileShownName(file).Text());
+    if (isThere && !file.path)
+    {
+        FileArchiveDelete(nullptr, file.id);
+        FileArchiveSetWriteThrough(nullptr, true);
+    }
+    return nullptr;
+}
+
 void SndLoadCategoryFile(const FileRef& file)
 {
-    s_state->hasFile = false;
-    if (file.path ? !*file.path : file.id == FILE_ID_NONE)
+    const Owned<HProfile> profile = SndReadProfile(file, u"category");
+    s_state->hasFile = profile != nullptr;
+    if (!profile)
         return;
-    const Owned<HProfile> profile(ProfileCreate());
-    FileContent content(file);
-    if (!content || !ProfileParse(profile.get(), content.Text()))
-    {
-        LogPrintW(LOG_FAILURE, u"Sound: Failed to load category init file %s", FileShownName(file).Text());
-        return;
-    }
-    s_state->hasFile = true;
     const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile.get()));
     while (const char16_t* name = ProfileSectionEnumNext(sections.get()))
     {

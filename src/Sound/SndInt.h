@@ -13,6 +13,7 @@
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/PriQ.h"
+#include "Base/rtl/Profile.h"
 #include "Base/rtl/Riff.h"
 #include "Platform/Os/OsPath.h"
 #include "Sound/SndApi.h"
@@ -243,6 +244,9 @@ SndCategoryRecord* SndCategoryFind(uint32_t id);     // or the default one; neve
 SndCategoryRecord* SndCategoryGet(uint32_t id);      // made when there is none
 void SndCategoryUpdateLimits();
 void SndCategoryFreeAll();
+
+// The settings in a file of some kind, or null. A file of the archive that is of no use is deleted, to be fetched anew.
+Owned<HProfile> SndReadProfile(const FileRef& file, const char16_t* kind);
 
 // ---- SndSound -------------------------------------------------------------------------------------------------------
 

@@ -123,15 +123,9 @@ std::optional<SndListenerReverb> Mix()
 bool SndLoadReverbFile(const FileRef& file)
 {
     s_state->level = {};
-    if (file.path ? !*file.path : file.id == FILE_ID_NONE)
+    const Owned<HProfile> profile = SndReadProfile(file, u"eax");
+    if (!profile)
         return false;
-    const Owned<HProfile> profile(ProfileCreate());
-    FileContent content(file);
-    if (!content || !ProfileParse(profile.get(), content.Text()))
-    {
-        LogPrintW(LOG_FAILURE, u"Sound: Failed to load eax init file %s", FileShownName(file).Text());
-        return false;
-    }
     const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile.get()));
     while (const char16_t* name = ProfileSectionEnumNext(sections.get()))
     {

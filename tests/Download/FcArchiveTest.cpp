@@ -346,6 +346,28 @@ TEST_F(FcArchive, FetchesAnewWhatWasOfNoUse)
     EXPECT_EQ(Read(BASE), good);
 }
 
+// What only a player can see is wrong, as it is whole and current.
+TEST_F(FcArchive, FetchesAllAnewWhenItIsTold)
+{
+    constexpr FileId OWN{3};
+    const Content useless = SomeContent(20000, 1), good = SomeContent(20000, 2);
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    for (const Content& sent : {useless, good})
+    {
+        const uint32_t key = Request({BASE, OTHER});
+        Connect(files);
+        ASSERT_TRUE(FcOnFileReceived(Pack(NEW, sent)));
+        ASSERT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, sent)));
+        ASSERT_TRUE(Until([&] { return IsDone(key); }));
+        EXPECT_EQ(Read(BASE), sent);
+        StoreStream(OWN, 0, useless);
+        Restart();
+        FcForgetAll();
+        EXPECT_EQ(Read(OTHER), NONE);
+        EXPECT_EQ(Read(OWN), useless) << "the player's settings";
+    }
+}
+
 TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
 {
     const uint32_t key = Request({BASE});

@@ -69,6 +69,21 @@ TEST_F_ON_DISPLAY(Arrival, FetchesAnewWhatIsOfNoUse)
     EXPECT_TRUE(Sees("Your characters"));
 }
 
+// The window would stay black.
+TEST_F_ON_DISPLAY(Arrival, RepairsWhatOnlyLooksWhole)
+{
+    using namespace std::string_literals;
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Realm realm(m_root / "", "", programs / "../content");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+    m_downloads = true;
+    Damage(m_root / "", "96337", "\xFF\xFE[\0A\0]\0"s);     // forms, none of which is known
+    const ChildProcess client = Start({"-repair"});
+    EXPECT_TRUE(Sees("Customer support"));
+}
+
 // Whatever window is open then.
 TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
 {

@@ -107,6 +107,24 @@ TEST(ShaderText, NamesTheLineOfAnError)
 }
 
 // Shader code comes with materials from files.
+// Drivers would need minutes for it, and the game stands still meanwhile.
+TEST(ShaderCode, RefusesEndlessCode)
+{
+    const auto make = [](uint32_t instructions)
+    {
+        std::string text = "ps_2_0\n";
+        for (uint32_t i = 0; i < instructions; ++i)
+            text += "mov r0, c0\n";
+        return ShdAssemble(text);
+    };
+    EXPECT_EQ(make(SHD_MAX_INSTRUCTIONS).error, "");
+    std::vector<uint32_t> tokens = make(SHD_MAX_INSTRUCTIONS).tokens;
+    ASSERT_TRUE(ShdParse(tokens));
+    const std::vector<uint32_t> one(tokens.end() - 4, tokens.end() - 1);
+    tokens.insert(tokens.end() - 1, one.begin(), one.end());
+    EXPECT_FALSE(ShdParse(tokens));
+}
+
 TEST(ShaderCode, RefusesDamagedStreamsWithoutHarm)
 {
     std::mt19937 random(1);

@@ -56,10 +56,10 @@ inline bool QuitByKey()
 }
 
 // As a damaged file is found in the archive: empty.
-inline void Damage(const std::filesystem::path& root, const std::string& file)
+inline void Damage(const std::filesystem::path& root, const std::string& file, const std::string& content = "")
 {
     std::filesystem::create_directory(root / "damaged");
-    std::ofstream(root / "damaged" / file);
+    std::ofstream(root / "damaged" / file, std::ios::binary) << content;
     const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const std::string add = (programs / "archive").string() + " add " + (root / "Ky.dat").string() + " ";
     EXPECT_EQ(std::system((add + (root / "damaged").string() + " >/dev/null").c_str()), 0);

@@ -12,6 +12,7 @@ namespace
 {
 constexpr char16_t TEXT_MARK = 0xFEFF;
 constexpr std::u16string_view LINE_END = u"\r\n";
+constexpr uint32_t MOST_ENTRIES = 32768;     // sections, keys and values of a text: servers send some
 
 bool IsLineEnd(char16_t character)
 {
@@ -94,6 +95,7 @@ public:
 
 private:
     ~Profile() override;
+    void Clear();
 
     Sections m_sections;
     Array<HFile> m_pending;     // opened, so that their reads run meanwhile
@@ -107,10 +109,13 @@ class Parser
 public:
     Parser(Profile& profile, std::u16string_view text) : m_profile(profile), m_text(text) {}
 
-    void Run()
+    // False when there is too much.
+    bool Run()
     {
         for (m_next = 1; m_next < m_text.size();)
         {
+            if (m_entries > MOST_ENTRIES)
+                return false;
             if (IsAtComment())
                 SkipLine();
             else if (IsSpace(m_text[m_next]))
@@ -120,6 +125,7 @@ public:
             else
                 ReadKey();
         }
+        return m_entries <= MOST_ENTRIES;
     }
 
 private:
@@ -139,6 +145,7 @@ private:
         while (m_next < m_text.size() && m_text[m_next] != u']' && !IsLineEnd(m_text[m_next]))
             ++m_next;
         m_section = m_text.substr(start, m_next - start);
+        ++m_entries;
         m_profile.Add(m_section.c_str());
         if (m_next < m_text.size())
             ++m_next;
@@ -154,11 +161,15 @@ private:
             --end;
         const std::u16string name(m_text.substr(start, end - start));
         ProfileKey& key = m_profile.Add(m_section.c_str(), name.c_str());
+        ++m_entries;
         if (m_next == m_text.size() || m_text[m_next] != u'=')
             return;
         ++m_next;
-        for (uint32_t index = 0; ReadValue(key, index); ++index)
+        for (uint32_t index = 0; ReadValue(key, index) && m_entries <= MOST_ENTRIES; ++index)
+        {
             ++m_next;     // the comma
+            ++m_entries;
+        }
     }
 
     // True when a comma ended the value, and so another one follows.
@@ -191,6 +202,7 @@ private:
     Profile& m_profile;
     std::u16string_view m_text;
     size_t m_next = 0;
+    uint32_t m_entries = 0;
     std::u16string m_section;
 };
 
@@ -238,6 +250,11 @@ Profile::~Profile()
 {
     for (const HFile file : m_pending)
         HandleClose(file);
+    Clear();
+}
+
+void Profile::Clear()
+{
     for (ProfileSection& section : m_sections)
         delete &section;
 }
@@ -257,8 +274,11 @@ bool Profile::Parse(std::u16string_view text)
         LogPrint(LOG_FAILURE, "Profile: Invalid unicode file");
         return false;
     }
-    Parser(*this, text).Run();
-    return true;
+    if (Parser(*this, text).Run())
+        return true;
+    LogPrint(LOG_FAILURE, "Profile: More than %u entries", MOST_ENTRIES);
+    Clear();
+    return false;
 }
 
 namespace

@@ -22,7 +22,8 @@ HProfile ProfileCreate();
 // profile is next used. False when the file can't be opened.
 bool ProfileLoad(HProfile profile, const char16_t* name);
 
-// The same with the text of a file, which begins with U+FEFF.
+// The same with the text of a file, which begins with U+FEFF. One with more entries than any settings have leaves the profile
+// empty.
 bool ProfileParse(HProfile profile, std::u16string_view text);
 
 // False when the file could not be written. Everything can be saved but a double quote in a value.

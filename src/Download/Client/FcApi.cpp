@@ -503,6 +503,12 @@ void FcForget(std::span<const FileId> files)
     FcDropContent(archive, FC_FILE_DEPENDENCIES);
 }
 
+void FcForgetAll()
+{
+    const FcGuard guard(g_fcLock);
+    FcDropServed(FileGetBackend(s_state->archive));
+}
+
 FcState FcGetRequestStatus(uint32_t key)
 {
     const FcGuard guard(g_fcLock);

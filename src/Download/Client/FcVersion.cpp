@@ -110,6 +110,16 @@ void FcDropContent(ExeArchiveFile* archive, FileId file)
         ExeFileDelete(archive, ids.smallest != file ? ids.smallest : ids.largest);
 }
 
+void FcDropServed(ExeArchiveFile* archive)
+{
+    std::vector<StreamListRecord> streams;
+    ExeFileListArchive(archive, streams);
+    const ExeFileOneCommit together(archive);
+    for (const StreamListRecord& stream : streams)
+        if (IdNumber(stream.smallestId) >= FC_FIRST_SERVED_ID)
+            FcDropContent(archive, stream.smallestId);
+}
+
 void FcDropUnfinished(ExeArchiveFile* archive)
 {
     std::vector<StreamListRecord> streams;

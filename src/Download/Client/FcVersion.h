@@ -31,6 +31,7 @@ bool FcPlace(ExeArchiveFile* archive, const FcFile& file);
 // Deletes what an id names, under all its ids.
 void FcDropContent(ExeArchiveFile* archive, FileId file);
 
+void FcDropServed(ExeArchiveFile* archive);         // all that servers have sent
 void FcDropUnfinished(ExeArchiveFile* archive);     // of a run that was killed
 
 // Puts away what is stored in another version than the table names, and deletes what has arrived of such versions.

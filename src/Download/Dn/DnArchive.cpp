@@ -318,6 +318,13 @@ void DnArchiveSetWriteThrough(bool on)
     FileArchiveSetWriteThrough(nullptr, on);
 }
 
+bool DnArchiveHasDisc()
+{
+    char16_t folder[PATH_SIZE];
+    InGetCd(folder, PATH_SIZE);
+    return folder[0];
+}
+
 bool DnArchiveCopyFromDisc()
 {
     char16_t folder[PATH_SIZE];

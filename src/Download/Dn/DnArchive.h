@@ -19,6 +19,8 @@ const char* DnArchiveLackText();                     // a heading, and in the la
 // Off: its tables are written when this is called again only.
 void DnArchiveSetWriteThrough(bool on);
 
+bool DnArchiveHasDisc();
+
 // Copies what the archive lacks from the discs that the game was installed from, if there were any. False when the player
 // cancelled it.
 bool DnArchiveCopyFromDisc();

@@ -549,6 +549,8 @@ private:
         if (m_options.mustUpdate && !std::exchange(m_hasCopied, true))
         {
             DnCloseSplash();
+            if (m_options.fetchesAnew && !DnArchiveHasDisc())
+                FcForgetAll();
             if (!DnArchiveCopyFromDisc())
                 return End(false);
             if (!WinIsUnattended())

@@ -189,6 +189,8 @@ private:
             return Fail("%s has a wrong length", info.name);
         if (!m_program.error.empty() || !Check(instruction))
             return false;
+        if (m_program.instructions.size() == SHD_MAX_INSTRUCTIONS)
+            return Fail("more than %u instructions", SHD_MAX_INSTRUCTIONS);
         m_arithmetic += info.form == PLAIN;
         m_program.instructions.push_back(instruction);
         return true;

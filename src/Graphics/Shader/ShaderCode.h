@@ -16,6 +16,7 @@ constexpr uint32_t SHD_MAX_VERTEX_CONSTANTS = 256;
 constexpr uint32_t SHD_MAX_PIXEL_CONSTANTS = 32;
 constexpr uint32_t SHD_MAX_SAMPLERS = 8;
 constexpr uint32_t SHD_MAX_TEXCOORDS = 8;
+constexpr uint32_t SHD_MAX_INSTRUCTIONS = 512;     // drivers need minutes for very long code
 
 enum class ShdForm : uint8_t
 {

@@ -262,6 +262,7 @@ bool StartDownloader()
                                          .fetchesAll = ParamGetSwitch(ParamSlot::IMAGE),
                                          .mustUpdate =
                                              ParamGetSwitch(ParamSlot::UPDATE) || ParamGetSwitch(ParamSlot::REPAIR),
+                                         .fetchesAnew = ParamGetSwitch(ParamSlot::REPAIR),
                                          .useFullNames = ParamGetSwitch(ParamSlot::FQDN)};
     return !g_mainServices.startDownloader || g_mainServices.startDownloader(options);
 }

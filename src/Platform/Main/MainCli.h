@@ -59,6 +59,7 @@ struct MainDownloadOptions
     bool isOtherCopy;     // not the installed one
     bool fetchesAll;      // all files that there are, and ends
     bool mustUpdate;      // from the discs, too
+    bool fetchesAnew;     // also what looks whole, where there are no discs
     bool useFullNames;
 };
 

@@ -149,24 +149,25 @@ void AddForm(HProfile profile, const char16_t* name)
 }
 }
 
-void FrFormLoad(const char16_t* file)
+bool FrFormLoad(const char16_t* file)
 {
     if (!ED_CHECK(file))
-        return;
+        return false;
     const Owned<HProfile> profile(ProfileCreate());
     if (!ProfileLoad(profile.get(), file))
     {
         LogPrintW(LOG_FAILURE, u"Frame: Failed to load form file %s", FileShownName(file).Text());
-        return;
+        return false;
     }
-    FrFormRead(profile.get());
+    return FrFormRead(profile.get());
 }
 
-void FrFormRead(HProfile profile)
+bool FrFormRead(HProfile profile)
 {
     const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile));
     while (const char16_t* name = ProfileSectionEnumNext(sections.get()))
         AddForm(profile, name);
+    return !s_forms.IsEmpty();
 }
 
 void FrFormRelease()

@@ -5,7 +5,7 @@
 
 #include "Ui/Frame/FrMsg.h"
 
-void FrFormLoad(const char16_t* file);
+bool FrFormLoad(const char16_t* file);     // false when it has none
 
 // Places the children that exist already. False when there is no such form.
 bool FrFormApply(FrameId frame, const char16_t* form);

@@ -393,7 +393,7 @@ FrArea FrFormGetDefSize(const FrFrame& frame);
 FrArea FrFormGetMinSize(const FrFrame& frame);
 FrArea FrFormGetSize(const FrFrame& frame, FrArea parent);
 Vec2 FrFormGetPosition(const FrFrame& frame, Vec2 parentCorner, FrArea parent, FrArea size);
-void FrFormRead(HProfile profile);
+bool FrFormRead(HProfile profile);
 void FrFormRelease();     // when there are no frames
 
 // --- FrFont, FrText, FrLabel ---

@@ -76,13 +76,19 @@ bool IsWhole(const FileRef& file)
     return !FileContent(file).Bytes().empty();
 }
 
-// What is missing of all that the first screens need, or is of no use. Without the forms nothing has a place there, and without
-// composites nobody a body; then there are letters, and what is said. The text of another language than the usual one may still
-// be fetched.
+bool LoadForms()
+{
+    char16_t forms[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, forms);
+    return FrFormLoad(forms);
+}
+
+// What is missing of all that the first screens need, or is of no use. Without composites nobody has a body; then there are
+// letters, and what is said. The text of another language than the usual one may still be fetched.
 std::vector<FileId> FindLack()
 {
     constexpr uint32_t WESTERN = 0, USUAL_SIZE = 0;
-    std::vector<FileRef> needed = {FORMS, ConstTextGetLanguageFiles(LANGUAGE_ENGLISH)[0]};
+    std::vector<FileRef> needed = {ConstTextGetLanguageFiles(LANGUAGE_ENGLISH)[0]};
     for (uint32_t row = 0; row < FONT_COUNT; ++row)
         if (const ConstFont& font = ConstFontGet(row); font.languageSet == WESTERN && font.sizeSetting == USUAL_SIZE)
             needed.push_back(font.glyphs[0]);
@@ -102,7 +108,9 @@ std::vector<FileId> FindLack()
 
 bool CheckContent()
 {
-    const std::vector<FileId> lack = FindLack();
+    std::vector<FileId> lack = FindLack();
+    if (!LoadForms())     // without them nothing has a place on the screen
+        lack.push_back(FORMS);
     if (lack.empty())
         return true;
     DnForget(lack);
@@ -132,9 +140,6 @@ void StartTexts()
     UiSettingsFitInterface();
     const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name, GR_TEX_FULL_DETAIL));
     CtlTextMlSetBullet(bullet.get(), BULLET);
-    char16_t forms[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(FORMS, forms);
-    FrFormLoad(forms);
 }
 
 // The volumes of the options are in percent. The reverb comes behind the hardware, which turns it off.

@@ -100,6 +100,27 @@ TEST_F(ProfileTest, MergesTextsAndKeepsOrder)
     HandleClose(none);
 }
 
+// A file server may send settings that would keep the start busy for hours, and fill the memory.
+TEST_F(ProfileTest, TakesNoEndlessText)
+{
+    constexpr int MANY = 40000;
+    std::u16string sections, keys = u"[Sec]\n", values = u"[Sec]\nKey=" + std::u16string(MANY, u',');
+    for (int i = 0; i < MANY; ++i)
+    {
+        const std::string number = std::to_string(i);
+        const std::u16string name(number.begin(), number.end());
+        sections += u"[" + name + u"]\n";
+        keys += name + u"=1\n";
+    }
+    for (const std::u16string& text : {sections, keys, values})
+    {
+        EXPECT_FALSE(Parse(text));
+        const Owned<HProfSectionEnum> left(ProfileSectionEnumCreate(profile));
+        EXPECT_FALSE(ProfileSectionEnumNext(left.get()));
+    }
+    EXPECT_TRUE(Parse(u"[Sec]\nKey=1"));
+}
+
 TEST_F(ProfileTest, ReadsNumbersAndTellsWhatIsNone)
 {
     Parse(u"[S]\na=12abc\nb=abc\nc=0x10\nd=2.5 \ne=-7");

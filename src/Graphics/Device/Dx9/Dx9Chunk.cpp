@@ -14,6 +14,8 @@ namespace
 constexpr size_t MOST_SHARING = 16;
 constexpr size_t SMALL_CHUNK = 4096;
 
+constexpr uint32_t MOST_PASSES = 32;     // of a technique: each draws the whole model again
+
 constexpr uint32_t PIXEL_REGISTERS_1 = 8;
 constexpr uint32_t PIXEL_REGISTERS_2 = 32;
 constexpr uint32_t KEY_FLAGS = 0x1F;
@@ -208,6 +210,7 @@ Dx9StoredTechnique ReadTechnique(Reader& in, const Dx9StoredTechniques& chunk)
     technique.passes = in.Table<Dx9StoredPass>(PASS_SIZE, [&] { return ReadPass(in, chunk); });
     technique.pixelVersion = in.U16();
     technique.vertexVersion = in.U16();
+    in.Require(technique.passes.Count() <= MOST_PASSES);
     if (in.HasFailed())
         return technique;
 
