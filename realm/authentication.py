@@ -392,7 +392,8 @@ class AuthenticationConnection(MessageConnection):
         world = self.realm.world
         character = world.find_character(name)
         if not character:
-            if kind != FriendKind.NONE or not self.account.friends.pop(name, None):     # who is gone from the realm's files can be there still
+            # Who is gone from the realm's files can still be on the list.
+            if kind != FriendKind.NONE or not self.account.friends.pop(name, None):
                 return self.done(request, Result.NO_SUCH_CHARACTER)
             self.send('AuthFriend', request, kind, name)
             return self.done(request)

@@ -6,6 +6,8 @@
 #include "Ui/Screens/Account/ActFrLogin.h"
 #include "Ui/Shell/UiWait.h"
 
+void ParamParseLine(const char16_t* commandLine);     // its header and the fixture's have a constant of one name
+
 namespace
 {
 class ActLoginTest : public AccountTest
@@ -203,6 +205,16 @@ TEST_F(ActLoginTest, AfterAChangeOfTheAddressOneCanLogInWithTheNewOne)
     Settle();
     EXPECT_TRUE(IsOpen(u"Login"));
     EXPECT_EQ(Read(Field(u"EditAccount")), "vale@example.org");
+}
+
+TEST_F(ActLoginTest, TheNextAccountIsNotAskedForACharacterOfTheCommandLine)
+{
+    ParamParseLine(u"-character=Mira");
+    EXPECT_EQ(std::u16string(ActLoginGetDefaults().character), u"Mira");
+    LogIn();
+    Arrives(GcLoginReply{.account = u"mira@example.org", .secondName = u"Old Friend"});
+    EXPECT_EQ(std::u16string(ActLoginGetDefaults().character), u"Old Friend");
+    ParamParseLine(u"");
 }
 
 TEST_F(ActLoginTest, TheNextAccountIsNotToldToConfirmItsAddressToo)

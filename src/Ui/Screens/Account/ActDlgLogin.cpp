@@ -233,6 +233,7 @@ void DlgLogin::Finish(const UiWaitDone& in)
     const bool isRemembered = PrGetFlag(PR_FLAG_REMEMBER_EMAIL);
     PrSetString(PR_STRING_EMAIL, isRemembered ? reply.account : u"");
     PrSetString(PR_STRING_SECURITY_CHARACTER, isRemembered ? reply.secondName : u"");
+    ParamForgetString(ParamSlot::CHARACTER);     // the next account has others
     MsCliChapterMasksReset();
     FrNotifyParent(Frame(), ActDlgLoggedIn{&reply, m_address});
 }
