@@ -583,8 +583,12 @@ class World:
         account.delete(character)
         self.change.set()
         guest = self.guests.get(account)
-        if guest and guest.ticket and guest.ticket.character is character:
-            guest.has_left = True           # before it was in the game
+        is_making = guest and guest.ticket and guest.ticket.map is CREATION and not guest.has_made     # another one: that goes on
+        if guest and guest.ticket and guest.ticket.character is character and not is_making:
+            guest.give_way()                # before it is in the game
+        for player in self.find_players_of(account):
+            for ally in [ally for ally in player.heroes if ally.hero.character is character]:
+                player.dismiss(ally)        # what it is given would be lost
         self.tickets = {shown: ticket for shown, ticket in self.tickets.items() if ticket.character is not character}
         self.entrants = {client: (owner, None if chosen is character else chosen) for client, (owner, chosen) in self.entrants.items()}
         heir = account.chosen

@@ -133,6 +133,22 @@ class Accounts(unittest.TestCase):
         self.assertEqual((self.client.account, self.client.character), (self.account, None))
         self.assertEqual(self.ask("AuthTransfer", 2, TransferKind.ANYWHERE, 1, 0, 0, 0), [("AuthDone", 2, ServerResult.CHARACTER_IS_GONE)])
 
+    def test_who_makes_a_character_goes_on_after_another_client_has_deleted_the_chosen_one(self):
+        """But not with the new one, once that is deleted."""
+        world, line = self.client.realm.world, unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
+        maker = GameConnection(self.client.realm, None, line)
+        token, value = world.admit(Ticket(self.account, self.account.find("Test Hero"), CREATION))
+        maker.admit(bytes(12) + struct.pack("<III", token, CREATION.id, value) + bytes(40))
+        maker.send = unittest.mock.Mock()
+        maker.greet()
+        world.delete(self.account, self.account.find("Test Hero"))
+        asyncio.run(maker.try_profession(1, 1))
+        with unittest.mock.patch.object(GameConnection, "has_hung_up", False):
+            asyncio.run(maker.create_character("New Hero", bytes(8)))
+        self.assertFalse(maker.has_left)
+        world.delete(self.account, self.account.find("New Hero"))
+        maker.send.assert_called_with("ServerError", ServerResult.LOGGED_IN_ELSEWHERE)
+
     def test_the_choice_of_characters_shows_them_as_they_are(self):
         """Whatever their clients stored last, perhaps while they still loaded the clothes."""
         def see():

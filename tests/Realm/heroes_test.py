@@ -140,6 +140,16 @@ class Heroes(PlayersTest):
         account.characters.append(Character("Twin"))
         self.assertIsNone(hero.find_mercenary(stays))
 
+    async def test_a_mercenary_whom_another_client_deletes_leaves_with_nothing_of_the_player(self):
+        hero, account, sister = self.hero, Account(), Character("Sister")
+        hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
+        hero.add(FIRST_MERCENARY)
+        agent, blade = hero.heroes[0].agent.id, hero.own("blade")
+        self.realm.world.delete(account, sister)
+        with self.assertRaises(Refused):
+            await hero.equip_hero(agent, blade.id)
+        self.assertIn(blade, hero.inventory.items)
+
     async def test_the_bar_of_a_mercenary_can_be_changed(self):
         """Also with a skill that nobody has unlocked, and when he has learnt another profession since it was put together."""
         hero, account, sister, NEEDLE, GASH, POWDER, BURST = self.hero, Account(), Character("Sister", secondary_profession=6), 6, 150, 452, 902
