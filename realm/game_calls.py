@@ -69,11 +69,15 @@ class Calls(Talk):
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call(TEXT_CALL_OTHER_HAS, name_agent(other), list_things(names))
 
+    def find_mate(self, agent):
+        """For what opponents keep to themselves."""
+        mate = next((mate for mate in self.agent.company if mate.id == agent), None)
+        return expect(mate, f'agent {agent} is not in the party')
+
     @answers('TargetCall')
     async def call_target(self, kind, agent):
-        if kind == CallKind.SKILLS:         # opponents keep theirs to themselves
-            other = next((friend for friend in self.agent.company if friend.id == agent), None)
-            expect(other, f'agent {agent} is not in the party')
+        if kind == CallKind.SKILLS:
+            other = self.find_mate(agent)
             self.call_things(agent, [name_skill(skill) for skill, _ in other.bar if skill])
         elif kind == CallKind.MORALE:
             other = expect(self.find(agent), f'there is no agent {agent}')
@@ -85,7 +89,7 @@ class Calls(Talk):
             other = expect(self.find(agent), f'there is no agent {agent}')
             self.call(TEXT_FOES_BEATEN_BY, name_agent(other), other.player.felled if other.player else 0)
         elif kind in (CallKind.HEALTH, CallKind.ENERGY, CallKind.LEVEL):
-            other = self.find(agent)
+            other = self.find_mate(agent) if kind == CallKind.ENERGY else self.find(agent)
             expect(other and other.kind == AgentType.CHARACTER, f'agent {agent} is nobody')
             self.call_things(agent, list_values(kind, other))
         elif kind == CallKind.BLESSING:

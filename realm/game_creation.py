@@ -78,10 +78,11 @@ class Creation(Person):
         expect(self.ticket.map is CREATION and self.profession, 'the character has no profession')
         expect(not self.has_hung_up, 'the player has given it up')
         world, account = self.realm.world, self.ticket.account
-        made = [at for at in world.new_characters.get(account, ()) if time.monotonic() < at + HOUR]
-        is_full = len(account.characters) >= GIVEN_SLOTS + account.slots        # another client has made the last one
-        if is_full or len(made) >= NEW_CHARACTERS:
+        if len(account.characters) >= GIVEN_SLOTS + account.slots:      # another client has made the last one
             return self.send('CreationRefused', ServerResult.NO_ROOM_FOR_CHARACTER)
+        made = [at for at in world.new_characters.get(account, ()) if time.monotonic() < at + HOUR]
+        if len(made) >= NEW_CHARACTERS:
+            return self.send('CreationRefused', ServerResult.IMPOSSIBLE)        # "Please try again later."
         if refusal := world.refuse_name(name):
             return self.send('CreationRefused', refusal)
         first = PROFESSION_SKILLS * self.profession

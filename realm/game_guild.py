@@ -1,6 +1,6 @@
 """Guilds: their members with ranks, news and allies. Members belong to them also while they are away."""
 
-import math
+import asyncio
 import time
 
 import coded
@@ -28,8 +28,6 @@ def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
 
 
 class Guilds(Person):
-    new_cape_at = -math.inf     # when the player has changed that of the guild, by time.monotonic()
-
     @property
     def guild(self):
         return self.realm.world.find_guild(self.name)
@@ -383,11 +381,8 @@ class Guilds(Person):
         if not guild or guild.members[self.name] != LEADER:
             self.send('VendorRefused', 0)
             raise Refused('only who leads a guild can do that')
-        if time.monotonic() < self.new_cape_at + CAPE_LASTS:
-            self.send('VendorRefused', 0)
-            raise Refused('the last cape is hardly sewn')
-        self.new_cape_at = time.monotonic()
-        guild.emblem = emblem
+        await asyncio.sleep(guild.new_cape_at + CAPE_LASTS - time.monotonic())      # the client's window waits for the answer
+        guild.new_cape_at, guild.emblem = time.monotonic(), emblem
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')

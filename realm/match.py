@@ -1,6 +1,7 @@
 """Matches: two parties of companions who fight each other without end, with their scores, for whoever takes part or watches."""
 
 import itertools
+from collections import Counter
 
 import coded
 from fights import Ground, Shot, Spirit
@@ -47,8 +48,9 @@ class Match:
 
     def begin(self):
         self.points, self.damage, self.rows = [0, 0], [0, 0], []
-        self.began = self.place.clock
-        self.came = dict.fromkeys(self.place.people, self.began)        # since when each is there
+        self.began = self.counted = self.place.clock
+        self.played = Counter()         # for how many milliseconds, by the blocks of characters: a lost connection ends no part
+        self.fled = {}                  # those who have gone while the others led, by the same
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
             self.show(viewer)
@@ -117,9 +119,11 @@ class Match:
     # ---------------------------------------------------------------------------------------------- what happens
 
     def live(self):
+        elapsed, self.counted = self.place.clock - self.counted, self.place.clock
         for person in self.place.people:
             agent, before = person.agent, self.health.get(person, 1.0)
-            self.came.setdefault(person, self.place.clock)
+            self.played[person.ticket.character.block] += elapsed
+            self.fled.pop(person.ticket.character.block, None)
             self.health[person] = agent.health
             if agent.health >= before or agent.tag not in TEAMS:
                 continue
@@ -142,15 +146,16 @@ class Match:
 
     def takes_part(self, person):
         """For half of it at least, so that nobody wins by coming at the end."""
-        now = self.place.clock
-        return 2 * (now - self.came.get(person, now)) >= now - self.began
+        return 2 * self.played[person.ticket.character.block] >= self.counted - self.began
 
     def forget(self, agent):
-        """Who goes. Whoever does so while the others lead has lost."""
-        if agent.connection and agent.tag in TEAMS and self.takes_part(agent.connection):
+        """Who goes. Whoever does so while the others lead has lost, unless they come back before the end."""
+        person = agent.connection
+        self.health.pop(person, None)
+        if person and agent.tag in TEAMS and self.takes_part(person):
             own = TEAMS.index(agent.tag)
             if self.points[own] < self.points[1 - own]:
-                agent.connection.end_match(has_won=False)
+                self.fled[person.ticket.character.block] = person.ticket.character
         if agent is self.followed:
             self.followed, self.looks = None, 0
 
@@ -170,6 +175,8 @@ class Match:
         people = [person for person in self.place.people if self.takes_part(person)]
         for person in people:
             person.end_match(has_won=person.agent.tag == team if team else None)
+        for character in self.fled.values():
+            character.streak = 0
         winners = [person for person in people if person.guild and person.agent.tag == team]
         for guild in {winner.guild for winner in winners}:
             guild.count_victory()

@@ -3,6 +3,7 @@
 import asyncio
 import inspect
 import itertools
+import math
 import random
 import re
 import secrets
@@ -151,6 +152,7 @@ def count_tournaments():
 class Guild:
     taken = set()                        # numbers of those that there are
     numbers = count_round(lambda: Guild.taken)
+    new_cape_at = -math.inf              # when it has chosen another one, by time.monotonic()
 
     def __init__(self, name, tag, members=(), message='', holds=(), hall=0,
                  emblem=(1, 2, 9, 0, 1, 2, 0)):

@@ -331,6 +331,7 @@ class Creations(unittest.IsolatedAsyncioTestCase):
             return new.told[-1][0]
 
         self.assertEqual([await make() for _ in range(NEW_CHARACTERS + 1)], ["CharacterCreated"] * NEW_CHARACTERS + ["CreationRefused"])
+        self.assertEqual(new.told[-1], ("CreationRefused", ServerResult.IMPOSSIBLE), "it works again later")
         with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + HOUR):
             self.assertEqual(await make(), "CharacterCreated")
 

@@ -7,7 +7,7 @@ from types import SimpleNamespace
 from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from connection import Refused, carry_out
-from game_guild import CAPE_LASTS, LEADER, LOWEST, OFFICER
+from game_guild import LEADER, LOWEST, OFFICER
 from words import AgentEventKind, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, TransferKind
 from world import Account, Character, Guild
 
@@ -242,14 +242,15 @@ class Guilds(PlayersTest):
         for person in third, hero:
             self.assertEqual([read(text) for text, in person.take("ChatPiece")], ["This alliance has as many guilds as there can be."])
 
-    async def test_nobody_changes_a_cape_faster_than_others_can_see_it(self):
+    async def test_others_have_time_to_see_each_cape(self):
+        """Whoever changes it again at once gets it a little later."""
         await self.hero.found_guild(0, "First", "Frst")
-        for border in 1, 2:
-            await carry_out(self.hero, self.hero.set_emblem(0, 1, 2, 9, 0, 1, 2, border))
-        self.assertEqual(self.hero.guild.emblem[-1], 1)
-        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + CAPE_LASTS):
-            await self.hero.set_emblem(0, 1, 2, 9, 0, 1, 2, 3)
-        self.assertEqual(self.hero.guild.emblem[-1], 3)
+        began = time.monotonic()
+        with unittest.mock.patch("game_guild.CAPE_LASTS", 0.1):
+            for border in 1, 2:
+                await self.hero.set_emblem(0, 1, 2, 9, 0, 1, 2, border)
+        self.assertGreaterEqual(time.monotonic() - began, 0.1)
+        self.assertEqual(self.hero.guild.emblem[-1], 2)
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):
         self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))

@@ -26,7 +26,7 @@ from ledger import ACCOUNT
 from words import FriendKind, FriendStatus, GuildRank, ItCliContainerKind, ItemType, TransferKind
 from world import FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Ticket, World
 
-FRESH = {"Character": {"is_greeted", "is_advised", "missions"}, "Account": {"has_come"}, "Guild": {"number"}, "Inventory": {"player"}, "Item": {"id"}}
+FRESH = {"Character": {"is_greeted", "is_advised", "missions"}, "Account": {"has_come"}, "Guild": {"number", "new_cape_at"}, "Inventory": {"player"}, "Item": {"id"}}
 
 
 def find_kept(thing):

@@ -106,18 +106,20 @@ class Matches(PlayersTest):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
         match = arena.match = Match(arena)
-        first, loser = Client(self.realm, arena, "First"), Client(self.realm, arena, "Loser")
-        match.live()
+        first, loser, cut_off = (Client(self.realm, arena, name) for name in ("First", "Loser", "Cut Off"))
         with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + 100):
             arena.tick()
+        match.live()
         late, guest = Client(self.realm, arena, "Late"), Client(self.realm, arena, "Guest")
-        loser.agent.tag = guest.agent.tag = TEAMS[1]
+        loser.agent.tag = guest.agent.tag = cut_off.agent.tag = TEAMS[1]
         match.points = [9, 5]
-        for person in loser, guest:
+        for person in loser, guest, cut_off:
             person.ticket.character.streak = 3
             await person.leave()
+        Client(self.realm, arena, "Cut Off").ticket = cut_off.ticket
+        match.live()
         match.tell_end()
-        self.assertEqual([person.ticket.character.streak for person in (first, late, loser, guest)], [1, 0, 0, 3])
+        self.assertEqual([person.ticket.character.streak for person in (first, late, loser, guest, cut_off)], [1, 0, 0, 3, 4])
 
     async def test_who_wins_matches_wins_the_tournament_for_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))

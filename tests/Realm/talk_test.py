@@ -104,8 +104,9 @@ class Talks(PlayersTest):
 
     async def test_nobody_hears_what_opponents_can_do(self):
         self.hero.ticket.character.bar = self.friend.ticket.character.bar = [(150, 0)]
-        for other, heard in (self.friend, []), (self.hero, ["I have: Keen Gash"]):
-            await carry_out(self.hero, self.hero.call_target(CallKind.SKILLS, other.agent.id))
+        for other, heard in (self.friend, []), (self.hero, ["I have: Keen Gash", "I have: Energy, 30 of 30"]):
+            for kind in CallKind.SKILLS, CallKind.ENERGY:
+                await carry_out(self.hero, self.hero.call_target(kind, other.agent.id))
             self.assertEqual([read(text) for text, in self.hero.take("ChatPiece")], heard)
 
     async def test_lines_reach_whom_they_are_for(self):
