@@ -106,7 +106,6 @@ TEST(ShaderText, NamesTheLineOfAnError)
     }
 }
 
-// Shader code comes with materials from files.
 // Drivers would need minutes for it, and the game stands still meanwhile.
 TEST(ShaderCode, RefusesEndlessCode)
 {
@@ -125,6 +124,7 @@ TEST(ShaderCode, RefusesEndlessCode)
     EXPECT_FALSE(ShdParse(tokens));
 }
 
+// Shader code comes with materials from files.
 TEST(ShaderCode, RefusesDamagedStreamsWithoutHarm)
 {
     std::mt19937 random(1);

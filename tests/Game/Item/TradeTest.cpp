@@ -201,6 +201,11 @@ TEST_F(TradeTest, TheWindowClosesAlsoWhileTheServerIsSilent)
 {
     Begin(false);
     Click(At(u"BtnModify"));
+    FrTimerAdvance(2);
+    Answer(DONE);
+    FrTimerAdvance(2);
+    Click(At(u"BtnModify"));
+    EXPECT_FALSE(CanPress(u"BtnCancel")) << "the last answer came in time";
     FrTimerAdvance(4);
     ASSERT_TRUE(CanPress(u"BtnCancel"));
     Click(At(u"BtnCancel"));

@@ -225,6 +225,11 @@ private:
     void BuildTrade();
     void Update();
     void AwaitAnswer();
+    void EndWait()
+    {
+        m_isWaiting = m_isUnanswered = false;
+        FrTimerKill(Frame(), 0);
+    }
     CodedText DescribePartner() const;
     void ShowPartner();
     void Conclude()
@@ -289,7 +294,7 @@ void GmTrade::BuildTrade()
 
 void GmTrade::Finish(uint32_t request, bool isDone)
 {
-    m_isWaiting = m_isUnanswered = false;
+    EndWait();
     if (request == Out::TradeOfferItem::ID)
     {
         if (isDone)
@@ -307,10 +312,7 @@ void GmTrade::Finish(uint32_t request, bool isDone)
 void GmTrade::AwaitAnswer()
 {
     constexpr float SECONDS = 3;
-    if (std::exchange(m_isWaiting, TrdCliIsBusy()) == TrdCliIsBusy())
-        return;
-    FrTimerKill(Frame(), 0);
-    if (m_isWaiting)
+    if (TrdCliIsBusy() && !std::exchange(m_isWaiting, true))
         FrTimerSet(Frame(), 0, SECONDS);
 }
 
