@@ -46,10 +46,16 @@ class Keeper:
             self.path = None
             warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
+            self.await_copy()
             if path.exists():
                 if not path.is_file():          # of a pipe, the realm would wait for the end
                     raise OSError(f'{path} is no file, so what players have can not be kept there')
                 self.load()
+
+    def await_copy(self):
+        """Of a realm that was killed while it saved: soon it has written what players had then."""
+        with contextlib.suppress(FileNotFoundError), open(self.new, opener=open_private) as file:
+            fcntl.flock(file, fcntl.LOCK_EX)
 
     def load(self):
         text = self.path.read_bytes()       # or else the realm doesn't start: what a disk or another owner withholds is there
@@ -155,7 +161,14 @@ class Keeper:
         places = (self.path.with_name(f'{self.path.name}.unreadable-{number}') for number in itertools.count(1))
         return next(place for place in places if not place.exists())
 
-    def save(self, is_last=False):
+    def begin_file(self):
+        """Which is locked until it has taken the former one's place."""
+        self.new.unlink(missing_ok=True)
+        file = open(self.new, 'w', opener=open_private)
+        fcntl.flock(file, fcntl.LOCK_EX)
+        return file
+
+    def save(self, is_last=False, file=None):
         """At every moment there is a whole file. Where there is no room for another one, everybody plays on, and the next time it
         may work."""
         if not self.path:
@@ -164,12 +177,11 @@ class Keeper:
             if client.character and client.status != FriendStatus.OFFLINE:
                 client.character.left_at = int(time.time())
         try:
-            self.new.unlink(missing_ok=True)        # the copy of a realm that was killed may still write there
-            with open(self.new, 'w', opener=open_private) as file:
+            with file or self.begin_file() as file:
                 file.writelines(ledger.write(self.world.accounts, self.world.guilds, self.world.described_guilds))
                 file.flush()
                 os.fsync(file.fileno())
-            os.replace(self.new, self.path)
+                os.replace(self.new, self.path)
         except Exception as reason:
             with contextlib.suppress(OSError):
                 self.new.unlink()           # others need what room there is
@@ -183,13 +195,16 @@ class Keeper:
 
     async def save_aside(self):
         """The same while everybody plays on: a copy of the realm writes what they have at this moment, however long that takes."""
+        if not self.path:
+            return None
         signal.signal(signal.SIGCHLD, signal.SIG_DFL)       # if whoever started the realm ignores it, nobody hears how the copy ends
         try:
-            copy = os.fork()
+            with self.begin_file() as file:         # the copy has it, too, and its lock, also if the realm is killed
+                copy = os.fork()
+                if not copy:
+                    self.save_as_copy(file)
         except OSError:         # there is no room for one
             return self.save()
-        if not copy:
-            self.save_as_copy()
         while not (ended := os.waitpid(copy, os.WNOHANG))[0]:
             await asyncio.sleep(0.05)
         code = os.waitstatus_to_exitcode(ended[1])
@@ -197,14 +212,15 @@ class Keeper:
             return self.save()
         self.is_kept = code == IS_KEPT
 
-    def save_as_copy(self):
+    def save_as_copy(self, file):
         """Without the realm's lines: players hear that one has ended when nobody has it any more."""
         code = HAS_FAILED
         try:
             gc.disable()        # old things would close files that have the numbers of theirs now
             signal.set_wakeup_fd(-1)
-            os.closerange(AFTER_STANDARD, os.sysconf('SC_OPEN_MAX'))
-            self.save()
+            os.closerange(AFTER_STANDARD, file.fileno())
+            os.closerange(file.fileno() + 1, os.sysconf('SC_OPEN_MAX'))
+            self.save(file=file)
             code = IS_KEPT if self.is_kept else IS_NOT_KEPT
         finally:
             os._exit(code)

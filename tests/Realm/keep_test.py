@@ -505,6 +505,23 @@ class Kept(unittest.TestCase):
             asyncio.run(keeper.save_aside())
         self.assertTrue(keeper.is_kept and self.path.exists())
 
+    def test_the_next_realm_waits_for_the_copy_of_one_that_was_killed(self):
+        world, keeper = self.begin()
+        keeper.save()
+        world.accounts[0].chosen.inventory.gold, write = 12345, ledger.write
+        realm = os.fork()
+        if not realm:
+            with unittest.mock.patch("ledger.write", lambda *things: time.sleep(1) or write(*things)):
+                asyncio.run(keeper.save_aside())
+            os._exit(0)
+        keeper.lock.close()
+        while not keeper.new.exists():
+            time.sleep(0.01)
+        time.sleep(0.3)         # until there is the copy
+        os.kill(realm, signal.SIGKILL)
+        os.waitpid(realm, 0)
+        self.assertEqual(self.begin()[0].accounts[0].chosen.inventory.gold, 12345)
+
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]
         other.save()
