@@ -54,7 +54,7 @@ class Keeper:
 
     def await_copy(self):
         """Of a realm that was killed while it saved: soon it has written what players had then."""
-        with contextlib.suppress(FileNotFoundError), open(self.new, opener=open_private) as file:
+        with contextlib.suppress(OSError), open(self.new, opener=open_private) as file:
             fcntl.flock(file, fcntl.LOCK_EX)
 
     def load(self):

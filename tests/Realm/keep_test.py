@@ -8,6 +8,7 @@ import pickle
 import re
 import resource
 import signal
+import subprocess
 import tempfile
 import time
 import unittest.mock
@@ -471,6 +472,20 @@ class Kept(unittest.TestCase):
         self.assertEqual(told.getvalue().count("\n"), 3, "and when it works again")
         self.end(keeper)
         self.assertEqual(self.begin()[0].accounts[0].friends, world.accounts[0].friends)
+
+    def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
+        """Also where its log says nothing, as that stands on the same full disk."""
+        settings, network = self.folder / "Ky.ini", f"127.{os.getpid() % 200 + 20}.{os.getpid() // 200 % 250}"
+        settings.write_text((PROJECT / "data/settings/Ky.ini").read_text())
+        self.path.with_name("players.new").mkdir()
+        realm = subprocess.Popen([PROJECT / "realm/run", settings, "--network", network, "--keys", self.folder / "keys.json",
+                                  "--content", self.folder / "none", "--keep", self.path], stdout=subprocess.PIPE, text=True)
+        with realm:
+            while "The realm is ready" not in realm.stdout.readline():
+                self.assertIsNone(realm.poll())
+            time.sleep(0.5)
+            realm.terminate()
+        self.assertEqual(realm.returncode, load_run().LOSES)
 
     def test_everybody_plays_on_while_the_realm_writes(self):
         """What is kept is how things were as it began, or else what one gives another could be with both or with nobody."""
