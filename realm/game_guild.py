@@ -73,10 +73,13 @@ class Guilds(Person):
         own = self.guild
         for guild in self.realm.world.guilds:
             if not own and self.name in guild.invited:
-                self.send(*invitation(guild, guild.invited[self.name]))
+                self.show_invitation(guild)
             elif own in guild.asked and own.members[self.name] == LEADER:
                 leader = max(guild.members, key=guild.members.get)
                 self.send(*invitation(guild, leader, GuildInvitationKind.ALLIANCE))
+
+    def show_invitation(self, guild):
+        self.send(*invitation(guild, guild.invited[self.name]))
 
     def hide_asking(self, guild):
         """From who leads that guild no longer."""
@@ -247,7 +250,7 @@ class Guilds(Person):
         if category != GuildInvitationKind.MEMBER:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
-        guest.send(*invitation(guild, self.name))
+        guest.show_invitation(guild)
         return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
@@ -400,7 +403,7 @@ class Guilds(Person):
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
-        self.send(*invitation(guild, name))
+        self.show_invitation(guild)
         return f'{name} invites {self.name} into {guild.name}'
 
     @command('ally')

@@ -575,6 +575,10 @@ class World:
         guild = self.find_guild(name)
         for message in [('GuildMemberRemove', former), *self.introduce_members(guild, [name])] if guild else ():
             self.tell_guild(guild, *message)
+        for guest in [self.find_player(guest) for guest, host in guild.invited.items() if host == name] if guild else ():
+            if guest and guest.party:           # whoever still loads a map is told of all invitations then
+                guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
+                guest.show_invitation(guild)        # which tells who asks
         for client, kind in listed:
             client.send('AuthFriend', 0, FriendKind.NONE, former)
             client.send('AuthFriend', 0, kind, name)

@@ -267,6 +267,15 @@ class Guilds(PlayersTest):
         self.friend.show_guild()
         self.assertEqual(self.friend.take("GuildMessage"), [("Mira comes along with whoever invites her", "[Rope]")])
 
+    async def test_an_invitation_names_who_asks_also_by_another_name(self):
+        account, ana = Account(), Character("Ana")
+        account.characters = [ana]
+        guild = Guild("Ropes", "Rope", ["Ana"])
+        self.realm.world.guilds, guild.invited = [guild], {self.hero.name: "Ana", "Gone": "Ana"}
+        self.realm.world.rename(account, ana, "Anna")
+        self.assertEqual(self.hero.take("GuildInvitationRemove"), [(guild.guid, GuildInvitationKind.MEMBER)])
+        self.assertEqual([inviter for _, _, _, inviter, *_ in self.hero.take("GuildInvitation")], ["Anna"])
+
     async def test_guilds_and_friends_follow_names_and_guilds_outlive_their_leaders(self):
         world, account, ana, ben = self.realm.world, Account(), Character("Ana"), Character("Ben")
         account.characters = [ana, ben]
