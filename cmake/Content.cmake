@@ -35,10 +35,16 @@ endforeach()
 ky_content(documents ${convert} DEPENDS ${documents})
 
 # The glyphs of each height in data/tables/Font.txt, with the ids that it gives them. Below 20 pixels, letters without
-# serifs are easier to read, and so are ideographs that were drawn pixel by pixel.
+# serifs are easier to read, and so are ideographs that were drawn pixel by pixel. From 40 pixels on they are for headlines,
+# which have no rare ideographs: one file with all of them would be too long for lines that break often.
+set(ideographs ${CMAKE_BINARY_DIR}/generated/ideographs.txt)
+set(script ${CMAKE_SOURCE_DIR}/tools/font/ideographs.py)
+add_custom_command(OUTPUT ${ideographs}
+                   COMMAND ${Python3_EXECUTABLE} ${script} ${CMAKE_SOURCE_DIR}/data/texts ${ideographs}
+                   DEPENDS ${script} ${texts} VERBATIM)
 set(dejavu /usr/share/fonts/truetype/dejavu)
 set(wqy /usr/share/fonts/truetype/wqy)
-foreach(height 12 14 16 18 20 22 24 26 40 70)
+foreach(height 12 14 16 18 20 22 40 70)
     set(faces ${dejavu}/DejaVuSans.ttf)
     if(height GREATER_EQUAL 20)
         string(PREPEND faces ${dejavu}/DejaVuSerif.ttf,)     # it lacks some signs
@@ -48,8 +54,11 @@ foreach(height 12 14 16 18 20 22 24 26 40 70)
     string(APPEND faces ,${wqy}/wqy-microhei.ttc)     # the scripts of East Asia
     math(EXPR first "402000 + 16 * ${height}")
     list(APPEND draw COMMAND font archive ${faces} ${height} ${content}/fonts ${first})
+    if(height GREATER_EQUAL 40)
+        list(APPEND draw ${ideographs})
+    endif()
 endforeach()
-ky_content(fonts ${draw})
+ky_content(fonts ${draw} DEPENDS ${ideographs})
 
 set(signs ${dejavu}/DejaVuSans-Bold.ttf,${wqy}/wqy-microhei.ttc)
 file(GLOB pictures CONFIGURE_DEPENDS data/pictures/*.txt)
@@ -122,6 +131,7 @@ list(TRANSFORM stamps APPEND .done)
 add_custom_target(
     content
     COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/tools/check-content ${content}
+    COMMAND blocks -folder ${content} ${content}/packed
     COMMAND ${CMAKE_SOURCE_DIR}/cmake/add-content $<TARGET_FILE:archive> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${steps}
     DEPENDS ${stamps}
     COMMENT "Bringing Ky.dat up to date"

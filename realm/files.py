@@ -124,7 +124,7 @@ class Library:
             if file.version != file.id and file.version not in NEW_VERSIONS:
                 raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
             self.made.pop(file.version, None)       # this one is sent in its place
-        self.folder = world.folder
+        self.folder, self.packed = world.folder, folder / 'packed'
         self.by_version = {file.version: file for file in files.values()}
         self.ids = list(files)
         self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
@@ -138,7 +138,7 @@ class Library:
     def read(self, version, older):
         """The content of a file, and what is sent of it to who has an older version."""
         if version in self.made:
-            return self.made[version], self.made[version]
+            return self.made[version], self.pack(self.made[version])
         if version == self.program_version and self.program:
             signed = sign_once(read_file(self.program), version, *self.program_key)
             return signed, signed
@@ -147,7 +147,14 @@ class Library:
             raise Ended(f'no file has the version {version}')
         content = read_file(self.folder / file.path)
         packed = file.difference if file.older and file.older == older else file.packed
-        return content, read_file(self.folder / packed) if packed else content
+        return content, read_file(self.folder / packed) if packed else self.pack(content)
+
+    def pack(self, content):
+        """As the build did, if it is of one: a line that breaks carries a short file where a long one begins anew each time."""
+        try:
+            return read_file(self.packed / f'of-{check_once(content):08x}-{len(content)}')
+        except FileNotFoundError:
+            return content
 
 
 class FileConnection(Connection):

@@ -140,6 +140,21 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.assertLess(len(whole[1]), len(NEW) / 2)
         self.assertLess(len(difference[1]), 1000)
 
+    async def test_sends_what_was_built_packed(self):
+        built = self.folder / "content/texts/5001"
+        built.write_bytes(NEW)
+        pack = lambda: subprocess.run([sys.argv[1], "-folder", self.folder / "content", self.folder / "content/packed"], check=True)
+        pack()
+        client, *_ = await self.connect()
+        size, body, check = await client.fetch(5001)
+        self.assertEqual((size, check), (len(NEW), zlib.crc32(NEW + struct.pack("<I", 5001))))
+        self.assertLess(len(body), len(NEW) / 10)
+        built.write_bytes(NEW[1:])
+        self.assertEqual((await client.fetch(5001))[1], NEW[1:], "not packed yet")
+        pack()
+        self.assertEqual(len(list(self.folder.glob("content/packed/*"))), 2, "what nobody needs any more goes")
+        self.assertLess(len((await client.fetch(5001))[1]), len(NEW) / 10)
+
     async def test_signs_a_program(self):
         modulus, secret = keys.make_pair()
         self.world.program = {"version": 379381, "path": "new"}

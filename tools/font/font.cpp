@@ -1,7 +1,9 @@
 // Draws the client's fonts from a font file of the system:
 //
-//     font archive FONTS HEIGHT FOLDER ID    a font for the archive: a file for each range of characters that it has
-//                                            some of. Their names are file ids: ID for the first range, and so on
+//     font archive FONTS HEIGHT FOLDER ID [IDEOGRAPHS]
+//                                            a font for the archive: a file for each range of characters that it has
+//                                            some of. Their names are file ids: ID for the first range, and so on.
+//                                            Of ideographs it has those whose numbers the file IDEOGRAPHS lists, or all
 //     font builtin FONTS OUT                 the font that is built into the client, as numbers for its source
 //
 // FONTS are one or more files with commas between them: a character comes from the first that has it. FILE:N is the
@@ -15,6 +17,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <iterator>
+#include <set>
 #include <string>
 
 #include <ft2build.h>
@@ -284,12 +289,22 @@ void Strengthen(std::vector<GlyphBitmap>& glyphs)
             level = stronger[level];
 }
 
-std::vector<GlyphBitmap> DrawRange(Font& font, const Range& range)
+std::vector<GlyphBitmap> DrawRange(Font& font, const Range& range, const std::set<uint32_t>& ideographs = {})
 {
+    const bool hasAll = ideographs.empty() || range.first != FIRST_IDEOGRAPH;
     std::vector<GlyphBitmap> glyphs;
     for (uint32_t code = range.first; code < range.end; ++code)
-        glyphs.push_back(font.Draw(code));
+        glyphs.push_back(hasAll || ideographs.contains(code) ? font.Draw(code) : GlyphBitmap());
     return glyphs;
+}
+
+std::set<uint32_t> ReadNumbers(const char* path)
+{
+    std::ifstream file(path);
+    const std::set<uint32_t> numbers(std::istream_iterator<uint32_t>(file), {});
+    if (numbers.empty() || !file.eof())
+        Fail(std::string("cannot read ") + path);
+    return numbers;
 }
 
 std::vector<uint8_t> Write(const std::vector<GlyphBitmap>& glyphs)
@@ -307,13 +322,14 @@ void Save(const std::string& path, const void* bytes, size_t count)
         Fail("cannot write " + path);
 }
 
-void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, uint32_t firstFile)
+void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, uint32_t firstFile,
+                     const std::set<uint32_t>& ideographs)
 {
     Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LEVEL, ARCHIVE_LETTERS);
     for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
         if (font.HasSomeOf(ARCHIVE_RANGES[i]))
         {
-            std::vector<GlyphBitmap> glyphs = DrawRange(font, ARCHIVE_RANGES[i]);
+            std::vector<GlyphBitmap> glyphs = DrawRange(font, ARCHIVE_RANGES[i], ideographs);
             Strengthen(glyphs);
             const std::vector<uint8_t> bytes = Write(glyphs);
             Save(folder + "/" + std::to_string(firstFile + i), bytes.data(), bytes.size());
@@ -334,11 +350,12 @@ void SaveBuiltinFont(const char* fonts, const char* path)
 
 int main(int argc, char** argv)
 {
-    if (argc == 6 && std::strcmp(argv[1], "archive") == 0)
+    if ((argc == 6 || argc == 7) && std::strcmp(argv[1], "archive") == 0)
         SaveArchiveFont(argv[2], static_cast<uint32_t>(std::atoi(argv[3])), argv[4],
-                        static_cast<uint32_t>(std::atoi(argv[5])));
+                        static_cast<uint32_t>(std::atoi(argv[5])),
+                        argc == 7 ? ReadNumbers(argv[6]) : std::set<uint32_t>());
     else if (argc == 4 && std::strcmp(argv[1], "builtin") == 0)
         SaveBuiltinFont(argv[2], argv[3]);
     else
-        Fail("archive FONTS HEIGHT FOLDER ID, or builtin FONTS OUT");
+        Fail("archive FONTS HEIGHT FOLDER ID [IDEOGRAPHS], or builtin FONTS OUT");
 }
