@@ -232,10 +232,12 @@ public:
     {
         if (!MsCliIsGameConnected() || MsCliIsTransferPending() || Alive(VIEW) != FrameId{})
             return;
-        if (in.isStuck)
-            Wait(TRAVEL_WAIT);
-        else
-            FrDestroy(Child(TRAVEL_WAIT));
+        if (!in.isStuck)
+            return FrDestroy(Child(TRAVEL_WAIT));
+        Wait(TRAVEL_WAIT);
+        if (DnIsBusy())
+            FrSendMessage(Child(TRAVEL_WAIT),
+                          DlgMsgTextMsg{TextJoin(TEXT_DOWNLOAD_FAILED, TEXT_LINE_BREAK, TEXT_PLEASE_WAIT)});
     }
     void GiveUpTravel()
     {
