@@ -6,6 +6,15 @@
 class Arrival : public Player
 {
 protected:
+    // All content, to a client that asks its player and looks the servers up.
+    Realm Serve(const std::string& faults = "")
+    {
+        setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+        unsetenv("KY_UNATTENDED");
+        m_downloads = true;
+        return Realm(m_root / "", faults, std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../content");
+    }
+
     // When nothing fades in any more.
     Picture SeeSettled(const std::string& name) const
     {
@@ -52,12 +61,8 @@ TEST_F_ON_DISPLAY(Arrival, NeedsTheProgramAlone)
 // Servers may have sent it like that, under the version that others have.
 TEST_F_ON_DISPLAY(Arrival, FetchesAnewWhatIsOfNoUse)
 {
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const Realm realm(m_root / "", "", programs / "../content");
+    const Realm realm = Serve();
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-    unsetenv("KY_UNATTENDED");
-    m_downloads = true;
     Damage(m_root / "", "400000");
     {
         ChildProcess client = LogIn(realm);
@@ -73,12 +78,8 @@ TEST_F_ON_DISPLAY(Arrival, FetchesAnewWhatIsOfNoUse)
 TEST_F_ON_DISPLAY(Arrival, RepairsWhatOnlyLooksWhole)
 {
     using namespace std::string_literals;
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const Realm realm(m_root / "", "", programs / "../content");
+    const Realm realm = Serve();
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-    unsetenv("KY_UNATTENDED");
-    m_downloads = true;
     Damage(m_root / "", "96337", "\xFF\xFE[\0A\0]\0"s);     // forms, none of which is known
     const ChildProcess client = Start({"-repair"});
     EXPECT_TRUE(Sees("Customer support"));
@@ -87,12 +88,8 @@ TEST_F_ON_DISPLAY(Arrival, RepairsWhatOnlyLooksWhole)
 // Whatever window is open then.
 TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
 {
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const Realm realm(m_root / "", "", programs / "../content");
+    const Realm realm = Serve();
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-    unsetenv("KY_UNATTENDED");
-    m_downloads = true;
     {
         ChildProcess client = Start({"-diag"});
         ASSERT_TRUE(Sees("Running DirectX diagnostic"));
@@ -120,14 +117,10 @@ TEST_F_ON_DISPLAY(Arrival, EndsBeforeTheGameWhenItIsAskedTo)
 
 TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)
 {
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const auto begin = [&] { return std::make_unique<Realm>(m_root / "", "", programs / "../content"); };
+    const auto begin = [&] { return std::unique_ptr<Realm>(new Realm(Serve())); };
     std::unique_ptr<Realm> realm = begin();
     ASSERT_TRUE(realm->WaitUntilReady()) << realm->Log();
     realm.reset();
-    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-    unsetenv("KY_UNATTENDED");
-    m_downloads = true;
     ChildProcess client = Start({});
     ASSERT_TRUE(Sees("Unable To Connect"));
     realm = begin();
@@ -138,13 +131,8 @@ TEST_F_ON_DISPLAY(Arrival, TellsThatNoServerAnswersAndGoesOnOnceOneDoes)
 
 TEST_F_ON_DISPLAY(Arrival, TellsThatTheLineBreaksInEveryFile)
 {
-    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const Realm realm(m_root / "", "[[fault]]\nat = \"files.data\"\ndoes = \"cut\"\nseconds = 1\nbytes = 1000\n",
-                      programs / "../content");
+    const Realm realm = Serve("[[fault]]\nat = \"files.data\"\ndoes = \"cut\"\nseconds = 1\nbytes = 1000\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-    unsetenv("KY_UNATTENDED");
-    m_downloads = true;
     std::filesystem::remove(m_root / "Ky.dat");
     const ChildProcess client = Start({});
     ASSERT_TRUE(Sees("Select installation folder") && Press("Return"));

@@ -454,7 +454,8 @@ private:
         const uint32_t silence = now - m_lastConnected;
         if (!s_state.window)
             return silence >= PATIENCE_MS;
-        s_state.window->ShowTrouble(silence >= TROUBLE_MS || BreaksInEveryFile(servers));
+        const bool breaks = BreaksInEveryFile(servers);     // it counts, also while nothing answers
+        s_state.window->ShowTrouble(breaks || silence >= TROUBLE_MS);
         return false;
     }
 
