@@ -56,8 +56,8 @@ bool IsRowMarked(int file, off_t row)
     return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-// Looking and locking must be one act, or two processes that open at once would refuse each other. Who leaves no marks doesn't
-// wait, nor does anybody for long for who may only read.
+// Looking and locking must be one act, or two processes that open at once would refuse each other. Whoever can't write to the
+// file leaves no marks, and so doesn't wait; and if another user who may only read it locks it for good, others wait for a moment.
 class SharingGate
 {
 public:

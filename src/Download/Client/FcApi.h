@@ -26,7 +26,9 @@ void FcReleaseRequest(uint32_t key);
 // Deletes files that turned out to be of no use although they are the current ones, so that they are fetched anew when they
 // are wanted next. So is the table of files, from the next start on: it may be to blame. What no server sends stays.
 void FcForget(std::span<const FileId> files);
-void FcForgetAll();     // before the first request
+
+// The same with all that servers have sent, whether it seems to be of use or not. Only while nothing is requested.
+void FcForgetAll();
 
 enum class FcState : uint32_t
 {

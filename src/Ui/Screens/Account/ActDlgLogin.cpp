@@ -352,7 +352,7 @@ public:
     }
     void SendCard(const ActMatrixEntered& in)
     {
-        FrEnable(Child(AUTH_CARD), false);     // a window of its own
+        FrEnable(Child(AUTH_CARD), false);     // a window of its own: disabling this one leaves it open to clicks
         UiWaitFor(Frame(), AUTH_CARD_WAIT, GcEvent::LOGIN_TEXT, GcKind::LOGIN_TEXT);
         GcRequestLoginText(in.text);
     }
