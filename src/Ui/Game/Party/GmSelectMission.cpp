@@ -56,17 +56,18 @@ public:
     void Measure(FrMeasureMsg& in)
     {
         constexpr float HEIGHT = 56;
-        const FrArea text = {std::max(in.width - FindLeft(), 1.0f), 0};
-        const float texts = FrMeasure(Child(NAME)).height + FrMeasure(Child(TEXT), text).height + 2 * FindInset();
+        const float inset = FindInset();
+        const FrArea text = {std::max(in.width - FindLeft() - inset, 1.0f), 0};
+        const float texts = FrMeasure(Child(NAME)).height + FrMeasure(Child(TEXT), text).height + 3 * inset;
         in.needed = {in.width, std::max(FrIsValid(Child(PICTURE)) ? PICTURE_SIZE : HEIGHT, texts)};
     }
     void Arrange(const FrLayoutMsg& in)
     {
-        const float inset = FindInset(), left = FindLeft(), top = in.height - inset;
+        const float inset = FindInset(), left = FindLeft(), right = in.width - inset, top = in.height - inset;
         const FrArea name = FrMeasure(Child(NAME));
         FrSetPlacement(Child(PICTURE), {0, in.height - PICTURE_SIZE, PICTURE_SIZE, in.height});
-        FrSetPlacement(Child(NAME), {left, top - name.height, in.width, top});
-        FrSetPlacement(Child(TEXT), {left, 0, in.width, top - name.height - inset});
+        FrSetPlacement(Child(NAME), {left, top - name.height, right, top});
+        FrSetPlacement(Child(TEXT), {left, 0, right, top - name.height - inset});
     }
 
     void Hover(const FrHoverMsg& in) { FrSendMessage(Child(LIGHT), GmSelectionHoverMsg{in.isOver}); }
