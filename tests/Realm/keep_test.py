@@ -523,16 +523,21 @@ class Kept(unittest.TestCase):
     def test_the_next_realm_waits_for_the_copy_of_one_that_was_killed(self):
         world, keeper = self.begin()
         keeper.save()
-        world.accounts[0].chosen.inventory.gold, write = 12345, ledger.write
+        world.accounts[0].chosen.inventory.gold, write, has_begun = 12345, ledger.write, self.folder / "has begun"
+
+        def write_slowly(*things):
+            has_begun.touch()
+            time.sleep(1)
+            return write(*things)
+
         realm = os.fork()
         if not realm:
-            with unittest.mock.patch("ledger.write", lambda *things: time.sleep(1) or write(*things)):
+            with unittest.mock.patch("ledger.write", write_slowly):
                 asyncio.run(keeper.save_aside())
             os._exit(0)
         keeper.lock.close()
-        while not keeper.new.exists():
+        while not has_begun.exists():       # the copy has
             time.sleep(0.01)
-        time.sleep(0.3)         # until there is the copy
         os.kill(realm, signal.SIGKILL)
         os.waitpid(realm, 0)
         self.assertEqual(self.begin()[0].accounts[0].chosen.inventory.gold, 12345)
