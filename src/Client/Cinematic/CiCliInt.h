@@ -153,6 +153,7 @@ private:
 
     void Schedule(const CiScriptCommand& command);
     bool HasRoom();
+    void EndRepetition();
     void MoveOrbit();
     void MoveAngle();
     bool MoveTarget();

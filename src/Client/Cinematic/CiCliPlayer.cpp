@@ -248,9 +248,14 @@ bool CiPlayer::HasRoom()
 {
     if (m_orbits.keys.size() + m_angles.keys.size() + m_targets.keys.size() + m_actions.size() < WAITING_MOST)
         return true;
+    EndRepetition();
+    return false;
+}
+
+void CiPlayer::EndRepetition()
+{
     LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "A cinematic repeats itself without an end");
     Skip();
-    return false;
 }
 
 // --- Each frame ---
@@ -261,8 +266,13 @@ CiCliCamera CiPlayer::Advance(float seconds)
     MoveOrbit();
     MoveAngle();
     const bool isMoving = MoveTarget();
-    while (!m_actions.empty() && m_actions.front().time <= m_time)
+    for (size_t done = 0; !m_actions.empty() && m_actions.front().time <= m_time; ++done)
     {
+        if (done == WAITING_MOST)     // what repeats itself at once holds up the picture
+        {
+            EndRepetition();
+            break;
+        }
         const CiAction action = m_actions.front();
         m_actions.pop_front();
         Do(action);

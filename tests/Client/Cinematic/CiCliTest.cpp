@@ -166,6 +166,20 @@ TEST_F(CiCli, ARepetitionWithoutEndEndsTheScene)
     EXPECT_FALSE(CiCliIsRunning()) << "the server may repeat it as well";
 }
 
+// Else one picture would wait for a million titles, and all that they take.
+TEST_F(CiCli, OnePictureWaitsForFewRepetitions)
+{
+    std::string text = "scene 1\n0 again 255\n";
+    for (int i = 0; i < 100; ++i)
+        text += "0 title a b 9\n";
+    SendText(text);
+    Play();
+    Events();
+    CiCliGetCamera(1);
+    EXPECT_LT(Events<CinematicTitle>().size(), 5000u);
+    EXPECT_FALSE(CiCliIsRunning());
+}
+
 // Whatever a scene takes, it takes once, and gives it back.
 TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
 {
