@@ -1,6 +1,7 @@
 // What characters do, once its turn has come.
 #include "AgentView/AvCharInt.h"
 #include "AgentView/AvFiles.h"
+#include "AgentView/AvPerSecond.h"
 #include "AgentView/AvProj.h"
 #include "AgentView/AvSound.h"
 #include "Engine/Map/Map.h"
@@ -49,6 +50,7 @@ constexpr ModelLocationId LOCATION_LAUNCH{0xAFF10225};
 constexpr float GROUND_RADIUS = 5;
 constexpr float AIM_HEIGHT = 24;
 constexpr float AUDIBLE_FLIGHT = 0.25f;
+constinit AvPerSecond s_launched(200);     // all blows are looked for among what flies
 
 void EnterCombat(AgentId agent)
 {
@@ -368,6 +370,8 @@ void CharView::Launch(const ActLaunch& launch)
     if (const float ground = MapGetAltitude({from.x, from.y}, GROUND_RADIUS); from.z > ground)
         from.z = ground - 1;
     RemoveLink(LINK_ARROW);
+    if (!s_launched.Take())
+        return;
 
     FileId file = AvCharEffectFile(launch.effect);
     if (mainWeaponType == ITEM_TYPE_JAVELIN && launch.effect == EFFECT_THROWN_WEAPON && g_avServices.getItem)

@@ -1,6 +1,7 @@
 #include "AgentView/AvCharInt.h"
 
 #include "AgentView/AvGhost.h"
+#include "AgentView/AvPerSecond.h"
 #include "Model/ModelLocation.h"
 #include "Model/ModelMaterial.h"
 #include "Net/Client/GcApi.h"
@@ -37,22 +38,7 @@ struct Effect
 };
 std::vector<Effect> s_waiting;
 
-// Since when, and how many have started.
-struct
-{
-    double since = 0;
-    uint32_t count = 0;
-} s_second;
-
-// Servers may send them without end. No fight has as many.
-bool MayStart()
-{
-    constexpr uint32_t MOST_A_SECOND = 500;
-    const double now = AvTriggerGetClock();
-    if (now < s_second.since || now >= s_second.since + 1)
-        s_second = {now, 0};
-    return s_second.count++ < MOST_A_SECOND;
-}
+constinit AvPerSecond s_started(500);
 
 bool LinkToBody(const CharView& view, HModel effect, FileId file, uint32_t createFlags)
 {
@@ -109,7 +95,7 @@ void Make(const Effect& effect)
 
 void Start(const Effect& effect)
 {
-    if (effect.file == FILE_ID_NONE || !MayStart())
+    if (effect.file == FILE_ID_NONE || !s_started.Take())
         return;
     if (ModelPreload(effect.file))
         Make(effect);

@@ -205,12 +205,14 @@ void CharQueue::Attach(QueuedAction& action)
     isWaiting = true;
 }
 
-// What flies doesn't keep the character from going on.
+// What flies doesn't keep the character from going on. All that doesn't fly arrives together, however much a server names.
 void CharQueue::AttachToArrival(QueuedAction& action)
 {
-    const uint32_t projectile = std::get<ActAwait>(action.action).projectile;
-    AvTrigger* trigger = FindArrival(projectile);
-    (trigger ? *trigger : ScheduleTrigger(0, AtArrival{{}, projectile})).actions.Append(action);
+    constexpr uint32_t NOT_FLYING = ~0u;
+    AvTrigger* trigger = FindArrival(std::get<ActAwait>(action.action).projectile);
+    if (!trigger)
+        trigger = FindArrival(NOT_FLYING);
+    (trigger ? *trigger : ScheduleTrigger(0, AtArrival{{}, NOT_FLYING})).actions.Append(action);
     Activate(action);
     action.inAll.Unlink();
 }

@@ -148,6 +148,9 @@ void GadgetView::PlayLaunch()
 
 void GadgetView::Launch(const ActLaunch& launch)
 {
+    constexpr size_t MOST = 500;     // at once; in no fight as many
+    if (m_launches.size() >= MOST)
+        return;
     if (launch.effect < EFFECT_NONE)
         ModelPreload(ConstEffectGet(launch.effect).file);
     m_launches.push_back(launch);
@@ -174,7 +177,7 @@ void GadgetView::Await(uint32_t projectile)
     const bool isLaunched = std::ranges::any_of(m_launches, [projectile](const ActLaunch& launch)
                                                 { return launch.projectile == projectile; });
     if (!isLaunched && !FindArrival(projectile))
-        ScheduleTrigger(0, AtArrival{{}, projectile});
+        AvCharReleaseGlobalAction(projectile);
 }
 
 void GadgetView::SetColour(uint32_t color)

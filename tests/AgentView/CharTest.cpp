@@ -282,6 +282,18 @@ TEST_F(CharTest, TheFallenHoldUpNobody)
     EXPECT_EQ(archer.animKind, ANIM_DYING);
 }
 
+TEST_F(CharTest, ManyArrowsAtOnceAreNotAllLaunched)
+{
+    CharView& archer = Add();
+    Play(0.1f);
+    constexpr uint32_t MANY = 1000;
+    for (uint32_t projectile = 1; projectile <= MANY; ++projectile)
+        AvCharLaunchProjectile(AGENT, {60, 0}, 20, EffectId{1}, projectile);
+    Play(3);
+    EXPECT_TRUE(archer.FindArrival(1));
+    EXPECT_FALSE(archer.FindArrival(MANY));
+}
+
 TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)
 {
     Add();

@@ -198,6 +198,21 @@ struct Waiter final : AvTriggered
 };
 }
 
+// Else each one would be looked for among all others, whatever a server names.
+TEST_F(QueueTest, WhatDoesNotFlyArrivesTogether)
+{
+    for (uint32_t projectile = 1; projectile <= 3; ++projectile)
+    {
+        attacker->QueueAction(ActAwait{{}, projectile, 0});
+        victim->QueueEvent(EvLevel{});
+    }
+    attacker->Frame();
+    for (uint32_t projectile = 1; projectile <= 3; ++projectile)
+        EXPECT_EQ(attacker->FindArrival(projectile), nullptr);
+    AvTriggerUpdate(FRAME);
+    EXPECT_EQ(s_seen, "lll");
+}
+
 TEST_F(QueueTest, TriggersFireInTheirOrder)
 {
     auto* waiter = new Waiter;
