@@ -29,7 +29,7 @@ protected:
         Settle();
     }
     // As the server brings them; a window hears it from the view.
-    void Meet(uint32_t kind, std::initializer_list<uint32_t> values, uint32_t b = 0)
+    void Meet(uint32_t kind, const std::vector<uint32_t>& values, uint32_t b = 0)
     {
         if (!FrIsValid(m_opened))
             Open(VnFrameProc, 0, {}, {300, 420});
@@ -187,4 +187,15 @@ TEST_F(VendorTest, AnUnknownKindClosesTheWindow)
     Meet(MERCHANT, {});
     Meet(77, {1, 2, 3});
     EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+// A server may name as many goods as there are items; each row has frames, which hear of every change.
+TEST_F(VendorTest, AWindowShowsSoManyGoodsAndNoMore)
+{
+    std::vector<uint32_t> goods;
+    for (int i = 0; i < 1200; ++i)
+        goods.push_back(IdNumber(m_pockets.Make({})));
+    Meet(MERCHANT, goods);
+    EXPECT_TRUE(FrIsValid(Row(0, ItemId{goods[999]})));
+    EXPECT_FALSE(FrIsValid(Row(0, ItemId{goods.back()})));
 }

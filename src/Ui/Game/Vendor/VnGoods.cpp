@@ -31,6 +31,7 @@ enum : uint32_t
     LIST
 };
 constexpr uint32_t HEADERS = ~0u - INV_CARRIED_BAGS;     // ids of the bags' headers, above all items
+constexpr size_t GOODS_MOST = 1024;                      // that are shown: each has a frame
 
 // Whether the group of a bag's things is open.
 constexpr PrFlag BAG_IS_OPEN[] = {PR_FLAG_ITEM_KIND_NOTICE_0, PR_FLAG_ITEM_KIND_NOTICE_1, PR_FLAG_ITEM_KIND_NOTICE_2,
@@ -45,7 +46,7 @@ public:
     {
         const VendorShown& vendor = *in.vendor;
         m_goods.clear();
-        for (const uint32_t item : vendor.values)
+        for (const uint32_t item : vendor.values.first(std::min(vendor.values.size(), GOODS_MOST)))
             m_goods.push_back(ItemId{item});
         m_wanted = VnWantedFrom(vendor.b);
         CtlTextMlSetText(Child(ABOUT), vendor.text ? CodedText(vendor.text) : CodedText(TEXT_EMPTY));
