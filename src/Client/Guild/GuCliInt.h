@@ -63,7 +63,7 @@ struct GuCliContext
     bool isLinked = false;
     uint32_t travelValue = 0;
 
-    SlotTable<GuCliMember, 4096> members;
+    SlotTable<GuCliMember, 1024> members;
     std::optional<GuMemberChange> change;
     SlotTable<GuCliInvitation, 1024> invitations;
     std::vector<GuCliNews> news;

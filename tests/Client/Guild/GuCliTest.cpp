@@ -132,6 +132,17 @@ TEST_F(GuCli, MembersChangeAtOnce)
     EXPECT_FALSE(GuCliMemberNext(cursor));
 }
 
+// The open window lists them all anew with each change.
+TEST_F(GuCli, AServerNamesSoManyMembersAndNoMore)
+{
+    for (char16_t i = 0; i < 2000; ++i)
+        AddMember(std::u16string(1, char16_t(0x4E00 + i)).c_str());
+    uint32_t cursor = 0, count = 0;
+    while (GuCliMemberNext(cursor))
+        ++count;
+    EXPECT_EQ(count, 1024u);
+}
+
 TEST_F(GuCli, RequestsNeedTheirRank)
 {
     Receive(
