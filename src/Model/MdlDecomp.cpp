@@ -14,6 +14,7 @@ constexpr uint32_t OUTLINE_VERSION = 2;
 constexpr size_t SHORTEST_CHUNK = 5;     // what is shorter holds nothing, and is no mistake
 constexpr size_t SHORTEST_OUTLINE = 8;
 constexpr size_t OUTLINE_RECORD_SIZE = 16;
+constexpr size_t LONGEST_GEOMETRY = 8 << 20;     // thirty times the largest: corners cost time in each frame, too
 constexpr MdlShape OBSTACLE = {8, {{{4, 4, 16}}}};
 
 // For log lines: two files with the same damage have the same one.
@@ -99,7 +100,7 @@ private:
             return;
         m_fileFlags = WordAt(compact, offsetof(MdlGeometryHeader, fileFlags));
         std::vector<uint8_t> chunk;
-        if (ModelBloatGeometry(compact, chunk))
+        if (compact.size() <= LONGEST_GEOMETRY && ModelBloatGeometry(compact, chunk))
             m_model.Write(MDL_GEOMETRY, chunk);
         else
             Fail(MDL_COMPACT_GEOMETRY, m_fileFlags);

@@ -7,7 +7,8 @@
 
 namespace
 {
-constexpr float SHORTEST = 0.001f;     // constraints below that would pull nothing
+constexpr float SHORTEST = 0.001f;            // constraints below that would pull nothing
+constexpr uint64_t MOST_PLACED = 1 << 23;     // vertices by triangles: a cloak with more has no coarse level
 constexpr uint32_t MOST_CONSTRAINTS = 0xFFFF;
 constexpr uint32_t MOST_INDICES = 2 * MOST_CONSTRAINTS;     // an edge has two triangles, a triangle three edges
 
@@ -169,6 +170,8 @@ std::array<float, 3> PlaceIn(const Vec3& point, const std::array<Vec3, 3>& corne
 // Ties each vertex that the coarse level lacks to the triangle that comes nearest to it.
 bool Bind(const MeshView& mesh, CoarseLevel& coarse)
 {
+    if ((mesh.VertexCount() - coarse.vertexCount) * (coarse.indices.size() / 3) > MOST_PLACED)
+        return false;
     for (size_t vertex = coarse.vertexCount; vertex < mesh.VertexCount(); ++vertex)
     {
         const Vec3 point = mesh.Position(vertex);

@@ -10,7 +10,8 @@ namespace
 {
 constexpr uint32_t REFERENCES_VERSION = 1;
 constexpr size_t MOST_SEQUENCES = 0xFFFF;
-constexpr size_t MOST_EVENTS = 0xFF;     // sequences name theirs by bytes
+constexpr size_t MOST_EVENTS = 0xFF;                          // sequences name theirs by bytes
+constexpr size_t MOST_SEEN = 2 * MDL_ANIMATION_FILES_MAX;     // files that are looked for, also in vain
 
 uint32_t IdOf(const MdlFileSequence& sequence)
 {
@@ -47,6 +48,8 @@ public:
     {
         for (const std::u16string& name : ReadReferences(references))
         {
+            if (m_seen.size() > MOST_SEEN)
+                return;
             const std::u16string path = MdlResolveName(name.c_str(), m_modelName);
             if (std::ranges::find(m_seen, path) != m_seen.end())
                 continue;

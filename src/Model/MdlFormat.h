@@ -114,6 +114,7 @@ constexpr uint32_t MDL_GEOSETS_MAX = 254;
 constexpr uint32_t MDL_LIGHTS_MAX = 4;
 constexpr uint32_t MDL_EMITTERS_MAX = 256;
 constexpr uint32_t MDL_SOURCES_MAX = 256;     // of one emitter
+constexpr uint32_t MDL_PLANES_MAX = 64;       // of one emitter: each particle meets them all in each frame
 constexpr uint32_t MDL_VISIBILITY_GROUPS_MAX = 32;
 constexpr uint32_t MDL_BONE_DEPTH_MAX = 24;
 constexpr uint32_t MDL_TEXTURE_TRACKS_MAX = 253;     // a material names transforms by a byte, and three are spoken for

@@ -357,8 +357,8 @@ public:
         {
             sourceCount += emitter.sourceCount;
             planeCount += emitter.planeCount;
-            if (emitter.sourceCount > MDL_SOURCES_MAX || !(emitter.drag >= 0) || !AddBone(emitter.bone) ||
-                !MarkForParticles(emitter.material))
+            if (emitter.sourceCount > MDL_SOURCES_MAX || emitter.planeCount > MDL_PLANES_MAX || !(emitter.drag >= 0) ||
+                !AddBone(emitter.bone) || !MarkForParticles(emitter.material))
                 return false;
         }
         if (sourceCount != sources.size() || planeCount != planes.size())

@@ -4,6 +4,7 @@
 #include "Base/rtl/Array.h"
 
 #include <bit>
+#include <random>
 
 class MeshPairs
 {
@@ -37,16 +38,25 @@ private:
 
     static uint32_t Key(uint16_t a, uint16_t b) { return static_cast<uint32_t>(a) << 16 | b; }
 
+    // Another one in each run: a file can't be made so that all its pairs want the same slot.
+    static uint32_t Spread()
+    {
+        static const uint32_t spread = std::random_device()() | 1;
+        return spread;
+    }
+
     // Where the pair stands, or would. More than half of the slots are free, so a free one ends each search.
     size_t SlotOf(uint32_t key) const
     {
         constexpr uint32_t SPREAD = 0x9E3779B1;
-        size_t slot = key * SPREAD >> m_shift;
+        const uint32_t mixed = key * m_spread;
+        size_t slot = (mixed ^ mixed >> 15) * SPREAD >> m_shift;
         while (m_slots.Data()[slot].value != NONE && m_slots.Data()[slot].key != key)
             slot = (slot + 1) & (m_slots.Count() - 1);
         return slot;
     }
 
     uint32_t m_shift;
+    uint32_t m_spread = Spread();
     Array<Slot> m_slots;
 };

@@ -19,6 +19,10 @@ constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 // A vertex with more triangles stays as it is: each change at a vertex looks at all of them again.
 constexpr uint32_t MOST_TRIANGLES_AROUND = 256;
 
+// Vertices and triangles that are looked at, for each corner of the mesh. Thousands of vertices at one place would need years:
+// such a mesh stays as it is by then.
+constexpr uint64_t MOST_LOOKS = 2000;
+
 constexpr uint32_t NONE = ~0u;
 
 // The squared distance to a set of planes, weighted by area: x * x, x * y, x * z, x, y * y, y * z, y, z * z, z, 1.
@@ -152,7 +156,7 @@ public:
     {
         for (uint32_t edge = 0; edge < m_edgeCount; ++edge)
             UpdateCost(m_edges[edge]);
-        while (mostCollapses && !m_queue.IsEmpty() && m_queue.First()->cost < mostCost)
+        while (mostCollapses && !m_queue.IsEmpty() && m_queue.First()->cost < mostCost && !IsTired())
             mostCollapses -= Collapse(*m_queue.Pop());
     }
 
@@ -293,8 +297,10 @@ private:
     {
         uint16_t twin = vertex;
         do
+        {
+            ++m_looks;
             visit(twin);
-        while ((twin = m_adjacency.nextTwin[twin]) != vertex);
+        } while ((twin = m_adjacency.nextTwin[twin]) != vertex);
     }
 
     // The corners at a vertex. Those of triangles that are gone leave the list on the way.
@@ -310,6 +316,7 @@ private:
                 continue;
             }
             const uint32_t corner = *link;
+            ++m_looks;
             visit(corner);
             link = &corners[corner].next;
         }
@@ -329,6 +336,8 @@ private:
                    });
     }
 
+    bool IsTired() const { return m_looks > MOST_LOOKS * m_corners.Count(); }
+
     // --- Costs ---
 
     void UpdateCost(Edge& edge)
@@ -343,7 +352,7 @@ private:
     float FindCost(Edge& edge)
     {
         const Vertex &a = m_vertices.Data()[edge.ends[0]], &b = m_vertices.Data()[edge.ends[1]];
-        if (a.triangleCount + b.triangleCount > MOST_TRIANGLES_AROUND)
+        if (a.triangleCount + b.triangleCount > MOST_TRIANGLES_AROUND || IsTired())
             return INFINITY;
         Quadric quadric = a.quadric;
         quadric += b.quadric;
@@ -546,6 +555,7 @@ private:
     }
 
     bool m_hasTexture;
+    mutable uint64_t m_looks = 0;
     const MeshAdjacency& m_adjacency;
     Array<Vertex> m_vertices;
     Array<Corner> m_corners;

@@ -9,6 +9,9 @@ namespace
 constexpr size_t MOST_VERTICES = 0x10000;     // that 16-bit indices can name
 constexpr uint32_t NONE = ~0u;
 
+// Places that are compared, for each vertex. When thousands lie in one cell, the last ones stay by themselves.
+constexpr uint64_t MOST_COMPARED = 4096;
+
 // The places found so far, in cells by the sum of their coordinates.
 class Places
 {
@@ -19,6 +22,7 @@ public:
         const size_t count = mesh.VertexCount();
         m_buckets.Resize(std::bit_ceil(count), {NONE, NONE});
         m_places.Resize(count);
+        m_comparisonsLeft = MOST_COMPARED * count;
         found.place.Resize(count);
         found.nextTwin.Resize(count);
     }
@@ -67,8 +71,9 @@ private:
     // The oldest place of the cell that is near enough.
     uint32_t Find(uint32_t cell, const Vec3& position)
     {
-        for (uint32_t vertex = BucketOf(cell).first; vertex != NONE;)
+        for (uint32_t vertex = BucketOf(cell).first; vertex != NONE && m_comparisonsLeft;)
         {
+            --m_comparisonsLeft;
             const Place& place = m_places.Data()[vertex];
             if (place.cell == cell && Vec3LengthSquared(place.position - position) <= m_toleranceSquared)
                 return vertex;
@@ -89,6 +94,7 @@ private:
     const MeshView& m_mesh;
     float m_toleranceSquared;
     float m_cellSize;
+    uint64_t m_comparisonsLeft;
     MeshAdjacency& m_found;
     Array<Bucket> m_buckets;
     Array<Place> m_places;     // by their first vertex

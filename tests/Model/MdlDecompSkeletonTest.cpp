@@ -232,3 +232,20 @@ TEST(MdlDecompSkeleton, EventsThatNoByteCanNameAreLeftOut)
     EXPECT_NEAR(content.sequences[253].events[0].seconds, 254 * MDL_SECONDS_PER_UNIT, 1e-6f);
     EXPECT_TRUE(content.sequences[399].events.empty());
 }
+
+TEST(MdlDecompSkeleton, NotEveryFileOfAnEndlessListIsLookedFor)
+{
+    std::vector<std::u16string> names;
+    for (char16_t name = 1; name <= 5000; ++name)
+        names.push_back({name});
+    size_t asked = 0;
+    const auto find = [&](const std::u16string&)
+    {
+        ++asked;
+        return ModelAnimationFile();
+    };
+    MdlBloatedSkeleton skeleton;
+    ASSERT_TRUE(ModelBloatSkeleton(CompactSkeleton().Chunk(), References(names), MODEL, find, skeleton));
+    EXPECT_GE(asked, size_t{MDL_ANIMATION_FILES_MAX});
+    EXPECT_LT(asked, 1000u);
+}

@@ -242,6 +242,18 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
         {"emitter without its material", [](GeometryFile& f) { AddEmitter(f, 1); }, MDL_BAD_EMITTERS},
         {"too many emitters", [](GeometryFile& f) { AddEmitters(f, MDL_EMITTERS_MAX + 1, 1); }, MDL_BAD_EMITTERS},
         {"too many sources of one", [](GeometryFile& f) { AddEmitters(f, 1, MDL_SOURCES_MAX + 1); }, MDL_BAD_EMITTERS},
+        {"too many planes of one",
+         [](GeometryFile& f)
+         {
+             MdlEmitter emitter = {};
+             emitter.bone = -1;
+             emitter.planeCount = f.header.planeCount = MDL_PLANES_MAX + 1;
+             f.emitters = BytesOf(emitter);
+             f.emitters.resize(sizeof emitter + emitter.planeCount * (sizeof(MdlFilePlane) + sizeof(uint32_t)));
+             f.header.emitterSize = static_cast<uint32_t>(f.emitters.size());
+             f.header.emitterCount = 1;
+         },
+         MDL_BAD_EMITTERS},
         {"light whose time is no number",
          [](GeometryFile& f)
          {

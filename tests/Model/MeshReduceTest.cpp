@@ -220,3 +220,16 @@ TEST(MeshReduce, BearsWhatDamagedFilesHold)
          std::vector<std::vector<uint16_t>>{{}, {0, 1}, {0, 1, static_cast<uint16_t>(mesh.vertices.size())}})
         EXPECT_FALSE(MeshIsSound({GR_FVF_POSITION | GR_FVF_TEXCOORD0, mesh.View().vertices, indices}));
 }
+
+// Each edge would look at all pairs of them: without an end this takes hours.
+TEST(MeshReduce, ThousandsOfTrianglesAtOnePlaceTakeNoTime)
+{
+    Mesh mesh;
+    for (uint16_t triangle = 0; triangle < 3000; ++triangle)
+        for (const Vec3& corner : {Vec3{0, 0, 0}, Vec3{50, 0, 0}, Vec3{0, 50, 0}})
+        {
+            mesh.indices.push_back(static_cast<uint16_t>(mesh.vertices.size()));
+            mesh.vertices.push_back({corner, {static_cast<float>(triangle) / 3000, 0}});
+        }
+    EXPECT_EQ(ByCost(mesh, 1e9f).Count() % 3, 0u);
+}
