@@ -14,7 +14,7 @@ import coded
 import wire
 from connection import MessageConnection, answers, expect
 from shared import read_table
-from texts import TEXT_IS_AWAY, TEXT_IS_BUSY
+from texts import TEXT_IS_AWAY, TEXT_IS_BUSY, TEXT_TOO_MUCH_AT_ONCE
 from world import CREATION, Account, Character, District, Ticket
 from words import (AccountFeature, AddressState, CharacterState, ChatChannel, FriendKind, FriendStatus, ServerResult as Result,
                    TransferKind)
@@ -370,6 +370,9 @@ class AuthenticationConnection(MessageConnection):
             self.send('AuthTextsNotice', Result.NOT_ONLINE, 0, name, '')
         elif self.realm.world.ignores(other.character.name, self.character.name):
             self.send('AuthTextsNotice', Result.IGNORES_YOU, 0, name, '')
+        elif not self.account.takes_attention():
+            if player := self.realm.world.find_player(self.character.name):
+                player.tell_why_not(TEXT_TOO_MUCH_AT_ONCE)
         else:
             for client in self.realm.world.clients:     # a second one, in which nobody plays, shows them only later
                 if client.account is other.account:

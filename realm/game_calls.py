@@ -44,7 +44,8 @@ def list_values(kind, agent):
 class Calls(Talk):
     def call(self, text, *parameters):
         """Each member of the party reads it in an own language."""
-        self.say('#', coded.text(text, *parameters))
+        if self.takes_attention():
+            self.say('#', coded.text(text, *parameters))
 
     def call_agent(self, agent, kind=CallKind.TARGET):
         """A key chooses what somebody has called last."""

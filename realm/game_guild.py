@@ -5,6 +5,7 @@ import time
 
 import coded
 from connection import Refused, answers, command, expect
+from game_talk import QUESTION
 from person import Person
 from texts import (TEXT_ALLIANCE_IS_FULL, TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER,
                    TEXT_GUILD_IS_NEWCOMER, TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
@@ -237,6 +238,8 @@ class Guilds(Person):
 
     @answers('GuildInvite')
     async def invite_into_guild(self, transaction, name, category):
+        if not self.takes_attention(QUESTION):
+            self.fail(transaction, GuildResult.TOLD, 'others have heard enough for now')
         if category == GuildInvitationKind.ALLIANCE:
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)

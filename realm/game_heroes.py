@@ -309,6 +309,9 @@ class Heroes(Combat, Looks):
 
     @answers('HeroAdd')
     async def add_hero(self, hero):
+        """Outside of towns one that has fallen would be back at once, and whole."""
+        if self.place.map.kind:
+            self.refuse_party(PartyResult.CANNOT_NOW, 'heroes join in towns')
         self.add(hero)
 
     @answers('HeroKick')

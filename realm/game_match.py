@@ -71,7 +71,7 @@ class Matches(Searches):
             return
         for viewer in self.place.viewers:
             viewer.see_party(self.party, self.agent.tag)
-            if arrives and viewer not in self.party.players:
+            if arrives and viewer not in self.party.players and not viewer.has_enough_notices:
                 joins = (TEXT_JOINS_MATCH if viewer.ticket.observes else
                          TEXT_JOINS_YOUR_TEAM if viewer.agent.tag == self.agent.tag else TEXT_JOINS_OTHER_TEAM)
                 viewer.notify(joins, self.name)

@@ -6,6 +6,7 @@ import math
 import coded
 import week
 from connection import Refused, answers, command, expect
+from game_talk import QUESTION
 from person import Person
 from shared import read_table
 from texts import (TEXT_DECLINES, TEXT_FIGHTS_FOR_OTHER_TEAM, TEXT_HAS_LEFT_PARTY, TEXT_IS_BACK, TEXT_IS_IN_PARTY_ALREADY,
@@ -388,10 +389,12 @@ class Parties(Person):
 
     @answers('PartyInvitePlayer')
     async def invite_player(self, agent):
+        self.need_attention(QUESTION)
         self.invite(self.find_neighbour(agent))
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
+        self.need_attention(QUESTION)
         self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')

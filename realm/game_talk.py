@@ -1,5 +1,6 @@
 """What players say to each other, and commands among it."""
 
+import math
 import time
 
 import coded
@@ -7,12 +8,13 @@ from connection import Refused, answers, expect
 from person import Person
 from place import GESTURES
 from texts import (TEXT_GUILD_HAS_NO_ALLIES, TEXT_IGNORES_YOU, TEXT_NO_GUILD, TEXT_NO_SUCH_GESTURE, TEXT_NO_SUCH_PLAYER,
-                   TEXT_REPORT_HAS_ARRIVED, TEXT_WRITE_NAME_BEHIND, TEXT_YOU_WHISPERED)
+                   TEXT_REPORT_HAS_ARRIVED, TEXT_TOO_MUCH_AT_ONCE, TEXT_WRITE_NAME_BEHIND, TEXT_YOU_WHISPERED)
 from wire import split_text
 from words import ChatChannel
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
+QUESTION = 2                # to whom it is, it is as much to read as so many lines
 NOTICE = 5                  # seconds that clients show one, at least
 WHISPER, GESTURE, REPORT, INVITE, LEAVE = '"', '/', 'report', 'invite', 'leave'
 CHANNELS = {'!': ChatChannel.ALL, '#': ChatChannel.PARTY, '@': ChatChannel.GUILD, '$': ChatChannel.TRADE,
@@ -39,6 +41,7 @@ class Talk(Person):
             if first.lower() == REPORT:
                 self.ask_for_report(self.find_meant(first, command.strip(), agent))
             elif first.lower() == INVITE:
+                self.need_attention(QUESTION)
                 self.invite(self.find_meant(first, command.strip(), agent))
             elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()
@@ -51,8 +54,18 @@ class Talk(Person):
             self.tell(ChatChannel.WHISPER, coded.text(TEXT_YOU_WHISPERED, *words.split(',', 1)))
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
+            self.need_attention()
             self.log(f'{self.name} says "{words}"')
             self.say(channel, coded.plain(words))
+
+    def takes_attention(self, lines=1):
+        is_heard = self.ticket.account.takes_attention(lines)
+        if not is_heard:
+            self.tell_why_not(TEXT_TOO_MUCH_AT_ONCE)
+        return is_heard
+
+    def need_attention(self, lines=1):
+        expect(self.takes_attention(lines), 'others have heard enough for now')
 
     def ask_for_report(self, other):
         """Why somebody behaves badly, and in matches also whether they are there at all."""
@@ -90,6 +103,11 @@ class Talk(Person):
         if self.realm.world.ignores(other.name, self.name):
             self.tell_why_not(TEXT_IGNORES_YOU, other.name)
             raise Refused(f'{other.name} ignores {self.name}')
+
+    @property
+    def has_enough_notices(self):
+        """That still wait: what happens to the player next would be told only after them."""
+        return max(self.notices.values(), default=-math.inf) > time.monotonic() + 2 * NOTICE
 
     def notify(self, text, *parameters):
         """News of the player's own. Clients show one after the other, so nobody hears once more what still waits there: others

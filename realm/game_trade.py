@@ -9,6 +9,7 @@ import week
 from connection import Refused, answers, command, expect
 from game_looks import OFFICES
 from game_quests import Quests
+from game_talk import QUESTION
 from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, Item
 from motion import distance
 from person import Person
@@ -117,6 +118,7 @@ class Trades(Person):
     @answers('TradeAsk')
     async def ask_agent_to_trade(self, agent):
         self.end_key_walk()
+        self.need_attention(QUESTION)
         self.ask_to_trade(self.find_neighbour(agent))
 
     @answers('TradeConfirm')

@@ -29,6 +29,7 @@ FIRST_PIECE, PIECES, DYE = ItemSlot.COAT, 5, 1      # slots of clothes, and whos
 SUMMARY, SHOWS_ALL = struct.Struct('<HHII4IIBI'), 1 << 14       # the head of one, and a bit that is the client's
 TOURNAMENT = 3600           # seconds that one lasts: until the full hour
 COMES_BACK = 600            # seconds, in which a party knows somebody who starts the client anew
+MOST_HEARD, PAUSE = 20, 2.0     # lines of an account that others hear at once, and seconds for each after those
 MOST_HURRIES = 5            # journeys in a row, on which one follows a party without a rest
 # As clients let players type them, so that nobody looks like somebody else: of the Latin letters, only capitals begin a word, and stand
 # nowhere else; there are digits in Korean names only. Tags of guilds have capitals anywhere.
@@ -181,6 +182,8 @@ class Guild:
 
 
 class Account:
+    heard_until = 0.0       # others read for so long what its characters say, by time.monotonic()
+
     def __init__(self, name='', password='', character=(), region=AccountRegion.JAPAN, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -202,6 +205,14 @@ class Account:
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
         self.left = Inventory()      # its storage has what a deleted character kept
+
+    def takes_attention(self, lines=1):
+        """Whether others still hear so much of it: else one could fill their chats and screens."""
+        now = time.monotonic()
+        heard_until = max(self.heard_until, now) + lines * PAUSE
+        is_heard = heard_until <= now + MOST_HEARD * PAUSE
+        self.heard_until = heard_until if is_heard else self.heard_until
+        return is_heard
 
     @property
     def chosen(self):

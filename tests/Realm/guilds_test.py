@@ -49,6 +49,7 @@ class Guilds(PlayersTest):
             ticket = [*world.tickets.values()][-1]
             self.assertEqual((ticket.map.id, ticket.on_mission), (2, False), "who was there comes back to the town from before")
 
+    @unittest.mock.patch("world.MOST_HEARD", 10 ** 6)
     async def test_all_know_the_ranks_in_their_guild(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         await self.hero.found_guild(0, "Testers", "Test")

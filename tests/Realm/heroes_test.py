@@ -23,7 +23,7 @@ from motion import distance
 from place import ELBOW_ROOM, FOE, OWN_SIDE, Agent, Place
 from texts import TEXT_COMPANION_HAS_FALLEN, TEXT_NO_COMPANION
 from use import Use
-from words import AgentType, FriendKind, FriendStatus, ServerResult
+from words import AgentType, FriendKind, FriendStatus, InstanceKind, PartyResult, ServerResult
 from world import Account, Character, Map
 
 
@@ -57,6 +57,13 @@ class Heroes(PlayersTest):
         runa = Companion(self.realm, arena, (-9.0, 0.0), team=1, name="Runa")
         runa.transfer(self.place.map, 7)
         self.assertIs(runa.place, arena)
+
+    async def test_who_falls_outside_of_a_town_is_not_replaced_at_once(self):
+        self.place.map.kind = InstanceKind.FIELD
+        self.addCleanup(setattr, self.place.map, "kind", InstanceKind.TOWN)
+        with self.assertRaises(Refused):
+            await self.hero.add_hero(1)
+        self.assertEqual((self.hero.heroes, self.hero.take("PartyResult")), ([], [(PartyResult.CANNOT_NOW,)]))
 
     async def test_pets_are_as_strong_as_those_to_whom_they_belong(self):
         for level, expected in (1, 5), (20, 20):

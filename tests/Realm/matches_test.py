@@ -187,6 +187,11 @@ class Matches(PlayersTest):
         self.assertEqual([name for *_, name in late.take("MatchPartyAdd")], ["First", "Late", "Third"])
         self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Third joins your team.")
 
+        for number in range(20):
+            Client(self.realm, arena, f"Guest {number}").take_part()
+        self.assertLess(len(first.take("TextNoticeEnd")), 6, "clients show one after the other, for seconds each")
+        first.take("TextPiece")
+
         first.invite(third)
         third.join_party(first.party)
         await third.go_alone()

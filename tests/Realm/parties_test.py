@@ -94,6 +94,7 @@ class Parties(PlayersTest):
         self.assertEqual([name for player in (self.hero, self.friend) for _, _, name, *_ in player.take("BattleAdd")],
                          ["Der Übungshof", "The Sparring Yard"])
 
+    @unittest.mock.patch("world.MOST_HEARD", 10 ** 6)
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1

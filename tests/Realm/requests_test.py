@@ -3,6 +3,7 @@ import asyncio
 import contextlib
 import itertools
 import math
+import os
 import re
 import unittest.mock
 
@@ -89,7 +90,8 @@ class Requests(unittest.TestCase):
             connection = GameConnection(None, None, unittest.mock.Mock(**{"get_extra_info.return_value": (client, 1)}))
             connection.obey, connection.tell, connection.say, connection.log = (unittest.mock.Mock(return_value="") for _ in range(4))
             connection.ticket = Ticket(Account(), Character("Ada"), CREATION)
-            asyncio.run(connection.chat("!realm gold 500", 0))
+            with unittest.mock.patch("connection.find_owner", return_value=os.getuid()):
+                asyncio.run(connection.chat("!realm gold 500", 0))
             self.assertEqual((connection.obey.called, connection.say.called), (is_obeyed, not is_obeyed))
 
     def test_whoever_makes_a_character_changes_the_language(self):

@@ -1,5 +1,6 @@
 """What players say to each other, and who their friends are."""
 import contextlib
+import time
 import unittest.mock
 
 from players import Client, PlayersTest, read     # it finds the realm, too
@@ -12,7 +13,7 @@ from log import Log
 from place import Agent
 from texts import TEXT_CANCEL
 from words import AgentType, CallKind, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
-from world import Account, Character, Guild
+from world import MOST_HEARD, PAUSE, Account, Character, Guild
 
 
 class Talks(PlayersTest):
@@ -30,6 +31,28 @@ class Talks(PlayersTest):
             heard = "".join(piece for piece, in self.friend.take("ChatPiece"))
             units = lambda text: text.encode("utf-16-le", "surrogatepass")
             self.assertIn(units(words), units(heard))
+
+    async def test_others_hear_so_much_of_one_account_and_no_more(self):
+        hero, friend = self.hero, self.friend
+        self.realm.world.guilds = [Guild("Ropes", "Rope", [hero.name])]
+        for ask in (lambda: hero.chat("!Buy", 0), lambda: hero.call_target(CallKind.TARGET, friend.agent.id),
+                    lambda: hero.chat("/invite Old Friend", 0), lambda: hero.invite_player(friend.agent.id),
+                    lambda: hero.invite_by_name(friend.name), lambda: hero.ask_agent_to_trade(friend.agent.id),
+                    lambda: hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER)):
+            hero.ticket.account.heard_until = 0
+            heard = []
+            for _ in range(3 * MOST_HEARD):
+                hero.party.end_invitations(), hero.end_trade(), hero.guild.invited.clear()
+                await carry_out(hero, ask())
+                found = [message for message, *_ in (*hero.told, *friend.told)
+                         if message in ("ChatPlayerLine", "PartyInvitationReceived", "TradeAsked", "GuildInvitation")]
+                heard.append(bool(found))
+                hero.told.clear(), friend.told.clear()
+            self.assertTrue(heard[0])
+            self.assertFalse(heard[-1])
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + MOST_HEARD * PAUSE):
+            await hero.chat("!Sorry", 0)
+        self.assertTrue(friend.take("ChatPlayerLine"))
 
     async def test_nobody_says_what_only_the_realm_can(self):
         """Signs that end what was typed: others would read any text behind it, and long ones in each other."""

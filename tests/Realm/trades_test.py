@@ -23,6 +23,7 @@ from world import Map
 
 
 class Trades(PlayersTest):
+    @unittest.mock.patch("world.MOST_HEARD", 10 ** 6)
     @unittest.mock.patch.object(Trade, "MOMENT", 0)
     async def test_nothing_is_lost_in_trades(self):
         people = self.hero, self.friend
