@@ -59,12 +59,16 @@ class Keeper:
 
     def load(self):
         text = self.path.read_bytes()       # or else the realm doesn't start: what a disk or another owner withholds is there
+        gc.disable()                        # it would look through all that has been read so far, again and again
         try:
             self.take_over(*ledger.read(text))
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
             warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
+        finally:
+            gc.freeze()                     # most of it stays as long as the realm, which would stand still for each look through it
+            gc.enable()
 
     def take_over(self, accounts, guilds, described):
         """What the world's file says anew of an account or a guild counts; all else is as players have left it. The file speaks of an
