@@ -76,6 +76,25 @@ TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
     EXPECT_EQ(Read(At(u"Invitations")), "");
 }
 
+TEST_F(PartyWindowTest, ManyInvitationsLeaveTheScreenFree)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    constexpr uint16_t FIRST = 100, COUNT = 30;
+    for (uint16_t party = FIRST; party < FIRST + COUNT; ++party)
+    {
+        Describe(PartyId{party}, {MIRA});
+        m_server.Say(In::PartyInvitationReceived{.party = PartyId{party}});
+    }
+    Turn();
+    const uint32_t shown = FrGetChildren(At(u"Invitations")).Count();
+    EXPECT_GT(shown, 0u);
+    EXPECT_LT(shown, 6u);
+    for (uint16_t party = FIRST; party + 1 < FIRST + COUNT; ++party)
+        m_server.Say(In::PartyInvitationReceivedEnd{.party = PartyId{party}});
+    Turn();
+    EXPECT_EQ(FrGetChildren(At(u"Invitations")).Count(), 1u) << "the last one has its turn";
+}
+
 TEST_F(PartyWindowTest, InvitationsAreShownOutsideOfTowns)
 {
     OpenWith(InstanceKind::FIELD, {OWN});

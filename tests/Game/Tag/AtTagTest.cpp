@@ -38,6 +38,15 @@ TEST(AtTag, TagsAreLiftedApart)
     EXPECT_EQ(HeightsOf({At(0, 10), At(1, 24), At(60, 10)}), Heights({10, 24, 10})) << "they only touch";
 }
 
+TEST(AtTag, ThingsInOnePlaceDontFillTheScreenWithTheirNames)
+{
+    std::vector<AtStanding> tags(100, At(50, 10));
+    AtLiftApart(tags);
+    const auto shown = std::ranges::count_if(tags, AtIsNearAnchor);
+    EXPECT_GT(shown, 3);
+    EXPECT_LT(shown, 20);
+}
+
 TEST(AtTag, NoneCoversAnother)
 {
     std::mt19937 random(3);

@@ -12,6 +12,7 @@
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace
 {
@@ -126,11 +127,14 @@ void PtFrame::ShowMembers()
         FrSendMessage(rows.Add(KeyOf(entry)), PtMemberMsg{entry, !m_isObserving});
 }
 
+// However many ask, they leave room for the rest of the screen: the next one shows when one of these is answered.
 void PtFrame::ShowInvitations()
 {
+    constexpr size_t MOST = 4;
     GmFrameRows rows(Child(INVITATIONS), PtInvitationProc);
     for (const bool isReceived : {true, false})
-        for (const PartyId party : isReceived ? PyCliGetInvitingParties() : PyCliGetInvitedParties())
+        for (const PartyId party :
+             (isReceived ? PyCliGetInvitingParties() : PyCliGetInvitedParties()) | std::views::take(MOST))
             FrSendMessage(rows.Add(IdNumber(party)), PtInvitationMsg{party, isReceived});
 }
 

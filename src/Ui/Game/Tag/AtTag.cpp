@@ -146,6 +146,12 @@ void AtLiftApart(std::span<AtStanding> tags)
     }
 }
 
+bool AtIsNearAnchor(const AtStanding& tag)
+{
+    constexpr float MOST_LINES = 8;
+    return tag.rect.y0 - tag.anchor.y < MOST_LINES * (tag.rect.y1 - tag.rect.y0);
+}
+
 void AtUpdate(float seconds)
 {
     for (size_t i = 0; i < s_tags.size();)
@@ -174,7 +180,8 @@ void AtUpdate(float seconds)
         const Vec3& point = s_points[i];     // the third is how far away it is
         const bool isSeen =
             point.z > 0 && std::abs(point.x) <= point.z && std::abs(point.y) <= point.z && tag.HasSize();
-        tag.Show(isSeen);
+        if (!isSeen || tag.Floats())
+            tag.Show(isSeen);
         if (!isSeen)
             continue;
         const Vec2 anchor = {(point.x / point.z + 1) / 2 * view.width, (point.y / point.z + 1) / 2 * view.height};
@@ -187,6 +194,7 @@ void AtUpdate(float seconds)
     AtLiftApart(s_standing);
     for (const AtStanding& standing : s_standing)
     {
+        standing.tag->Show(AtIsNearAnchor(standing));
         standing.tag->MoveTo({standing.rect.x0, standing.rect.y0 - standing.tag->Below()});
         standing.tag->Placed(standing.anchor);
     }

@@ -68,3 +68,6 @@ struct AtStanding
 
 // From the lowest up, lifts each onto those that it would cover. Of two at one height, the older one stays.
 void AtLiftApart(std::span<AtStanding> tags);
+
+// Those of a hundred things in one place would fill the screen otherwise, and nobody could tell whose the upper ones are.
+bool AtIsNearAnchor(const AtStanding& tag);
