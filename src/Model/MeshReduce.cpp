@@ -19,9 +19,9 @@ constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 // A vertex with more triangles stays as it is: each change at a vertex looks at all of them again.
 constexpr uint32_t MOST_TRIANGLES_AROUND = 256;
 
-// Vertices and triangles that are looked at, for each corner of the mesh. Thousands of vertices at one place would need years:
-// such a mesh stays as it is by then.
-constexpr uint64_t MOST_LOOKS = 2000;
+// Vertices and triangles that are looked at, for each corner of the mesh and in all. Thousands of vertices at one place would
+// need years: such a mesh stays as it is by then.
+constexpr uint64_t MOST_LOOKS = 2000, MOST_LOOKS_IN_ALL = 100'000'000;
 
 constexpr uint32_t NONE = ~0u;
 
@@ -336,7 +336,7 @@ private:
                    });
     }
 
-    bool IsTired() const { return m_looks > MOST_LOOKS * m_corners.Count(); }
+    bool IsTired() const { return m_looks > std::min(MOST_LOOKS * m_corners.Count(), MOST_LOOKS_IN_ALL); }
 
     // --- Costs ---
 
