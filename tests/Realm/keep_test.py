@@ -483,7 +483,6 @@ class Kept(unittest.TestCase):
         with realm:
             while "The realm is ready" not in realm.stdout.readline():
                 self.assertIsNone(realm.poll())
-            time.sleep(0.5)
             realm.terminate()
         self.assertEqual(realm.returncode, load_run().LOSES)
 
