@@ -236,10 +236,12 @@ class Guilds(Person):
 
     # ---------------------------------------------------------------------------------------------- invitations
 
-    @answers('GuildInvite')
-    async def invite_into_guild(self, transaction, name, category):
+    def check_is_heard(self, transaction):
         if not self.takes_attention(QUESTION):
             self.fail(transaction, GuildResult.TOLD, 'others have heard enough for now')
+
+    @answers('GuildInvite')
+    async def invite_into_guild(self, transaction, name, category):
         if category == GuildInvitationKind.ALLIANCE:
             return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
@@ -252,6 +254,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.TOLD, f'{name} can not be invited')
         if category != GuildInvitationKind.MEMBER:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be invited')
+        self.check_is_heard(transaction)
         guild.invited[guest.name] = self.name
         guest.show_invitation(guild)
         return self.send('GuildResult', transaction, 0)
@@ -321,6 +324,7 @@ class Guilds(Person):
         if guest is guild:
             self.fail(transaction, GuildResult.CANNOT, f'{name} can not be an ally')
         self.check_is_welcome(leader)
+        self.check_is_heard(transaction)
         guild.asked.append(guest)
         leader.send(*invitation(guild, self.name, GuildInvitationKind.ALLIANCE))
         self.send('GuildResult', transaction, 0)

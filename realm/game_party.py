@@ -371,6 +371,7 @@ class Parties(Person):
             self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         else:
             self.check_is_welcome(guests.leader)
+            self.need_attention(QUESTION)
             self.party.invite(guests)
 
     def join_party(self, hosts):
@@ -389,12 +390,10 @@ class Parties(Person):
 
     @answers('PartyInvitePlayer')
     async def invite_player(self, agent):
-        self.need_attention(QUESTION)
         self.invite(self.find_neighbour(agent))
 
     @answers('PartyInviteByName')
     async def invite_by_name(self, name):
-        self.need_attention(QUESTION)
         self.invite(self.find_named(name))
 
     @answers('PartyInvitationAccept')

@@ -41,7 +41,6 @@ class Talk(Person):
             if first.lower() == REPORT:
                 self.ask_for_report(self.find_meant(first, command.strip(), agent))
             elif first.lower() == INVITE:
-                self.need_attention(QUESTION)
                 self.invite(self.find_meant(first, command.strip(), agent))
             elif gesture == LEAVE:      # outside of towns the party's window has no button for it
                 await self.go_alone()

@@ -112,13 +112,13 @@ class Trades(Person):
             self.tell_why_not(TEXT_TRADES_WITH_OTHER, other.name)
         expect(other is not self and not self.trade and not is_busy, f'{other.name} can not trade now')
         self.check_is_welcome(other)
+        self.need_attention(QUESTION)
         other.asker, other.asked_at = self, time.monotonic()
         other.send('TradeAsked', self.number)
 
     @answers('TradeAsk')
     async def ask_agent_to_trade(self, agent):
         self.end_key_walk()
-        self.need_attention(QUESTION)
         self.ask_to_trade(self.find_neighbour(agent))
 
     @answers('TradeConfirm')

@@ -54,6 +54,16 @@ class Talks(PlayersTest):
             await hero.chat("!Sorry", 0)
         self.assertTrue(friend.take("ChatPlayerLine"))
 
+    async def test_questions_that_nobody_hears_leave_the_next_ones_free(self):
+        """Who looks for members often meets some who have a guild already, or are gone."""
+        hero, friend = self.hero, self.friend
+        self.realm.world.guilds = [Guild("Ropes", "Rope", [hero.name])]
+        for _ in range(MOST_HEARD):
+            await carry_out(hero, hero.invite_by_name("Nobody"))
+            await carry_out(hero, hero.invite_into_guild(1, "Nobody", GuildInvitationKind.MEMBER))
+        await hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER)
+        self.assertTrue(friend.take("GuildInvitation"))
+
     async def test_nobody_says_what_only_the_realm_can(self):
         """Signs that end what was typed: others would read any text behind it, and long ones in each other."""
         await self.hero.chat(f"!Hello{coded.END}{coded.AND}{coded.text(TEXT_CANCEL)}{coded.AND}{coded.plain('.')[:-1]}", 0)
