@@ -50,7 +50,7 @@ constexpr ModelLocationId LOCATION_LAUNCH{0xAFF10225};
 constexpr float GROUND_RADIUS = 5;
 constexpr float AIM_HEIGHT = 24;
 constexpr float AUDIBLE_FLIGHT = 0.25f;
-constinit AvPerSecond s_launched(200);     // all blows are looked for among what flies
+constinit AvPerSecond s_launched(200);     // each blow is looked for among all that fly
 
 void EnterCombat(AgentId agent)
 {
@@ -382,5 +382,5 @@ void CharView::Launch(const ActLaunch& launch)
     AvProjLaunch(file, from, to, launch.seconds, 0, actionFlags);
     if (stance == STANCE_BOW && launch.seconds > AUDIBLE_FLIGHT)
         AvSoundPlayFlight(from, to, launch.seconds, isViewAgent);
-    ScheduleTrigger(launch.seconds, AtArrival{{}, launch.projectile});
+    ScheduleTrigger(std::min(launch.seconds, PROJ_LONGEST_FLIGHT), AtArrival{{}, launch.projectile});
 }

@@ -1,4 +1,5 @@
 #include "AgentView/AvCharQueue.h"
+#include "AgentView/AvPerSecond.h"
 #include "AgentView/AvProj.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
@@ -16,6 +17,8 @@ constexpr uint32_t EVENT_DONE = 1;     // in sequences
 constexpr ModelLocationId LOCATION_LAUNCH{34894};
 constexpr uint32_t RENDER_GROUP = 3;
 constexpr float GROUND_RADIUS = 5;
+constexpr size_t MOST_WAITING = 500;     // of one gadget, to be launched
+constinit AvPerSecond s_launched(200);
 
 constexpr uint32_t SELECTABLE = GADGET_KIND_OPENS | GADGET_KIND_TAKES_ITEMS;
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
@@ -148,8 +151,7 @@ void GadgetView::PlayLaunch()
 
 void GadgetView::Launch(const ActLaunch& launch)
 {
-    constexpr size_t MOST = 500;     // at once; in no fight as many
-    if (m_launches.size() >= MOST)
+    if (m_launches.size() >= MOST_WAITING || !s_launched.Take())
         return;
     if (launch.effect < EFFECT_NONE)
         ModelPreload(ConstEffectGet(launch.effect).file);
@@ -167,7 +169,7 @@ void GadgetView::LaunchNext()
         const Vec3 to = {target.x, target.y, MapGetAltitude(target, GROUND_RADIUS)};
         if (launch.effect < EFFECT_NONE)
             AvProjLaunch(ConstEffectGet(launch.effect).file, GetAttachPoint(LOCATION_LAUNCH), to, launch.seconds, 0, 0);
-        ScheduleTrigger(launch.seconds, AtArrival{{}, launch.projectile});
+        ScheduleTrigger(std::min(launch.seconds, PROJ_LONGEST_FLIGHT), AtArrival{{}, launch.projectile});
     }
 }
 

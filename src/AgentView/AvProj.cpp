@@ -13,7 +13,6 @@ namespace
 constexpr size_t MOST_FLYING = 500;     // in no fight as many
 constexpr float NEAREST = 12, FARTHEST = 5000;
 constexpr float USUAL_FALL = 720, STEEPEST_FALL = 7200, FASTEST_RISE = 5000;
-constexpr float LONGEST_FLIGHT = 60;         // seconds
 constexpr float STRAIGHT_FLIGHT = 0.25f;     // seconds; shorter ones clear nothing
 constexpr float LATE = 1;                    // nobody hears an impact that is so long ago
 constexpr ModelSequenceId SEQUENCE_FLIGHT{0xF60D3909};
@@ -98,7 +97,7 @@ bool AvProjLaunch(FileId file, const Vec3& from, const Vec3& to, float seconds, 
 {
     const float squared = Vec2LengthSquared({to.x - from.x, to.y - from.y});
     const bool isInRange = squared >= NEAREST * NEAREST && squared <= FARTHEST * FARTHEST;
-    const bool isInTime = seconds > 0 && seconds < LONGEST_FLIGHT;
+    const bool isInTime = seconds > 0 && seconds < PROJ_LONGEST_FLIGHT;
     if (s_state.flying.size() >= MOST_FLYING || !isInTime || file == FILE_ID_NONE || !isInRange || !ModelPreload(file))
         return false;
     std::vector<Vec3>& ground = s_state.ground;

@@ -17,6 +17,9 @@ struct AvArc
 // Over points of the ground between both places, in their order. Nothing when it would have to be too steep or too fast.
 std::optional<AvArc> AvProjPlan(const Vec3& from, const Vec3& to, float seconds, std::span<const Vec3> ground);
 
+// Seconds. What would take longer isn't seen, and nobody waits longer for it.
+constexpr float PROJ_LONGEST_FLIGHT = 60;
+
 enum AvProjFlags : uint32_t
 {
     PROJ_BACKWARDS = 0x1

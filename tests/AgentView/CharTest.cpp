@@ -1,3 +1,4 @@
+#include "AgentView/AvProj.h"
 #include "AgentView/AvRun.h"
 #include "Model/ModelFile.h"
 #include "Sound/DeviceRecorder.h"
@@ -292,6 +293,17 @@ TEST_F(CharTest, ManyArrowsAtOnceAreNotAllLaunched)
     Play(3);
     EXPECT_TRUE(archer.FindArrival(1));
     EXPECT_FALSE(archer.FindArrival(MANY));
+}
+
+// Else what they hit would never show its wounds.
+TEST_F(CharTest, NoFlightIsEndless)
+{
+    CharView& archer = Add();
+    Play(2);
+    AvCharLaunchProjectile(AGENT, {60, 0}, 1e9f, EffectId{1}, 1);
+    Play(3);
+    ASSERT_TRUE(archer.FindArrival(1));
+    EXPECT_LE(archer.FindArrival(1)->Left(), PROJ_LONGEST_FLIGHT);
 }
 
 TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)

@@ -330,6 +330,31 @@ TEST_F(DeedTest, ThingsFallWhenWhoHeldThemIsDone)
     EXPECT_EQ(AvItemGetId(ITEM), ItemId{});
 }
 
+// Blows are looked for among all that fly; one that nothing carries is shown at once.
+TEST_F(DeedTest, AGadgetLaunchesSoManyASecondAndNoMore)
+{
+    constexpr AgentId BALLISTA{21};
+    static bool s_isIdle;
+    const auto isAwaited = [&](uint32_t projectile)
+    {
+        s_isIdle = false;
+        AvGadgetAwait(BALLISTA, projectile, 0);
+        AvCharRunWhenIdle([] { s_isIdle = true; });
+        return !s_isIdle;
+    };
+    Receive(Standing(BALLISTA, At({0, 50})));
+    AvGadgetCreate(BALLISTA, 1);
+    uint32_t projectile = 0;
+    for (int frame = 0; frame < 10; ++frame)
+    {
+        for (int i = 0; i < 100; ++i)
+            AvGadgetLaunch(BALLISTA, At({60, 0}), 20, EffectId{1}, ++projectile);
+        Play(0.01f);
+    }
+    EXPECT_FALSE(isAwaited(projectile));
+    EXPECT_TRUE(isAwaited(1));
+}
+
 // Else a rare one would look as if anybody could take it.
 TEST_F(DeedTest, WhatIsReservedForOthersHasNoColorOfItsOwn)
 {
