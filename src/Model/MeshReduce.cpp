@@ -19,9 +19,9 @@ constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 // A vertex with more triangles stays as it is: each change at a vertex looks at all of them again.
 constexpr uint32_t MOST_TRIANGLES_AROUND = 256;
 
-// Vertices and triangles that are looked at, for each corner of the mesh and in all. Thousands of vertices at one place would
-// need years: such a mesh stays as it is by then.
-constexpr uint64_t MOST_LOOKS = 2000, MOST_LOOKS_IN_ALL = 100'000'000;
+// Vertices and triangles that are looked at, for each corner of the mesh and in all. As many vertices as indices can name need
+// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh stays as it is by then.
+constexpr uint64_t MOST_LOOKS = 2000, MOST_LOOKS_IN_ALL = 20'000'000;
 
 constexpr uint32_t NONE = ~0u;
 
@@ -414,7 +414,7 @@ private:
     // The vertex at the kept one's place whose texture coordinates are nearest: the one on the same side of the seam.
     uint16_t FindPartner(uint16_t vertex, uint16_t kept) const
     {
-        if (!m_hasTexture || !HasTwins(kept))
+        if (!m_hasTexture || !HasTwins(kept) || IsTired())
             return kept;
         uint16_t partner = kept;
         float nearest = INFINITY;
