@@ -1,3 +1,4 @@
+#include "Base/rtl/Time.h"
 #include "Engine/Agent/agint.h"
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
@@ -17,6 +18,7 @@ BENCH(AgentFrame)
     { Require(channel->Incoming(message.messageId)->handler(&message.messageId, nullptr), "taking a message"); };
     PropContext* const context = PropContextCreate(0);
     PropSetContext(context);
+    TimeSetVirtual(1000, TIME_EPOCH_FILE_TIME);
     AgSetMapBounds({0, 0, 20000, 20000});
     AgRegisterAgentType(AgentType::CHARACTER, [](AgentId, uint32_t) { return AgMade{.proc = [](const AgNotice&) {}}; });
     for (uint32_t i = 1; i <= AGENTS; ++i)
@@ -37,6 +39,7 @@ BENCH(AgentFrame)
     std::vector<double> frames;
     for (uint32_t i = 0; i < FRAMES; ++i)
     {
+        TimeAdvance(16);
         if (i % 6 == 0)
             receive(In::ClockStep{.milliseconds = 100});
         const auto start = std::chrono::steady_clock::now();
