@@ -59,6 +59,8 @@ void ForgetMap(FileId file)
     DnForget({&file, IsMap(file) ? 1u : 0u});
 }
 
+void BeforeMessage(uint32_t id);
+
 void LoadMap(const MsMapLoad& map)
 {
     if (!GamePost(MapWanted{&map.join, false}).isLoaded)
@@ -67,6 +69,7 @@ void LoadMap(const MsMapLoad& map)
         return GameSend(Out::MapFailed{});
     }
     s_mission->isMapNew = true;
+    g_gcGameServices.beforeMessage = BeforeMessage;
     if (map.isReload)
         GameSend(Out::MapReloaded{.block = {}});
 }
@@ -92,11 +95,11 @@ void BeforeMessage(uint32_t id)
 {
     if (!s_mission || id == In::MapJoin::ID || id == In::MapReload::ID)
         return;
-    if (const std::optional<MsMapLoad> next = std::exchange(s_mission->nextMap, {}))
-        LoadMap(*next);
+    if (s_mission->nextMap)
+        LoadMap(*std::exchange(s_mission->nextMap, {}));
     s_mission->isMapNew = false;
+    g_gcGameServices.beforeMessage = nullptr;     // until there is a new map again
 }
-[[maybe_unused]] const bool s_hears = (g_gcGameServices.beforeMessage = BeforeMessage) != nullptr;
 
 struct Receiver
 {
