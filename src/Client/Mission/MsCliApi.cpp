@@ -9,6 +9,7 @@
 #include "Events/MissionEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Platform/Evt/EvtApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/LangApi.h"
 #include "Text/Rules/GmRegion.h"
@@ -74,6 +75,15 @@ void LoadMap(const MsMapLoad& map)
         GameSend(Out::MapReloaded{.block = {}});
 }
 
+// For a server that says no more until it hears of the map.
+constexpr float NEXT_MAP_SECONDS = 1;
+
+void LoadNextMap(uintptr_t = 0, float = 0)
+{
+    if (s_mission && s_mission->nextMap)
+        LoadMap(*std::exchange(s_mission->nextMap, {}));
+}
+
 // False when there can be no such map, or no such place. A server may name one map after the other, and each would keep the
 // player waiting: of those in a row only the first and the last are loaded.
 template <typename Message>
@@ -84,7 +94,10 @@ bool WantMap(const Message& in, bool isReload)
     const MsMapLoad map = {
         {MsCliGetMapId(), in.mapFile, in.place, static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load}, isReload};
     if (s_mission->isMapNew)
-        s_mission->nextMap = map;
+    {
+        if (!std::exchange(s_mission->nextMap, map))
+            EvtTimerAdd(LoadNextMap, 0, NEXT_MAP_SECONDS);
+    }
     else
         LoadMap(map);
     return true;
@@ -95,8 +108,7 @@ void BeforeMessage(uint32_t id)
 {
     if (!s_mission || id == In::MapJoin::ID || id == In::MapReload::ID)
         return;
-    if (s_mission->nextMap)
-        LoadMap(*std::exchange(s_mission->nextMap, {}));
+    LoadNextMap();
     s_mission->isMapNew = false;
     g_gcGameServices.beforeMessage = nullptr;     // until there is a new map again
 }

@@ -3,7 +3,10 @@
 #include "Client/RealmPlayer.h"
 #include "Events/ItemEvents.h"
 #include "Events/MissionEvents.h"
+#include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Net/Client/Groups/GameMsg.h"
+#include "Net/Msg/MsgChannel.h"
 
 namespace
 {
@@ -58,4 +61,34 @@ TEST(Travel, APlayerEntersAMapAndLeavesIt)
     EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
               "log-in 0; to map 1; connected 0; loads map 1; slots 20; left 1; nowhere; ")
         << realm.Log();
+}
+
+// The server waits until it hears of the second map.
+TEST(Travel, AServerThatSaysNoMoreHearsOfTheMapThatItWantedLast)
+{
+    const TestRoot root;
+    const auto start = []
+    {
+        GameSetPostProc(
+            [](const FrType& type, void* event)
+            {
+                if (&type == &FR_TYPE<MapWanted>)
+                    static_cast<MapWanted*>(event)->isLoaded = true;
+            });
+        GameSetSendProc(
+            [](uint32_t, const uint32_t* record)
+            {
+                Note("sent", *record);
+                EvtPostQuit();
+            });
+        const MsgChannel* channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
+        const auto receive = [channel](const auto& message)
+        { channel->Incoming(message.messageId)->handler(&message.messageId, nullptr); };
+        receive(
+            In::MapJoin{.instance = {.player = PlayerId(3), .map = MapId(5), .kind = 1}, .mapFile = FileId{410000}});
+        receive(In::MapReload{.mapFile = FileId{410001}});
+        constexpr float TOO_LATE = 5;
+        EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, TOO_LATE);
+    };
+    EXPECT_EQ(ClientProcess::Run(root, "127.0.0.1", start), "sent " + std::to_string(Out::MapReloaded::ID) + "; ");
 }
