@@ -20,7 +20,7 @@ constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 constexpr uint32_t MOST_TRIANGLES_AROUND = 256;
 
 // Vertices and triangles that are looked at, for each corner of the mesh and in all. As many vertices as indices can name need
-// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh stays as it is by then.
+// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh keeps the triangles that it has by then.
 constexpr uint64_t MOST_LOOKS = 2000, MOST_LOOKS_IN_ALL = 20'000'000;
 
 constexpr uint32_t NONE = ~0u;
