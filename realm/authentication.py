@@ -250,8 +250,11 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):
-        if not await self.check_password(self.account, self.account.name, client_value, challenge):
+        account = self.account
+        if not await self.check_password(account, account.name, client_value, challenge):
             return self.done(request, Result.WRONG_PASSWORD)
+        if self.account is not account:         # another client took this one's place meanwhile
+            return self.done(request, Result.NOT_LOGGED_IN)
         if refusal := name and self.realm.world.refuse_account(name, self.account):
             return self.done(request, refusal)
         self.account.name, self.account.credential = name or self.account.name, credential

@@ -392,6 +392,9 @@ class Guilds(Person):
             self.send('VendorRefused', 0)
             raise Refused('only who leads a guild can do that')
         await asyncio.sleep(guild.new_cape_at + CAPE_LASTS - time.monotonic())      # the client's window waits for the answer
+        if guild.members.get(self.name) != LEADER:          # any more
+            self.send('VendorRefused', 0)
+            raise Refused('somebody else leads the guild now')
         guild.new_cape_at, guild.emblem = time.monotonic(), emblem
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)

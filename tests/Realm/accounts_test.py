@@ -221,6 +221,16 @@ class Accounts(unittest.TestCase):
         self.assertIsNone(log_in())
         self.assertTrue(log_in(b"another one"))
 
+    def test_a_password_stays_when_another_client_takes_the_place_of_who_changes_it(self):
+        """While the realm lets them wait. They hear so."""
+        async def wait(seconds):
+            self.client.leave()
+
+        credential = self.account.credential
+        with unittest.mock.patch("asyncio.sleep", wait):
+            told = self.ask("AuthChangePassword", 2, 0, b"", b"new")
+        self.assertEqual((told, self.account.credential), ([("AuthDone", 2, ServerResult.NOT_LOGGED_IN)], credential))
+
     def test_who_guesses_passwords_waits_and_keeps_nobody_out(self):
         """Also who tries many at once, or knows the next one."""
         client = self.client
