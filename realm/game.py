@@ -333,6 +333,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if target is self.ticket.map and (district == self.ticket.district or not self.realm.world.has_districts(target)):
             self.refuse_party(PartyResult.IS_THERE, 'one is there already')
         leads = self.party and self.party.leader is self
+        if leads and self.leads_too_early:
+            self.refuse_party(PartyResult.CANNOT_NOW, 'the others have had no time to leave')
         if not leads:
             self.tell_of_leaving()
         number = self.party.number if leads else self.ticket.party if self.ticket.observes else 0

@@ -18,6 +18,7 @@ from words import ChatChannel, PartyPlayerFlags, PartyResult
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
 STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
+SPARES = 60                 # that a mission may have less than another one of the party, which is not as far
 
 
 class Party:
@@ -231,8 +232,16 @@ class Party:
         return max((player.beaten for player in self.players if player.is_on_mission and player.ticket.mission_ends == ends), default=0)
 
     def unite_missions(self):
-        """Whenever somebody comes: all go on with the one that is furthest, unless they have won it."""
-        first = max((player for player in self.players if player.is_on_mission), key=lambda player: player.beaten, default=None)
+        """Whenever somebody comes: all go on with the one that is furthest, unless they have won it. Where its time is nearly over, they
+        go on as far with the one that has the most."""
+        on_missions = [player for player in self.players if player.is_on_mission]
+        first = max(on_missions, key=lambda player: player.beaten, default=None)
+        last = max(on_missions, key=lambda player: player.ticket.mission_ends, default=None)
+        if first and last.ticket.mission_ends > first.ticket.mission_ends + SPARES:
+            if last.beaten < first.beaten:
+                last.beaten = first.beaten
+                last.show_beaten()
+            first = last
         if first:
             ends = first.ticket.mission_ends
             for player in self.players:
@@ -283,6 +292,7 @@ class Party:
 
 class Parties(Person):
     party = None
+    came_to_lead = False        # those who were on this map already
     hired = ()                  # of whoever has some
 
     def begin_party(self):
@@ -298,6 +308,7 @@ class Parties(Person):
             for player in others:
                 player.tell(ChatChannel.NOTICE, coded.text(TEXT_IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
+            self.came_to_lead = hosts.leader is self
             for player in others if hosts.leader is self else ():
                 player.tell(ChatChannel.GAME, coded.text(TEXT_LEADS_PARTY, self.name))
         else:
@@ -352,6 +363,19 @@ class Parties(Person):
         self.need_party()
         if self.party.leader is not self:
             self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
+
+    @property
+    def leads_too_early(self):
+        """Whoever comes later than the others, and leads them then, gives them time to leave: nobody would be rid of somebody who leads
+        them away at once, and is gone again each time."""
+        return self.party.leader is self and self.came_to_lead and not self.has_rested and any(
+            player.has_rested for player in self.party.players)
+
+    def has_mates_elsewhere(self):
+        """Who may come back, or arrive later."""
+        world = self.realm.world
+        tickets = *world.tickets.values(), *(player.ticket for player in world.players if not player.party)
+        return any(ticket.party == self.party.number and ticket.account is not self.ticket.account for ticket in tickets)
 
     def is_opponent(self, other):
         """In a match, where each party is a team."""
@@ -413,9 +437,9 @@ class Parties(Person):
 
     @answers('PartyLeave')
     async def go_alone(self):
-        """Who has led nobody but followers sends them away."""
+        """Who has led nobody but followers sends them away. One can also leave those who are elsewhere."""
         expect(not self.has_left, 'one is on the way already')
-        if not self.party or self.party.size == 1:
+        if not self.party or self.party.size == 1 and not self.has_mates_elsewhere():
             self.tell_why_not(TEXT_NOT_IN_PARTY)
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:
@@ -468,9 +492,9 @@ class Parties(Person):
 
     def begin_mission(self, map, arenas=()):
         self.check_leads()
-        if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
+        if self.party.start or self.leads_too_early or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
             self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
-            raise Refused('the party enters a mission already, or there is none')
+            raise Refused('the party enters a mission already, has had no time to leave, or there is none')
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
         stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
@@ -482,6 +506,7 @@ class Parties(Person):
         if not party.players or party.leader.has_left:      # for another map, or to watch a match
             return party.end_start()
         party.start = None
+        party.leader.came_to_lead = False       # the others could have stayed
         party.on_mission = not self.realm.world.maps[map].arena
         party.leader.travel(map)
         party.on_mission = False

@@ -122,6 +122,24 @@ class Missions(PlayersTest):
         for timer in host.timers + guest.timers + newcomer.timers:
             timer.cancel()
 
+    async def test_whose_time_is_nearly_over_ends_no_mission_of_others(self):
+        """Though they have come further."""
+        host, guest = self.hero, self.friend
+        for player, left, beaten in (host, SECONDS, FOES - 2), (guest, 5, FOES - 1):
+            player.ticket.on_mission, player.ticket.mission_ends = True, time.monotonic() + left
+            player.show_mission()
+            for _ in range(beaten):
+                player.count_foe()
+        ends = host.ticket.mission_ends
+        host.invite(guest)
+        guest.join_party(host.party)
+        self.assertEqual([(player.ticket.mission_ends, player.beaten) for player in (host, guest)], [(ends, FOES - 1)] * 2)
+        guest.win()
+        self.assertEqual([len(player.take("RewardOffer151")) for player in (host, guest)], [1, 1])
+        await asyncio.sleep(0)
+        for timer in host.timers + guest.timers:
+            timer.cancel()
+
     async def test_missions_begin_anew_when_one_has_left_them(self):
         hero, character = self.hero, self.hero.ticket.character
         character.map, hero.ticket.on_mission = 19, True

@@ -124,6 +124,31 @@ class Travels(PlayersTest):
             parties = {ticket.character.name: ticket.party for ticket in self.realm.world.tickets.values()}
             self.assertEqual(parties["Old Friend"] == parties["Hero"], stays)
 
+    async def test_whoever_comes_later_again_and_again_leads_nobody_away_at_once(self):
+        """Those who are alone meanwhile can leave the party, too."""
+        self.realm.game_address = "127.0.0.4", 6112
+        self.hero.party.absorb(self.friend.party)
+        self.hero.keep_party()
+        number, now = self.hero.party.number, time.monotonic()
+        await self.hero.leave()
+        self.friend.arrived_at, self.friend.shown = now - 60, b""
+        for arrived_at, is_mission, leads in (now, False, False), (now, True, True), (now - 60, False, True):
+            late = Client(self.realm, self.place, "Hero", number, leads=True)
+            late.arrived_at, late.shown = arrived_at, b""
+            with unittest.mock.patch.multiple(Client, create=True, travel=GameConnection.travel, transfer=GameConnection.transfer):
+                if is_mission:          # whose start everybody could stop
+                    late.start_mission(late.party, 19)
+                else:
+                    await carry_out(late, GameConnection.travel_to(late, 2, 253, 0, 255, 0))
+            self.assertEqual((len(self.friend.take("TransferOrder")), len(late.take("PartyResult"))), (leads, not leads))
+            await late.leave()
+            self.friend.has_left = False
+        self.assertIn(number, [ticket.party for ticket in self.realm.world.tickets.values()])
+        await self.friend.go_alone()
+        self.assertEqual((self.friend.ticket.party, self.friend.party.number == number), (0, False))
+        with self.assertRaises(Refused):
+            await self.friend.go_alone()
+
     async def test_whoever_loses_the_connection_comes_back_to_the_party(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         self.hero.party.absorb(self.friend.party)
