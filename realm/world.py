@@ -526,10 +526,12 @@ class World:
 
     def take_former(self, shown, account, block):
         """The way back for whoever has just logged in, and shows what they had when they were cut off. Who was so on the way to
-        another map goes on, and who played when the last realm ended comes to where the character is."""
+        another map goes on, and who played when the last realm ended comes to where the character is. Guests of a hall come back to it
+        with their party only."""
         character = next((character for character in account.characters if character.block == block and not character.status), None)
         former = next((key for key, ticket in self.tickets.items()
-                       if ticket.character is character and shown in (key, ticket.former)), None)
+                       if ticket.character is character and shown in (key, ticket.former)
+                       and (ticket.party or self.is_at_home(character.name, ticket.map))), None)
         if former:
             ticket = self.tickets.pop(former)
             ticket.is_used, ticket.lost_at = True, ticket.lost_at or ticket.left_at or time.monotonic()
@@ -710,7 +712,7 @@ class World:
 
     def find_host(self, map):
         """The guild whose hall the map is."""
-        return next((guild for guild in self.guilds if guild.hall == map.id), None)
+        return next((guild for guild in self.guilds if guild.hall and guild.hall == map.id), None)
 
     def has_districts(self, map):
         return not map.kind and not self.find_host(map)

@@ -184,6 +184,15 @@ class Travels(PlayersTest):
             self.assertEqual(ticket.find_start(), expected)
             self.assertEqual(ticket.find_start(), maps[map].start, "only once")
 
+    async def test_guests_of_a_hall_come_back_to_it_with_their_party_only(self):
+        world, guest = self.realm.world, Character("Guest")
+        guest.map, guest.town, hall = 468, 2, world.maps[468]
+        for party, map in (7, hall.id), (0, guest.town):        # who was expelled from it
+            ticket = Ticket(Account(), guest, hall, party, is_used=True, lost_at=time.monotonic())
+            world.tickets = {SHOWN: ticket}
+            client = GameConnection(self.realm, None, unittest.mock.Mock())
+            self.assertEqual((client.admit(self.log_in(ticket)), client.ticket.map.id), (0, map))
+
     async def test_whoever_comes_back_is_led_to_where_the_party_has_gone(self):
         """Also when the client still shows what it had there."""
         world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
