@@ -165,8 +165,11 @@ class Connection:
     @property
     def is_anothers(self):
         """Whether it comes from another user of this machine, to a realm on loopback addresses: that is for who has started it, as
-        everybody knows the passwords of its accounts."""
-        return self.address.startswith('127.') and find_owner(self.writer) not in (None, os.getuid())
+        everybody knows the passwords of its accounts. One can call there from any address that the machine has."""
+        own_address = (self.writer.get_extra_info('sockname') or ('',))[0]
+        if self.address.startswith('127.'):
+            return find_owner(self.writer) not in (None, os.getuid())
+        return own_address.startswith('127.') and find_owner(self.writer) != os.getuid()
 
     @property
     def has_hung_up(self):

@@ -188,6 +188,18 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             with contextlib.suppress(ConnectionResetError):
                 self.assertEqual(await asyncio.to_thread(listener.recv, 1), b"")
 
+    def test_who_calls_a_realm_on_loopback_addresses_may_do_so_from_any_address(self):
+        me, other = os.getuid(), os.getuid() + 1
+        for caller, server, owner, is_anothers in (
+                ("127.0.0.1", "127.0.0.3", me, False), ("127.0.0.1", "127.0.0.3", other, True),
+                ("192.0.2.6", "127.0.0.3", me, False), ("192.0.2.6", "127.0.0.3", other, True),
+                ("192.0.2.7", "127.0.0.3", None, True),         # a neighbour, where the machine passes such packets on
+                ("192.0.2.6", "192.0.2.3", other, False), ("127.0.0.1", "192.0.2.3", other, True)):
+            ends = {"peername": (caller, 1), "sockname": (server, 6112)}
+            line = connection.Connection(None, None, SimpleNamespace(get_extra_info=ends.get))
+            with self.subTest(caller=caller, server=server), unittest.mock.patch("connection.find_owner", return_value=owner):
+                self.assertEqual(line.is_anothers, is_anothers)
+
     async def test_somebody_with_many_lines_holds_up_nobody_who_calls(self):
         host = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         for _ in range(300):
