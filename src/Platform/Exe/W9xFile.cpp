@@ -51,7 +51,8 @@ struct W9xFileOp
 {
     ExeIoKind kind;
     bool notify;
-    ExeIoResult result;     // what the completion will see
+    ExeIoResult result;        // what the completion will see
+    bool isFilled = false;     // a read, from what was still to be written
 };
 
 namespace
@@ -334,7 +335,7 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key)
 {
     ExeIoResult& result = op->result;
     const auto length = static_cast<uint32_t>(result.length);
-    if (op->kind == ExeIoKind::READ)
+    if (op->kind == ExeIoKind::READ && !op->isFilled)
         result.error = W9xFileReadAt(*file, result.buffer, result.offset, length);
     else if (op->kind == ExeIoKind::FLUSH)
         result.error = W9xFileFlush(*file, result.length);
@@ -352,6 +353,8 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key)
 bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier)
 {
     const bool isRead = later.kind == ExeIoKind::READ;
+    if (later.isFilled)
+        return true;
     if (!isRead && later.kind != ExeIoKind::WRITE)
         return false;
     const ExeIoResult &wanted = later.result, &other = earlier.result;
@@ -367,6 +370,17 @@ bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier)
         break;
     }
     return isRead && (wanted.offset + wanted.length <= other.offset || other.offset + other.length <= wanted.offset);
+}
+
+void W9xFileReadFrom(W9xFileOp& read, const W9xFileOp& earlier)
+{
+    const ExeIoResult &wanted = read.result, &written = earlier.result;
+    if (earlier.kind != ExeIoKind::WRITE || wanted.offset < written.offset ||
+        wanted.offset + wanted.length > written.offset + written.length)
+        return;
+    MemCopy(wanted.buffer, static_cast<const uint8_t*>(written.buffer) + (wanted.offset - written.offset),
+            static_cast<size_t>(wanted.length));
+    read.isFilled = true;
 }
 
 bool W9xFileIsMarker(const W9xFileOp& op)

@@ -23,6 +23,10 @@ void W9xFileFreeBlock(W9xFileOp* op);
 // wait for a flush, which only brings to the disk what was written before it, unless it changes the length; nor for a
 // marker; nor reads for what leaves alone what they read.
 bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier);
+
+// Takes what a read wants from a write that still waits, if that has all of it. The read then passes everything.
+void W9xFileReadFrom(W9xFileOp& read, const W9xFileOp& earlier);
+
 bool W9xFileIsMarker(const W9xFileOp& op);
 bool W9xFileIsRead(const W9xFileOp& op);
 

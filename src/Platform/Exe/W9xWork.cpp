@@ -130,6 +130,16 @@ bool MayRunNow(const W9xWorkItem& wanted)
     return false;
 }
 
+// A slow disk has much to write while the game goes on, and wants what has just come.
+void ReadFromPending(W9xWorkItem& read)
+{
+    const W9xWorkItem* earlier = s_state->pending.Last();
+    while (earlier && MayPass(read, *earlier))
+        earlier = s_state->pending.Prev(*earlier);
+    if (earlier)
+        W9xFileReadFrom(*read.operation, *earlier->operation);
+}
+
 W9xWorkItem* FirstReadToRun()
 {
     if (s_state->pendingReads != 0)
@@ -256,6 +266,8 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation, bool isAwaited)
         if (++s_state->lastKey == 0)
             ++s_state->lastKey;
         key = item->key = s_state->lastKey;
+        if (isRead)
+            ReadFromPending(*item);
         s_state->pending.Append(*item);
         s_state->pendingReads += isRead;
         item->isAwaited = isAwaited && MayRunNow(*item);

@@ -95,6 +95,30 @@ TEST(W9xWork, AReadPassesWritesToOtherPlaces)
     ExeShutdown();
 }
 
+// Nor does anybody wait for the disk who wants what is still to be written: the last that was, or what of it there is.
+TEST(W9xWork, AReadTakesWhatIsStillToBeWritten)
+{
+    TestRoot root;
+    root.Write("file", "old  old  old");
+    std::atomic<bool> hasRead = false;
+    W9xFileRec* file = OpenOnBusyDisk(hasRead);
+    ASSERT_TRUE(file);
+    std::string whole(3, ' '), part(2, ' '), more(5, ' ');
+    ExeIoWrite(file, "new", 0, 3, EXE_IO_NOTIFY, 0);
+    ExeIoWrite(file, "now", 5, 3, 0, 0);
+    ExeIoWrite(file, "new", 5, 3, 0, 0);
+    ExeIoFlush(file, false, EXE_IO_KEEP_LENGTH, 0);
+    ExeIoWait(file, ExeIoRead(file, whole.data(), 5, 3, 0, 0), INFINITE);
+    ExeIoWait(file, ExeIoRead(file, part.data(), 6, 2, EXE_IO_AWAITED, 0), INFINITE);
+    hasRead = true;
+    ExeIoWait(file, ExeIoRead(file, more.data(), 4, 5, 0, 0), INFINITE);
+    EXPECT_EQ(whole, "new");
+    EXPECT_EQ(part, "ew");
+    EXPECT_EQ(more, " new ");
+    ExeIoRelease(file);
+    ExeShutdown();
+}
+
 // A commit asks for flushes and a marker: what comes after them is written while the disk is busy with it.
 TEST(W9xWork, WritesGoOnBehindAFlushAndItsMarker)
 {
@@ -190,12 +214,14 @@ TEST(W9xWork, AReadThatIsAwaitedSeesWhatWasWrittenBefore)
     W9xFileRec* file = ExeIoOpen(
         u"C:\\file", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) {}, &error, EXE_IO_OPEN_WRITE, 0);
     ASSERT_TRUE(file);
-    for (uint32_t i = 1; i <= 500; ++i)
+    uint32_t words[500];     // until all of them are written
+    for (uint32_t i = 0; i < std::size(words); ++i)
     {
         uint32_t read = 0;
-        ExeIoWrite(file, &i, 0, sizeof i, 0, 0);
+        words[i] = i + 1;
+        ExeIoWrite(file, &words[i], 0, sizeof words[i], 0, 0);
         ExeIoWait(file, ExeIoRead(file, &read, 0, sizeof read, EXE_IO_AWAITED, 0), INFINITE);
-        EXPECT_EQ(read, i);
+        EXPECT_EQ(read, words[i]);
     }
     ExeIoRelease(file);
     ExeShutdown();
