@@ -341,7 +341,14 @@ std::string WinHomeFolder()
     static const std::string s_known = []
     {
         const passwd* user = getpwuid(getuid());
-        return std::string(user && access(user->pw_dir, W_OK) == 0 ? user->pw_dir : "/tmp");
+        if (user && access(user->pw_dir, W_OK) == 0)
+            return std::string(user->pw_dir);
+        // Right in the folder that all share, others could make our folders before us, and keep us waiting for their locks.
+        std::string own = "/tmp/kyrovan-" + std::to_string(getuid());
+        if (WinMakePrivateFolder(own))
+            return own;
+        own += "-XXXXXX";
+        return std::string(mkdtemp(own.data()) ? own : "/dev/null");
     }();
     return s_known;
 }

@@ -1,4 +1,5 @@
 #include "Win/File.h"
+#include "Win/Shell.h"
 #include "Win/System.h"
 
 #include <gtest/gtest.h>
@@ -9,6 +10,8 @@
 #include <filesystem>
 #include <fstream>
 #include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace
@@ -264,6 +267,34 @@ TEST_F(Files, LieWhereNobodyElseWritesWhileTheyAreTemporary)
     ASSERT_GT(GetTempPathW(MAX_PATH, folder), 0u);
     EXPECT_EQ(std::filesystem::status(WinPathToHost(folder)).permissions() & (perms::group_write | perms::others_write),
               perms::none);
+}
+
+// Nor does a user without a home share it with others, who may even have taken its name.
+TEST_F(Files, LieWhereNobodyElseWritesForWhoeverHasNoHome)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    const uid_t nobody = 1'000'000 + static_cast<uid_t>(getpid());
+    const std::string taken = "/tmp/kyrovan-" + std::to_string(nobody);
+    std::filesystem::create_directory(taken);
+    const pid_t child = fork();
+    if (child == 0)
+    {
+        unsetenv("HOME");
+        WinSetRoot("/");
+        WCHAR folder[MAX_PATH] = u"";
+        if (setresuid(nobody, nobody, nobody) != 0 || SHGetFolderPathW(0, CSIDL_PROFILE, nullptr, 0, folder) != S_OK)
+            _exit(1);
+        const std::string home = WinPathToHost(folder);
+        struct stat state = {};
+        const bool isOwn = lstat(home.c_str(), &state) == 0 && state.st_uid == nobody && !(state.st_mode & 077);
+        rmdir(home.c_str());
+        _exit(isOwn ? 0 : 2);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    std::filesystem::remove(taken);
+    EXPECT_EQ(status, 0);
 }
 
 TEST_F(Files, AreFoundByPattern)
