@@ -76,7 +76,7 @@ class Keeper:
         first = accounts[::-1]          # of two with one name, as former realms let them be, that is whom players find
         known = {account.described['name'].lower(): account for account in first if account.described}
         self.names = {account.name.lower(): account for account in first}
-        self.people = {character.name.lower(): character for account in accounts for character in account.characters}
+        self.people = {character.name.lower(): (account, character) for account in accounts for character in account.characters}
         kept = []
         for new in self.world.accounts:
             former, other = known.pop(new.name.lower(), None), self.names.get(new.name.lower())
@@ -96,11 +96,27 @@ class Keeper:
         self.recall_guilds(guilds, described)
 
     def is_free(self, character):
-        """Its name."""
+        """Its name. Whoever was never played gives it away when the file has them elsewhere now."""
+        account, former = self.people.get(character.name.lower(), (None, None))
+        if former and not self.is_played(account, former) and not self.is_described(account, former):
+            others = [values for values in account.described.get('character', ()) if values.get('name') != former.described]
+            account.described = account.described | {'character': others}       # or else it would count as deleted by the player
+            account.delete(former)
+            del self.people[former.name.lower()]
         is_free = character.name.lower() not in self.people
         if not is_free:
             warn(f'A player has a character called {character.name}, so that of the world\'s file is left out')
         return is_free
+
+    @staticmethod
+    def is_played(account, character):
+        return bool(character.seen) or character.name != character.described or character.name in account.mercenaries.values()
+
+    def is_described(self, account, character):
+        """Still in the same account."""
+        name = account.described['name'].lower()
+        return any(values['name'].lower() == name and any(each.get('name') == character.described for each in values.get('character', ()))
+                   for values in self.world.described_accounts)
 
     def recall(self, account, new):
         """A character that has been played stays as it is, whatever the file says of it now."""
@@ -120,7 +136,7 @@ class Keeper:
             former = next((each for each in account.characters if each.described == character.name), None)
             if values in described or not former and any(each['name'] == character.name for each in described):
                 continue            # nothing new, or the player has deleted that one since
-            if former and (former.seen or former.name != character.name or former.name in account.mercenaries.values()):
+            if former and self.is_played(account, former):
                 print(f'{former.name} has been played, so what the world\'s file says of them now does not count', flush=True)
                 continue
             if former:

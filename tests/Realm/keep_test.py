@@ -357,6 +357,26 @@ class Kept(unittest.TestCase):
                          (len(world.accounts), [("Rope", world.guilds[-1].guid)]))
         self.assertEqual(warn.call_count, 4)
 
+    def test_who_was_never_played_follows_the_file(self):
+        """To another account, or into the same one with another name, and back again."""
+        described = (PROJECT / "realm/world.toml").read_text()
+        own = {"tester@example.test": ["Second Hero", "Test Hero"], "friend@example.test": ["Old Friend"]}
+
+        def exchange(one, other):
+            return described.replace(one, "?").replace(other, one).replace("?", other)
+
+        for text, expected in (
+                (exchange("tester@example.test", "friend@example.test"), dict(zip(own, reversed(own.values())))),
+                (exchange("Test Hero", "Old Friend"), {"tester@example.test": ["Old Friend", "Second Hero"], "friend@example.test": ["Test Hero"]}),
+                (described.replace("tester@", "moved@"), {"moved@example.test": own["tester@example.test"], "tester@example.test": []})):
+            self.path.unlink(missing_ok=True)
+            for each, names in (described, own), (text, expected), (described, own):
+                with self.subTest(expected), unittest.mock.patch("keep.warn") as warn:
+                    world, keeper = self.begin(self.describe(each))
+                    self.assertEqual({name: sorted(one.name for one in world.find_account(name).characters) for name in names}, names)
+                    warn.assert_not_called()
+                self.end(keeper)
+
     def test_what_cannot_be_read_is_put_aside(self):
         """And nothing that it asks for is done."""
         class Trap:
