@@ -2,6 +2,7 @@
 
 #include "Client/Mission/MsCli.h"
 #include "GameControls/WindowFixture.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Pref/PrApi.h"
@@ -248,6 +249,24 @@ TEST_F(UiChSelectTest, WhoeverHadToLogInAgainPlaysWithoutAnotherClick)
         FrNotifyParent(At(PLAY_WAIT), UiWaitFailed{GC_CONNECTION_ENDS, true});
         EXPECT_EQ(TakeHeard().find("UiPlayWanted") == std::string::npos, isGone) << "nobody plays somebody else";
     }
+}
+
+// Or else the player would be offered them again and again.
+TEST_F(UiChSelectTest, WhomAnotherClientHasRenamedOrDeletedLeavesTheList)
+{
+    AddCharacter(u"Aldo Hill", 1, 1);
+    OpenList();
+    const auto asksForList = [](const auto& reply)
+    {
+        Arrives(reply);
+        const bool asks = GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN));
+        GcRequestDestroyAll();
+        return asks;
+    };
+    EXPECT_TRUE(asksForList(GcSelectCharacterReply{.result = RESULT_CHARACTER_IS_GONE}));
+    EXPECT_TRUE(asksForList(GcCharacterReply{.result = RESULT_CHARACTER_IS_GONE}));
+    EXPECT_TRUE(asksForList(GcRenameReply{.result = RESULT_CHARACTER_IS_GONE}));
+    EXPECT_FALSE(asksForList(GcCharacterReply{.result = RESULT_CHARACTER_IS_IN_GAME}));
 }
 
 // Whoever leaves the field empty finds it so again.

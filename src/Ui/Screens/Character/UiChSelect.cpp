@@ -531,8 +531,17 @@ void UiChSelect::OnRenamed(const UiChNameChanged& in)
     ChangeAccount();
 }
 
+// Another client of the account has deleted the character, or given it another name.
+template <typename... Replies>
+bool IsGone(const EvtApp* event)
+{
+    return ((GcEventAs<Replies>(event) && GcEventAs<Replies>(event)->result == RESULT_CHARACTER_IS_GONE) || ...);
+}
+
 void UiChSelect::Hear(const FrAppMsg& in)
 {
+    if (IsGone<GcSelectCharacterReply, GcCharacterReply, GcRenameReply, GcRenameReply2, GcTransferReply>(in.event))
+        return GcRequestRelogin();     // only a log-in brings the list
     switch (static_cast<GcEvent>(in.event->code))
     {
     case GcEvent::MASKS:
