@@ -12,6 +12,7 @@
 namespace
 {
 constexpr int32_t FAR_AHEAD = 10000, FAR_BEHIND = 1000;     // milliseconds of the shown clock
+constexpr uint32_t MOST_AGENTS = 4096;     // at a time: more than any place has, and each meets all that stand near it
 constexpr TimeMs MOST_AHEAD = 60 * 60 * 1000;     // what recurs would be caught up on for ever behind a longer step
 
 enum class Sets
@@ -219,6 +220,8 @@ struct Receiver
             if (context->server.Find(in.agent))
                 return Refuse(in);
         }
+        if (context->track.agents >= MOST_AGENTS)
+            return Refuse(in);
 
         AgTrackAgentAdded(*context);
         Spawn(*context, context->server, in);

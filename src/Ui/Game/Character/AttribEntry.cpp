@@ -18,6 +18,7 @@ constexpr FrRow<AttribBarEntry> ROWS[] = {
     FrOn<FrLayoutMsg, &AttribBarEntry::Arrange>,
     FrOn<FrMeasureMsg, &AttribBarEntry::Arrange>,
     FrOn<AttribEntryPlaceMsg, &AttribBarEntry::SetPlace>,
+    GM_LATE_ROW,
 };
 }
 constinit const FrRows AttribBarEntry::SHARED = ROWS;

@@ -3,6 +3,7 @@
 
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlText.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 
 enum AttribEntryPart : uint32_t     // its children
 {
@@ -12,7 +13,7 @@ enum AttribEntryPart : uint32_t     // its children
     ATTRIB_LINE
 };
 
-class AttribBarEntry : public CtlInstance
+class AttribBarEntry : public GmLate
 {
 public:
     static const FrRows SHARED;

@@ -50,7 +50,7 @@ public:
         FrTipSetPlacement(Frame(), FR_TIP_TOP | FR_TIP_LEFT, FR_TIP_BOTTOM | FR_TIP_LEFT);
         Refresh();
     }
-    void Refresh()
+    void Refresh() override
     {
         const uint32_t points = CharCliGetPointCounter(FACTIONS[m_faction].points),
                        most = CharCliGetMostPoints(m_faction);
@@ -63,11 +63,11 @@ private:
 
 constexpr FrRow<FactionEntry> ENTRY_ROWS[] = {
     FrOn<FrCreateMsg, &FactionEntry::Create>,
-    FrHear<PointCounterChanged, &FactionEntry::Refresh>,
-    FrHear<PointCounter1MostChanged, &FactionEntry::Refresh>,
-    FrHear<PointCounter3MostChanged, &FactionEntry::Refresh>,
-    FrHear<PointCounter11MostChanged, &FactionEntry::Refresh>,
-    FrHear<PointCounter5MostChanged, &FactionEntry::Refresh>,
+    FrHear<PointCounterChanged, &FactionEntry::Later>,
+    FrHear<PointCounter1MostChanged, &FactionEntry::Later>,
+    FrHear<PointCounter3MostChanged, &FactionEntry::Later>,
+    FrHear<PointCounter11MostChanged, &FactionEntry::Later>,
+    FrHear<PointCounter5MostChanged, &FactionEntry::Later>,
 };
 constinit const FrClass FACTION_ENTRY = {.rows = ENTRY_ROWS};
 

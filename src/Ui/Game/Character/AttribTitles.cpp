@@ -98,11 +98,11 @@ public:
         FrTipSetPlacement(Frame(), FR_TIP_TOP | FR_TIP_LEFT, FR_TIP_BOTTOM | FR_TIP_LEFT);
         Refresh();
     }
-    void Refresh();
+    void Refresh() override;
     void HearTitle(const TitleChanged& in)
     {
         if (in.title == m_title)
-            Refresh();
+            Later();
     }
 
     void Press(const FrPressMsg& in)
@@ -146,7 +146,7 @@ constexpr FrRow<TitleEntry> ENTRY_ROWS[] = {
     FrOn<FrPressMsg, &TitleEntry::Press>,
     FrFrom<ATTRIB_SIGN, CtlChecked, &TitleEntry::Choose>,
     FrHear<TitleChanged, &TitleEntry::HearTitle>,
-    FrHear<PlayerTitleChanged, &TitleEntry::Refresh>,
+    FrHear<PlayerTitleChanged, &TitleEntry::Later>,
 };
 constinit const FrClass TITLE_ENTRY = {.rows = ENTRY_ROWS};
 

@@ -9,6 +9,7 @@
 #include "Ui/BareControls/CtlText.h"
 #include "Ui/Game/Character/GmCharStat.h"
 #include "Ui/Game/Shared/Doll/GmAgentDoll.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/GameControls/UiCtlList.h"
 #include "Ui/GameControls/UiCtlProgress.h"
 #include "Ui/GameControls/UiTip.h"
@@ -35,7 +36,7 @@ CodedText GetExperienceTip(const uint32_t&)
                : CodedText{TEXT_EXPERIENCE_TO_SKILL_POINT, Num1(left)};
 }
 
-class AttribStats : public CtlInstance
+class AttribStats : public GmLate
 {
 public:
     void Create()
@@ -51,7 +52,7 @@ public:
                  {.id = POINTS, .proc = &GmCharStatProc, .style = FR_STYLE_ARRANGED, .parameter = FREE_SKILL_POINTS});
         Refresh();
     }
-    void Refresh()
+    void Refresh() override
     {
         const uint32_t experience = CharCliGetPointCounter(COUNTER_EXPERIENCE);
         const CharLevelBounds bounds = CharCliGetLevelBounds(experience);
@@ -73,7 +74,7 @@ constexpr FrRow<AttribStats> STATS_ROWS[] = {
     FrOn<FrCreateMsg, &AttribStats::Create>,
     FrOn<FrLayoutMsg, &AttribStats::Arrange>,
     FrOn<FrMeasureMsg, &AttribStats::Arrange>,
-    FrHear<PointCounterChanged, &AttribStats::Refresh>,
+    FrHear<PointCounterChanged, &AttribStats::Later>,
 };
 
 // --- The window ---

@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmHud.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/GameControls/UiCtlStat.h"
 #include "Ui/GameControls/UiTip.h"
 
@@ -20,7 +21,7 @@ CodedText GetPointsTip(const uint32_t&)
     return {TEXT_SKILL_POINTS_SPENT, Num1(all - std::min(free, all)), Num2(all)};
 }
 
-class CharStat : public CtlInstance
+class CharStat : public GmLate
 {
 public:
     void Create(const FrCreateMsg& in)
@@ -40,7 +41,7 @@ public:
                                                                                     : TEXT_UNNAMED});
         Refresh();
     }
-    void Refresh()
+    void Refresh() override
     {
         FrSendMessage(Child(0), UiCtlStatNumberMsg{static_cast<int32_t>(CharCliGetPointCounter(m_stat))});
     }
@@ -53,7 +54,7 @@ private:
 constexpr FrRow<CharStat> ROWS[] = {
     FrOn<FrCreateMsg, &CharStat::Create>,
     FrOn<FrMeasureMsg, &CharStat::Measure>,
-    FrHear<PointCounterChanged, &CharStat::Refresh>,
+    FrHear<PointCounterChanged, &CharStat::Later>,
 };
 }
 

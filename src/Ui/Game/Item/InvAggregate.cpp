@@ -8,10 +8,10 @@ namespace
 {
 constexpr uint32_t BAGS = INV_CARRIED_BAGS - 1;
 
-class InvAggregate : public CtlInstance
+class InvAggregate : public GmLate
 {
 public:
-    void Build()
+    void Refresh() override
     {
         FrDestroyChildren(Frame());
         for (uint32_t bag = 0; bag < BAGS; ++bag)
@@ -38,10 +38,10 @@ public:
     }
 };
 constexpr FrRow<InvAggregate> ROWS[] = {
-    FrOn<FrCreateMsg, &InvAggregate::Build>,    FrOn<FrLayoutMsg, &InvAggregate::Arrange>,
+    FrOn<FrCreateMsg, &InvAggregate::Refresh>,  FrOn<FrLayoutMsg, &InvAggregate::Arrange>,
     FrOn<FrMeasureMsg, &InvAggregate::Arrange>, FrOn<FrNotifyMsg, &InvAggregate::Hear>,
-    FrHear<BagAdded, &InvAggregate::Build>,     FrHear<BagsSwapped, &InvAggregate::Build>,
-    FrHear<BagRemoved, &InvAggregate::Build>,   FrHear<StoragePanesChanged, &InvAggregate::Build>,
+    FrHear<BagAdded, &InvAggregate::Later>,     FrHear<BagsSwapped, &InvAggregate::Later>,
+    FrHear<BagRemoved, &InvAggregate::Later>,   FrHear<StoragePanesChanged, &InvAggregate::Later>,
 };
 }
 

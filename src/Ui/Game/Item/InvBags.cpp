@@ -11,6 +11,7 @@
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/InvDrop.h"
 #include "Ui/Game/Shared/Item/InvSlot.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/GameControls/UiArt.h"
 #include "Ui/GameControls/UiTip.h"
 #include "Ui/Shell/UiWait.h"
@@ -27,7 +28,7 @@ constexpr FrChild CHILDREN[] = {
 constexpr InvBack BACKS[] = {InvBack::BACKPACK, InvBack::POUCH, InvBack::BAG, InvBack::BAG, InvBack::POUCH};
 static_assert(std::size(BACKS) == INV_CARRIED_BAGS);
 
-class InvBags : public CtlInstance
+class InvBags : public GmLate
 {
 public:
     void Create()
@@ -38,7 +39,7 @@ public:
         Refresh();
         ShowKeys();
     }
-    void Refresh()
+    void Refresh() override
     {
         for (uint32_t bag = 0; bag < INV_CARRIED_BAGS; ++bag)
         {
@@ -103,8 +104,8 @@ void InvBags::Drop(uint32_t bag, ItemId item, bool splits)
 constexpr FrRow<InvBags> ROWS[] = {
     FrOn<FrCreateMsg, &InvBags::Create>,   FrOn<InvBagsOpenMsg, &InvBags::Open>,
     FrOn<FrNotifyMsg, &InvBags::HearSlot>, FrHear<FrKeyMapMsg, &InvBags::ShowKeys>,
-    FrHear<BagAdded, &InvBags::Refresh>,   FrHear<BagsSwapped, &InvBags::Refresh>,
-    FrHear<BagRemoved, &InvBags::Refresh>,
+    FrHear<BagAdded, &InvBags::Later>,   FrHear<BagsSwapped, &InvBags::Later>,
+    FrHear<BagRemoved, &InvBags::Later>,
 };
 
 // --- The trash ---

@@ -75,10 +75,10 @@ public:
         if (IsMine(in.agent, in.position))
             FrDestroy(Frame());
     }
-    void Resize(const BagResized& in)
+    void Refresh() override
     {
-        if (!IsMine(in.agent, in.position))
-            return;
+        if (ItCliOwnBagGetSlotCount(Bag()) == m_slots)
+            return ShowAll();
         FrDestroyChildren(Frame());
         CreateSlots();
         FrUpdateRect(Frame());
@@ -100,12 +100,6 @@ public:
             Move(item->item, slot, item->splits);
         else if (in.As<InvSlotDragDone>())
             FrNotifyParent(Frame(), InvPaneDragDone{});
-    }
-    void HearOffered(const TradeItemOffered& in) { ShowItem(in.item); }
-    void HearWithdrawn(const TradeItemWithdrawn& in)
-    {
-        if (const FrameId slot = FindSlot(in.item); FrIsValid(slot))
-            ShowOffered(slot, in.item, 0);
     }
 
 protected:
@@ -146,10 +140,6 @@ private:
         const std::vector<ItemId> items = ItCliOwnBagListItems(Bag());
         return slot < items.size() ? items[slot] : ItemId{};
     }
-    FrameId FindSlot(ItemId item) const
-    {
-        return ItCliItemGetBagIndex(item) == Bag() ? Slot(ItCliItemGetSlotIndex(item)) : FrameId{};
-    }
     void CreateSlots()
     {
         m_slots = ItCliOwnBagGetSlotCount(Bag());
@@ -176,19 +166,13 @@ constexpr FrRow<InvBag> BAG_ROWS[] = {
     // what the server tells
     FrHear<BagsSwapped, &InvBag::Swap>,
     FrHear<BagRemoved, &InvBag::Remove>,
-    FrHear<BagResized, &InvBag::Resize>,
-    FrHear<TradeItemOffered, &InvBag::HearOffered>,
-    FrHear<TradeItemWithdrawn, &InvBag::HearWithdrawn>,
+    FrHear<BagResized, &InvBag::HearBag<BagResized>>,
+    FrHear<TradeItemOffered, &InvBag::HearItem<TradeItemOffered>>,
+    FrHear<TradeItemWithdrawn, &InvBag::HearItem<TradeItemWithdrawn>>,
 };
 }
 
 // --- What all panes share ---
-
-void InvPane::HearCompacted(const BagCompacted& in)
-{
-    if (IsMine(in.agent, in.position))
-        ShowAll();
-}
 
 bool InvPane::IsMine(AgentId agent, uint32_t bag) const
 {
@@ -202,27 +186,15 @@ void InvPane::ShowAll()
         Show(slot, items[slot]);
 }
 
-void InvPane::ShowItem(ItemId item)
-{
-    if (ItCliItemGetBagIndex(item) == m_bag && ItCliItemGetOwner(item) == ItCliGetOwnInventoryAgent())
-        Show(ItCliItemGetSlotIndex(item), item);
-}
-
-void InvPane::ShowIfMine(AgentId agent, uint32_t bag, uint32_t slot)
-{
-    if (!IsMine(agent, bag))
-        return;
-    const std::vector<ItemId> items = ItCliOwnBagListItems(m_bag);
-    if (slot < items.size())
-        Show(slot, items[slot]);
-}
-
 namespace
 {
 constexpr FrRow<InvPane> PANE_ROWS[] = {
-    FrHear<ItemPlaced, &InvPane::HearPlaced>,      FrHear<ItemLeft, &InvPane::HearLeft>,
-    FrHear<ItemChanged, &InvPane::HearChanged>,    FrHear<ItemWeaponSetsChanged, &InvPane::HearSets>,
-    FrHear<BagCompacted, &InvPane::HearCompacted>,
+    FrHear<ItemPlaced, &InvPane::HearBag<ItemPlaced>>,
+    FrHear<ItemLeft, &InvPane::HearBag<ItemLeft>>,
+    FrHear<BagCompacted, &InvPane::HearBag<BagCompacted>>,
+    FrHear<ItemChanged, &InvPane::HearItem<ItemChanged>>,
+    FrHear<ItemWeaponSetsChanged, &InvPane::HearItem<ItemWeaponSetsChanged>>,
+    GM_LATE_ROW,
 };
 }
 constinit const FrRows InvPane::SHARED = PANE_ROWS;

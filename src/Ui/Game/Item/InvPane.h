@@ -1,9 +1,11 @@
 // The slots of a bag, and the shelf of materials.
 #pragma once
 
+#include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 
 // The parameter is the bag's position.
 extern const FrClass InvBagProc;
@@ -17,17 +19,25 @@ FR_MESSAGE(64, InvPanePutMsg, ItemId item; bool splits;);     // the item, where
 FR_MESSAGE(6, InvPaneDragDone);     // one that began here
 FR_MESSAGE(7, InvPaneResized);
 
-// What windows that show a container derive from. They keep no items: whatever happens to one, its slot is shown anew.
-class InvPane : public CtlInstance
+// What windows that show a container derive from. They keep no items: whatever happens to one, the slots are shown anew.
+class InvPane : public GmLate
 {
 public:
     static const FrRows SHARED;
 
-    void HearPlaced(const ItemPlaced& in) { ShowIfMine(in.agent, in.position, in.slot); }
-    void HearLeft(const ItemLeft& in) { ShowIfMine(in.agent, in.position, in.slot); }
-    void HearChanged(const ItemChanged& in) { ShowItem(in.item); }
-    void HearSets(const ItemWeaponSetsChanged& in) { ShowItem(in.item); }
-    void HearCompacted(const BagCompacted& in);
+    template <typename Event>
+    void HearBag(const Event& in)
+    {
+        if (IsMine(in.agent, in.position))
+            Later();
+    }
+    template <typename Event>
+    void HearItem(const Event& in)
+    {
+        if (ItCliItemGetBagIndex(in.item) == m_bag && ItCliItemGetOwner(in.item) == ItCliGetOwnInventoryAgent())
+            Later();
+    }
+    void Refresh() override { ShowAll(); }
 
 protected:
     void SetBag(uint32_t bag) { m_bag = bag; }
@@ -35,11 +45,8 @@ protected:
     bool IsMine(AgentId agent, uint32_t bag) const;     // of several players and heroes who have bags
 
     void ShowAll();
-    void ShowItem(ItemId item);
     virtual void Show(uint32_t slot, ItemId item) = 0;     // none for an empty slot
 
 private:
-    void ShowIfMine(AgentId agent, uint32_t bag, uint32_t slot);
-
     uint32_t m_bag = 0;
 };

@@ -58,20 +58,20 @@ struct RowParam
     AttributeId attribute{};
 };
 
-class AttribRow : public CtlInstance
+class AttribRow : public GmLate
 {
 public:
     void Create(const FrCreateMsg& in);
-    void Refresh();
+    void Refresh() override;
     void HearAttribute(const AttributeChanged& in)
     {
         if (in.agent == m_param.agent && in.entry && in.entry->attribute == m_param.attribute)
-            Refresh();
+            Later();
     }
     void HearPoints(const FreePointsChanged& in)
     {
         if (in.agent == m_param.agent)
-            Refresh();
+            Later();
     }
     void Lower() { CharCliAttribDecrease(m_param.agent, m_param.attribute); }
     void Raise() { CharCliAttribIncrease(m_param.agent, m_param.attribute); }
@@ -190,7 +190,7 @@ constexpr FrRow<AttribList> ROWS[] = {
     FrOn<FrMeasureMsg, &AttribList::Measure>,
     GmAbout<AttributeGone, &AttribList::Remove>,
     GmAbout<AttributeChanged, &AttribList::HearAttribute>,
-    GmAbout<ProfessionsChanged, &AttribList::Refresh>,
+    GmAbout<ProfessionsChanged, &AttribList::Later>,
 };
 }
 

@@ -121,9 +121,9 @@ constexpr FrRow<DeckDetail> DETAIL_ROWS[] = {
     FrOn<FrMeasureMsg, &DeckDetail::Arrange>,
     FrOn<FrNotifyMsg, &DeckDetail::Hear>,
     // what the texts depend on
-    GmAbout<AttributeChanged, &DeckDetail::Refresh>,
-    GmAbout<SkillBarChanged, &DeckDetail::Refresh>,
-    FrHear<TitleChanged, &DeckDetail::Refresh>,
+    GmAbout<AttributeChanged, &DeckDetail::Later>,
+    GmAbout<SkillBarChanged, &DeckDetail::Later>,
+    FrHear<TitleChanged, &DeckDetail::Later>,
     FrHear<FlagChanged, &DeckDetail::ChangeFlag>,
 };
 constinit const FrClass DETAIL_PROC = {.rows = DETAIL_ROWS};
@@ -167,28 +167,28 @@ public:
     void FillOwn(const Event&)
     {
         if (IsOwn())
-            Fill();
+            Later();
     }
     template <typename Event>
     void FillHero(const Event&)
     {
         if (CharCliHeroFindByAgent(Agent()))
-            Fill();
+            Later();
     }
     void ChangeBar()
     {
         if (MsCliHasFixedSkills())
-            Fill();
+            Later();
     }
     void SetSeed(const SealedDeckSet& in)
     {
         m_pool = {in.seed, SEALED_DECK_FULL_SIZE};
-        Fill();
+        Later();
     }
     void SetPool(const SealedDeckChosen& in)
     {
         m_pool = {in.seed, in.count, in.value != 0};
-        Fill();
+        Later();
     }
 
     // --- How it is shown ---
@@ -392,7 +392,7 @@ constexpr FrRow<DeckSkills> ROWS[] = {
     FrHear<KnownSkillsReplaced, &DeckSkills::FillOwn<KnownSkillsReplaced>>,
     FrHear<SkillUnlocked, &DeckSkills::FillHero<SkillUnlocked>>,
     FrHear<UnlockedSkillsReplaced, &DeckSkills::FillHero<UnlockedSkillsReplaced>>,
-    GmAbout<ProfessionsChanged, &DeckSkills::Fill>,
+    GmAbout<ProfessionsChanged, &DeckSkills::Later>,
     GmAbout<SkillBarChanged, &DeckSkills::ChangeBar>,
     FrHear<SealedDeckSet, &DeckSkills::SetSeed>,
     FrHear<SealedDeckChosen, &DeckSkills::SetPool>,

@@ -168,7 +168,8 @@ public:
     }
     void Add(const GmSkListAddMsg& in)
     {
-        if (IdNumber(in.skill) == 0 || IdNumber(in.skill) >= SKILL_COUNT)
+        constexpr size_t MOST = SKILL_COUNT + 1000;     // a server may name hundreds of copies of each
+        if (IdNumber(in.skill) == 0 || IdNumber(in.skill) >= SKILL_COUNT || m_items.size() >= MOST)
             return;
         m_items.push_back({in, Count(in.skill)});
         AskName(in.skill);

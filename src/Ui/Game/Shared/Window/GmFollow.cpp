@@ -2,6 +2,6 @@
 
 namespace
 {
-constexpr FrRow<GmFollower> ROWS[] = {FrOn<GmAgentMsg, &GmFollower::Follow>};
+constexpr FrRow<GmFollower> ROWS[] = {FrOn<GmAgentMsg, &GmFollower::Follow>, GM_LATE_ROW};
 }
 constinit const FrRows GmFollower::SHARED = ROWS;

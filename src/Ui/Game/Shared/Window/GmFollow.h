@@ -5,13 +5,14 @@
 //         void Refresh() override;     // another agent, or something about it has changed
 //     };
 //     constexpr FrRow<GmSkBarSlot> ROWS[] = {
-//         GmAbout<SkillBarChanged, &GmSkBarSlot::Refresh>,     // of others it hears nothing
+//         GmAbout<SkillBarChanged, &GmSkBarSlot::Later>,     // of others it hears nothing
 //     };
 #pragma once
 
 #include "Base/rtl/Ids.h"
 #include "Ui/Frame/FrMsg.h"
 #include "Ui/Frame/FrRelation.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 
 #include <utility>
 
@@ -19,7 +20,7 @@
 FR_MESSAGE(64, GmAgentMsg, AgentId agent;);
 
 // Keeps the agent; the row for GmAgentMsg comes by itself.
-class GmFollower : public CtlInstance
+class GmFollower : public GmLate
 {
 public:
     static const FrRows SHARED;
@@ -30,7 +31,7 @@ public:
         if (std::exchange(m_agent, in.agent) != in.agent)
             Refresh();
     }
-    virtual void Refresh() = 0;
+    void Later() { GmLate::Later(); }     // by this name GmAbout finds the agent
 
 private:
     AgentId m_agent{};

@@ -2,21 +2,6 @@
 
 namespace
 {
-constexpr FrRow<GmPlain> ROWS[] = {
-    FrOn<FrReadyMsg, &GmPlain::RefreshNow>,
-    FrHearWhile<FrUpdateMsg, &GmPlain::RefreshNow>,
-};
+constexpr FrRow<GmPlain> ROWS[] = {FrOn<FrReadyMsg, &GmPlain::RefreshNow>, GM_LATE_ROW};
 }
-
 constinit const FrRows GmPlain::SHARED = ROWS;
-
-void GmPlain::Later()
-{
-    FrMsgSubscribe<FrUpdateMsg>(*this);
-}
-
-void GmPlain::RefreshNow()
-{
-    FrMsgUnsubscribe<FrUpdateMsg>(*this);
-    Refresh();
-}

@@ -16,14 +16,10 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 
-class GmPlain : public CtlInstance
+class GmPlain : public GmLate
 {
 public:
     static const FrRows SHARED;
-
-    void Later();
-    virtual void Refresh() = 0;
-
-    void RefreshNow();
 };

@@ -1,0 +1,7 @@
+#include "Ui/Game/Shared/Window/GmLate.h"
+
+namespace
+{
+constexpr FrRow<GmLate> ROWS[] = {GM_LATE_ROW};
+}
+constinit const FrRows GmLate::SHARED = ROWS;
