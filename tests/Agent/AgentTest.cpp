@@ -309,6 +309,20 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
     EXPECT_EQ(Shown(AGENT).baseSpeed, 100);
 }
 
+// Each meets all that stand near it: a crowd without end would stop the client.
+TEST_F(AgentTest, APlaceHasRoomForSomeThousands)
+{
+    const AgSet& agents = AgGetContext()->server;
+    const auto spawn = [this](uint32_t id) { Receive(Standing(AgentId{id}, {100.0f * float(id % 150), 100.0f * float(id / 150)})); };
+    for (uint32_t id = 1; id <= 5000; ++id)
+        spawn(id);
+    EXPECT_TRUE(agents.FindActive(AgentId{3000}));
+    EXPECT_FALSE(agents.FindActive(AgentId{5000}));
+    Receive(In::AgentRemove{.agent = AgentId{1}});
+    spawn(5000);
+    EXPECT_TRUE(agents.FindActive(AgentId{5000}));
+}
+
 TEST_F(AgentTest, WaitsForSomeSpeed)
 {
     Receive(Standing(AGENT, {1000, 1000}));

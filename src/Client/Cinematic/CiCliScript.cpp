@@ -136,6 +136,13 @@ void StopLast()
     Stop(true);
 }
 
+// The whole screen changes for each: a server may not begin them by the thousand before the next picture.
+bool MayBegin()
+{
+    constexpr uint32_t MOST = 16;
+    return ++s_cinematic->unseen <= MOST;
+}
+
 void Start(bool hasScript)
 {
     s_cinematic->player->Start();
@@ -147,8 +154,13 @@ struct Receiver
 {
     static void On(const In::CinematicPiece& in)
     {
-        StopLast();
         std::vector<uint8_t>& received = s_cinematic->received;
+        if (!in.bytes.count && !MayBegin())
+        {
+            received = {};
+            return ClientRefuse(in);
+        }
+        StopLast();
         if (!in.bytes.count)
         {
             s_cinematic->player = std::make_unique<CiPlayer>(CiScriptRead(std::exchange(received, {})));
@@ -163,6 +175,8 @@ struct Receiver
     }
     static void On(const In::CinematicStartEmpty& in)
     {
+        if (!MayBegin())
+            return ClientRefuse(in);
         StopLast();
         s_cinematic->player = std::make_unique<CiPlayer>(CiScript{});
         s_cinematic->received = {};
@@ -282,6 +296,7 @@ CiCliCamera CiCliGetCamera(float seconds)
 {
     if (!CiCliIsRunning())
         return {};
+    s_cinematic->unseen = 0;
     const CiCliCamera camera = s_cinematic->player->Advance(s_cinematic->isHeld ? 0 : seconds);
     if (camera.hasEnded)
         Stop(true);

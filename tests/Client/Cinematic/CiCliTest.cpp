@@ -198,6 +198,24 @@ TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
     EXPECT_FALSE(CiCliIsRunning());
 }
 
+// The whole screen changes for each.
+TEST_F(CiCli, FewScenesBeginBeforeTheNextPicture)
+{
+    const auto count = [this](auto begin)
+    {
+        for (int i = 0; i < 100; ++i)
+            begin();
+        return Events<CinematicStarted>().size();
+    };
+    EXPECT_LT(count([this] { Receive(In::CinematicStartEmpty{}); }), 20u);
+    CiCliGetCamera(0.1f);
+    EXPECT_LT(count([this] { Receive(In::CinematicPiece{}), Play(); }), 20u);
+    CiCliGetCamera(0.1f);
+    Events();
+    Receive(In::CinematicStartEmpty{});
+    EXPECT_EQ(Events<CinematicStarted>().size(), 1u);
+}
+
 TEST_F(CiCli, AScriptThatWaitsShowsNothing)
 {
     SendText("scene 1\n0 orbit 900 0 20\n9 wait 0");
