@@ -313,7 +313,9 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
 TEST_F(AgentTest, APlaceHasRoomForSomeThousands)
 {
     const AgSet& agents = AgGetContext()->server;
-    const auto spawn = [this](uint32_t id) { Receive(Standing(AgentId{id}, {100.0f * float(id % 150), 100.0f * float(id / 150)})); };
+    const auto spawn = [this](uint32_t id) {
+        Receive(Standing(AgentId{id}, {100.0f * float(id % 150), 100.0f * float(id / 150)}));
+    };
     for (uint32_t id = 1; id <= 5000; ++id)
         spawn(id);
     EXPECT_TRUE(agents.FindActive(AgentId{3000}));

@@ -136,9 +136,11 @@ void AgAgent::UpdateContacts(bool full, bool allDirections)
     AnyNear(*this, 1, covered[0],
             [&](AgAgent& other)
             {
+                if (!other.IsMoving())
+                    return false;
                 const Vec2 offset = place.Point() - other.Position().Point();
                 const Vec2 approach = motion.velocity - other.motion.velocity;
-                if (!other.IsMoving() || offset == Vec2() || (!allDirections && Vec2Dot(offset, approach) > 0))
+                if (offset == Vec2() || (!allDirections && Vec2Dot(offset, approach) > 0))
                     return false;
                 const float seconds = TimeToContact(offset, approach, ContactDistance(*this, other));
                 if (seconds == AG_INFINITE)

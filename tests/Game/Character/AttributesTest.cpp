@@ -139,6 +139,7 @@ TEST_F(AttributesTest, PointsAreGivenAndTakenBack)
                 left += static_cast<int32_t>(CharDataGetRankCost(static_cast<uint32_t>(rank)));
         ASSERT_EQ(left, POINTS) << step;
     }
+    m_user.Wait(0.1f);
     Settle();
     for (const AttribEntry& entry : CharCliAttribEnum(HERO))
         EXPECT_NE(Read(CtlFrameListGetItem(list, IdNumber(entry.attribute))).find(std::to_string(entry.rank)),

@@ -362,6 +362,7 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
                 FrDestroy(question);
         }
         server.Answer(~0u);
+        m_user.Wait(0.1f);
         Settle();
         const auto check = [&](FrameId pane, uint32_t bag)
         {

@@ -125,7 +125,11 @@ TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
     const ItemId pelts = m_pockets.Add({.quantity = 5});
     Begin(false);
     const FrameId bag = FrCreate(m_window, {.id = 51, .proc = &InvBagProc, .parameter = 0u});
-    const auto left = [&] { return FrSendMessage(FrGetChild(bag, FIRST_SLOT), GmItemImageGetCountMsg{}).count; };
+    const auto left = [&]
+    {
+        m_user.Wait(0.1f);
+        return FrSendMessage(FrGetChild(bag, FIRST_SLOT), GmItemImageGetCountMsg{}).count;
+    };
     FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{pelts, 2}});
     Answer(DONE);
     EXPECT_EQ(left(), 3u);

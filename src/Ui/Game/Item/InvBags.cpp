@@ -104,7 +104,7 @@ void InvBags::Drop(uint32_t bag, ItemId item, bool splits)
 constexpr FrRow<InvBags> ROWS[] = {
     FrOn<FrCreateMsg, &InvBags::Create>,   FrOn<InvBagsOpenMsg, &InvBags::Open>,
     FrOn<FrNotifyMsg, &InvBags::HearSlot>, FrHear<FrKeyMapMsg, &InvBags::ShowKeys>,
-    FrHear<BagAdded, &InvBags::Later>,   FrHear<BagsSwapped, &InvBags::Later>,
+    FrHear<BagAdded, &InvBags::Later>,     FrHear<BagsSwapped, &InvBags::Later>,
     FrHear<BagRemoved, &InvBags::Later>,
 };
 

@@ -186,10 +186,8 @@ private:
 };
 
 constexpr FrRow<AttribList> ROWS[] = {
-    FrOn<FrCreateMsg, &AttribList::Create>,
-    FrOn<FrMeasureMsg, &AttribList::Measure>,
-    GmAbout<AttributeGone, &AttribList::Remove>,
-    GmAbout<AttributeChanged, &AttribList::HearAttribute>,
+    FrOn<FrCreateMsg, &AttribList::Create>,          FrOn<FrMeasureMsg, &AttribList::Measure>,
+    GmAbout<AttributeGone, &AttribList::Remove>,     GmAbout<AttributeChanged, &AttribList::HearAttribute>,
     GmAbout<ProfessionsChanged, &AttribList::Later>,
 };
 }

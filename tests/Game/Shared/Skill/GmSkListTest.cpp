@@ -181,6 +181,7 @@ TEST_F(GmSkListTest, TheDeckBuilderShowsWhatIsKnown)
     Open(GmDeckBuilderProc, 0, OWN, {348, 600});
     const auto says = [&](const char* words)
     {
+        m_user.Wait(0.1f);
         Settle();
         return Read(m_opened).find(words) != std::string::npos;
     };
