@@ -22,7 +22,8 @@ void MsnTeamClear(MsnTeamTable& table)
 void MsnTeamAdd(MsnTeamTable& table, uint32_t index, uint32_t key, uint32_t flags, uint32_t value1, uint32_t value2,
                 const char16_t* name)
 {
-    if (index >= MSN_MAX_ENTRIES)
+    constexpr size_t MOST_TEAMS = 1024;     // many may have one key, and wait for each other there
+    if (index >= MSN_MAX_ENTRIES || (table.byKey.Count() >= MOST_TEAMS && !MsnTeamGet(table, index)))
         return;
     while (table.entries.Count() <= index)
         table.entries.Add(nullptr);

@@ -67,6 +67,20 @@ TEST_F(GmNpcInteractTest, TheServerHearsTheFirstAnswer)
     EXPECT_EQ(m_server.Sent<Out::DialogAnswer>().answer, 11u);
 }
 
+TEST_F(GmNpcInteractTest, OnlySoManyAnswersAreOffered)
+{
+    constexpr uint32_t MANY = 500;
+    std::u16string links;
+    for (uint32_t i = 0; i < MANY; ++i)
+        links += u"<a=5>on</a> ";
+    Talk(links.c_str());
+    for (const uint32_t kind : {USUAL, uint32_t{ANSWER_BELOW}})
+        for (uint32_t i = 0; i < MANY; ++i)
+            GamePost(DialogAnswerOffered{.kind = kind, .text = CodedText(TEXT_CANCEL), .answer = i});
+    Settle();
+    EXPECT_LT(FrGetChildren(CtlViewGetContent(At(VIEW))).Count() + FrGetChildren(m_opened).Count(), 2 * MANY);
+}
+
 TEST_F(GmNpcInteractTest, AGoodbyeOnlyClosesTheWindow)
 {
     Talk(u"Farewell.");

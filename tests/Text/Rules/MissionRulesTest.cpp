@@ -50,6 +50,16 @@ TEST(MsnTeam, IsNotHarmedByMessagesOutOfOrder)
     EXPECT_EQ(std::u16string(MsnTeamFind(table, 8, 0)->name), u"new");
 }
 
+TEST(MsnTeam, HasAnEnd)
+{
+    MsnTeamTable table;
+    for (uint32_t i = 0; i < 5000; ++i)
+        MsnTeamAdd(table, i, 7, 0, 0, 0, u"old");
+    EXPECT_EQ(MsnTeamFind(table, 7, 2000), nullptr);
+    MsnTeamAdd(table, 0, 8, 0, 0, 0, u"new");
+    EXPECT_TRUE(MsnTeamFind(table, 8, 0));
+}
+
 class MsnScore : public testing::Test
 {
 protected:

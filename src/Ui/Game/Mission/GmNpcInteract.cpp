@@ -235,6 +235,9 @@ public:
 
     void Offer(const DialogAnswerOffered& in)
     {
+        if (m_offered == MOST_ANSWERS)
+            return;
+        ++m_offered;
         if (in.kind == ANSWER_BELOW)
             FrNotifyParent(Frame(), GmNpcAnswerBelow{in.answer, in.text});
         else
@@ -247,7 +250,7 @@ public:
         while (FrIsValid(Child(LINKS)))
             FrDestroy(Child(LINKS));
         const FrameId first = Child(ANSWERS);
-        for (const CtlTextMlLink& link : in.links)
+        for (const CtlTextMlLink& link : in.links.subspan(0, std::min(in.links.size(), MOST_ANSWERS)))
         {
             const FrameId answer = Add(LINKS, {KindOfLink(link.link), link.link}, {TEXT_STRING, Lit1(link.text)});
             if (FrIsValid(first))
@@ -282,6 +285,8 @@ private:
         LINKS
     };
     static constexpr float GAP = 4, MOST_WIDTH = 250;
+    static constexpr size_t MOST_ANSWERS =
+        256;     // of each kind: nobody reads as many, and all are measured anew with each
 
     FrameId Add(uint32_t id, const Choice& choice, CodedText text)
     {
@@ -308,6 +313,7 @@ private:
         return *address;
     }
 
+    size_t m_offered = 0;
     bool m_isCharacter = false;
     bool m_hasAnswered = false;
     std::optional<uint32_t> m_waiting;
