@@ -11,6 +11,7 @@
 namespace
 {
 constexpr size_t SCRIPT_MOST = 1 << 20;     // bytes
+constexpr size_t COMMANDS_MOST = 4096;      // all are looked at for each scene
 
 // --- Reading ---
 
@@ -233,7 +234,7 @@ CiScript CiScriptRead(std::span<const uint8_t> bytes)
     CiScript script;
     ByteReader in(bytes);
     const bool hasChannels = in.U8();
-    while (in.Left())
+    while (in.Left() && script.commands.size() < COMMANDS_MOST)
     {
         CiScriptCommand command;
         const uint8_t id = in.Rest().front();

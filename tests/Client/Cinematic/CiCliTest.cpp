@@ -252,6 +252,16 @@ TEST_F(CiCli, AScriptThatNeverEndsIsDropped)
     EXPECT_LE(most, size_t{1} << 20);
 }
 
+// Each scene that begins looks at all of them.
+TEST_F(CiCli, AScriptHasThousandsOfCommandsAtMost)
+{
+    constexpr uint8_t RISE_BACK[] = {28, 0, 1, 0, 0, 0, 0};
+    std::vector<uint8_t> script = {1};
+    for (int i = 0; i < 10000; ++i)
+        script.insert(script.end(), std::begin(RISE_BACK), std::end(RISE_BACK));
+    EXPECT_LT(CiScriptRead(script).commands.size(), 5000u);
+}
+
 TEST_F(CiCli, DamagedScriptsEndWhereTheyMakeNoSense)
 {
     const uint8_t script[] = {0, 10, 1, 0, 0, 0, 0, 7, 0, 99, 1, 2};     // a fade in scene 1, and no command
