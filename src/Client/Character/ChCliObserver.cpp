@@ -44,13 +44,25 @@ void Follow(AgentId agent, uint32_t marker)
     s_client->observer.marker = marker;
 }
 
+// One look at everybody is enough for a picture, however long a step the server's clock takes and whomever it names. What
+// comes after that waits.
+void Rank(TimeMs wait)
+{
+    if (s_client->observer.ranked == TimeGetMs())
+        AgTimerSetDue(s_client->observer, AgGetServerTime() + wait);
+    else
+        CharCliObserverUpdate();
+}
+
 struct Receiver
 {
+    static constexpr TimeMs SOON = 1;
+
     static void On(const In::ObserverFollowAgent& in)
     {
         Follow(in.agent, 0);
         AvSetViewAgent(in.agent);
-        CharCliObserverUpdate();
+        Rank(SOON);
         if (in.isTarget)
             AvSelectSetTarget(in.agent);
     }
@@ -60,7 +72,7 @@ struct Receiver
             return ClientRefuse(in);
         Follow({}, in.marker);
         AvSetViewMarker(in.marker);
-        CharCliObserverUpdate();
+        Rank(SOON);
         AvSelectSetTarget({});
     }
 };
@@ -69,11 +81,7 @@ const GameReceiver<Receiver> s_receiver;
 
 void CharObserver::Fire()
 {
-    // However long a step the server's clock takes, one look at everybody is enough for it.
-    if (ranked == TimeGetMs())
-        AgTimerSetDue(*this, AgGetServerTime() + INTERVAL);
-    else
-        CharCliObserverUpdate();
+    Rank(INTERVAL);
 }
 
 void CharCliObserverUpdate()
