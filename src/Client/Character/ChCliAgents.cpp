@@ -83,11 +83,10 @@ struct Receiver
     }
     static void On(const In::HenchmanAdd& in)
     {
-        if (!CharIsAgentId(in.agent))
-            return ClientRefuse(in);
         if (s_client->henchmen.Has(in.agent))
             return;
-        s_client->henchmen.Put(in.agent);
+        if (!CharPutRecord(s_client->henchmen, in.agent))
+            return ClientRefuse(in);
         GamePost(HenchmanListed{in.agent});
     }
     static void On(const In::AgentPair& in)

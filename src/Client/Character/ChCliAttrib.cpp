@@ -117,11 +117,11 @@ struct Receiver
 {
     static void On(const In::AttributePoints& in)
     {
-        if (!CharIsAgentId(in.agent) || Find(in.agent))
+        AttribRecord* record = Find(in.agent) ? nullptr : CharPutRecord(s_client->attributes, in.agent);
+        if (!record)
             return ClientRefuse(in);
-        AttribRecord& record = s_client->attributes.Put(in.agent);
-        record.freePoints = static_cast<int32_t>(in.freePoints);
-        record.totalPoints = static_cast<int32_t>(in.totalPoints);
+        record->freePoints = static_cast<int32_t>(in.freePoints);
+        record->totalPoints = static_cast<int32_t>(in.totalPoints);
     }
 
     static void On(const In::AttributeFreePoints& in)

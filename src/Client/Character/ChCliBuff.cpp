@@ -12,14 +12,14 @@ struct Receiver
     {
         if (!Fits(in.source, in.skill))
             return ClientRefuse(in);
-        BuffState& state = s_client->buffs.Put(in.source);
-        if (state.sources.Has(in.buff))
+        BuffState* state = CharPutRecord(s_client->buffs, in.source);
+        if (state && state->sources.Has(in.buff))
             return LogPrint(LOG_FAILURE, "BuffSourceAdd (agent %d, skill %d): BuffId exists on agent already",
                             IdNumber(in.source), IdNumber(in.skill));
-        if (state.sources.Count() >= BUFFS_MOST)
+        if (!state || state->sources.Count() >= BUFFS_MOST)
             return ClientRefuse(in);
         const BuffSource buff{in.skill, in.level, in.buff, in.target};
-        state.sources.Put(in.buff) = buff;
+        state->sources.Put(in.buff) = buff;
         GamePost(BuffSourceAdded{in.source, &buff});
     }
     static void On(const In::BuffSourceRemove& in)
@@ -51,14 +51,14 @@ struct Receiver
     template <typename Message>
     static void AddTarget(const Message& in, const BuffTarget& buff)
     {
-        BuffState& state = s_client->buffs.Put(in.target);
-        if (state.targets.Has(buff.buff))
+        BuffState* state = CharPutRecord(s_client->buffs, in.target);
+        if (state && state->targets.Has(buff.buff))
             return LogPrint(LOG_FAILURE,
                             "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already",
                             IdNumber(in.target), IdNumber(buff.skill), IdNumber(buff.buff));
-        if (state.targets.Count() >= BUFFS_MOST)
+        if (!state || state->targets.Count() >= BUFFS_MOST)
             return ClientRefuse(in);
-        state.targets.Put(buff.buff) = buff;
+        state->targets.Put(buff.buff) = buff;
         GamePost(BuffAdded{in.target, &buff});
     }
 

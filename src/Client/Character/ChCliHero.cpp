@@ -130,18 +130,20 @@ struct Receiver
     static void On(const In::HeroActivate& in)
     {
         HeroData* data = FindHero(in.hero);
-        if (!data || !CharIsAgentId(in.agent) || in.mode >= HERO_MODES)
+        if (!data || in.mode >= HERO_MODES)
             return ClientRefuse(in);
         if (CharCliHeroFindByAgent(in.agent))
             return LogPrint(LOG_FAILURE,
                             "HeroActivate (hero %d, agent %d, inventoryId %d, aiMode %d): Hero already activated",
                             IdNumber(in.hero), IdNumber(in.agent), in.inventory, in.mode);
+        HeroActive* hero = CharPutRecord(s_client->heroes.active, in.agent);
+        if (!hero)
+            return ClientRefuse(in);
         data->agent = in.agent;
-        HeroActive& hero = s_client->heroes.active.Put(in.agent);
-        hero.hero = in.hero;
-        hero.inventory = AgentId{in.inventory};
-        hero.mode = in.mode;
-        GamePost(HeroActivated{&hero});
+        hero->hero = in.hero;
+        hero->inventory = AgentId{in.inventory};
+        hero->mode = in.mode;
+        GamePost(HeroActivated{hero});
     }
     static void On(const In::HeroDeactivate& in)
     {

@@ -23,7 +23,8 @@ constexpr uint32_t PLAYERS_MOST = 65536;
 constexpr uint32_t DEFINITIONS_MOST = 65536;
 constexpr uint32_t MARKERS_MOST = 4096;
 constexpr uint32_t TITLES_MOST = 4096;
-constexpr size_t QUESTS_MOST = 4096;      // in the log; as many objectives
+constexpr size_t RECORDS_MOST = 4096;     // agents with skills, with professions and so on
+constexpr size_t QUESTS_MOST = 512;       // in the log, which shows all of them; as many objectives
 constexpr size_t BUFFS_MOST = 256;        // on an agent
 constexpr size_t STAGED_MOST = 65536;     // values that a server collects before it says what they are
 
@@ -375,6 +376,13 @@ inline const ClientModule<CharCliContext, PropSlot::CHARACTER> s_client;
 constexpr bool CharIsAgentId(AgentId agent)
 {
     return IdNumber(agent) < AGENTS_MOST;
+}
+// The record of an agent, which is added when it is missing. Null when there are too many: all move to let another one in.
+template <typename Records>
+auto* CharPutRecord(Records& records, AgentId agent)
+{
+    return CharIsAgentId(agent) && (records.Count() < RECORDS_MOST || records.Has(agent)) ? &records.Put(agent)
+                                                                                          : nullptr;
 }
 // Places that servers report may lie at infinity, where nobody is; what isn't a number is refused.
 inline bool CharIsPlace(const PathPos& place)

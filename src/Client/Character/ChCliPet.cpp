@@ -6,11 +6,12 @@ struct Receiver
 {
     static void On(const In::PetAdd& in)
     {
-        if (!CharIsAgentId(in.pet))
-            return ClientRefuse(in);
         if (CharCliPetFind(in.pet))
             return LogPrint(LOG_FAILURE, "PetAdd (agent %d, aiMode %d): Pet already added", IdNumber(in.pet), in.mode);
-        s_client->pets.Put(in.pet) = {in.pet, in.owner, ClientKeepText(in.name), in.a, in.b, in.mode};
+        PetData* pet = CharPutRecord(s_client->pets, in.pet);
+        if (!pet)
+            return ClientRefuse(in);
+        *pet = {in.pet, in.owner, ClientKeepText(in.name), in.a, in.b, in.mode};
         GamePost(PetAdded{in.pet, in.mode});
     }
     static void On(const In::PetRemove& in)

@@ -11,12 +11,14 @@ struct Receiver
 {
     static void On(const In::ProfessionSet& in)
     {
-        if (!CharIsAgentId(in.agent) || in.primary > PROFESSION_UNKNOWN || in.secondary > PROFESSION_UNKNOWN)
+        if (in.primary > PROFESSION_UNKNOWN || in.secondary > PROFESSION_UNKNOWN)
             return ClientRefuse(in);
-        ProfessionRecord& record = s_client->professions.Put(in.agent);
-        record.primary = in.primary;
-        record.secondary = in.secondary;
-        record.isForMatches = in.flag != 0;
+        ProfessionRecord* record = CharPutRecord(s_client->professions, in.agent);
+        if (!record)
+            return ClientRefuse(in);
+        record->primary = in.primary;
+        record->secondary = in.secondary;
+        record->isForMatches = in.flag != 0;
         GamePost(ProfessionsChanged{in.agent, in.primary, in.secondary});
         AttribUpdateAgent(in.agent);
     }

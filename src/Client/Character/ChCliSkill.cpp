@@ -136,21 +136,23 @@ struct Receiver
     static void On(const In::SkillBarLoad& in)
     {
         const std::span<const SkillId> skills = in.skills;
-        if (!CharIsAgentId(in.agent) || !std::ranges::all_of(skills, IsSkill))
+        if (!std::ranges::all_of(skills, IsSkill))
             return ClientRefuse(in);
         if (!in.isNew && !FindBar(in.agent))
             return;
 
         // What a bar still holds goes on recharging, unless it is a new one.
-        SkillBar& bar = s_client->skills.bars.Put(in.agent);
-        const std::array<SkillBarSlot, SKILL_BAR_SLOTS> old = std::exchange(bar.slots, {});
-        bar.active = SKILL_BAR_SLOTS;
-        bar.toggles = 0;
+        SkillBar* bar = CharPutRecord(s_client->skills.bars, in.agent);
+        if (!bar)
+            return ClientRefuse(in);
+        const std::array<SkillBarSlot, SKILL_BAR_SLOTS> old = std::exchange(bar->slots, {});
+        bar->active = SKILL_BAR_SLOTS;
+        bar->toggles = 0;
         for (size_t i = 0; i < skills.size(); ++i)
         {
             const SkillCopy copy{skills[i], i < in.copies.count ? in.copies.items[i] : 0};
             const auto same = std::ranges::find_if(old, [&](const SkillBarSlot& slot) { return slot.IsCopy(copy); });
-            bar.slots[i] = in.isNew || same == old.end() ? SkillBarSlot{copy.skill, copy.copy} : *same;
+            bar->slots[i] = in.isNew || same == old.end() ? SkillBarSlot{copy.skill, copy.copy} : *same;
             PreloadEffectsInField(copy.skill);
         }
         GamePost(SkillBarChanged{in.agent});

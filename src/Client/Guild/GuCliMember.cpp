@@ -3,7 +3,7 @@
 
 namespace
 {
-constexpr size_t NEWS_MOST = 4096;
+constexpr size_t NEWS_MOST = 1024;
 
 GuCliMember* FindMember(const char16_t* name)
 {

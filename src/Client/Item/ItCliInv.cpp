@@ -5,6 +5,8 @@
 
 namespace
 {
+constexpr size_t INVENTORIES_MOST = 4096;
+
 void Validate([[maybe_unused]] const ItCliBag& bag)
 {
     if constexpr (ED_VALIDATES)
@@ -186,7 +188,7 @@ struct Receiver
 {
     static void On(const In::InventoryCreate& in)
     {
-        if (in.agent == AgentId{} || ItCliFindInventory(in.agent))
+        if (in.agent == AgentId{} || ItCliFindInventory(in.agent) || s_items->inventories.Count() >= INVENTORIES_MOST)
             return ClientRefuse(in);
         s_items->inventories.Put(in.agent);
         if (!in.isOther)

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr size_t MATCHES_MOST = 4096;
+constexpr size_t MATCHES_MOST = 1024;
 constexpr uint32_t LIST_LASTS_MS = 15000;
 
 struct Receiver

@@ -64,8 +64,11 @@ TEST_F(ChCliAgents, WhoIsMostInvolvedIsRankedOnceAFrame)
         return Events<ObserverRanked>().size();
     };
     Receive(In::MarkerSet{.marker = 3, .place = PathPos{10, 10}});
-    Receive(In::ObserverFollowMarker{.marker = 3});
-    step(0);
+    for (int i = 0; i < 9; ++i)
+        Receive(In::ObserverFollowMarker{.marker = 3});
+    EXPECT_EQ(step(0), 1u);
+    TimeAdvance(50);
+    EXPECT_EQ(step(50), 1u) << "of what it was told since";
     for (const TimeMs milliseconds : {INTERVAL, 720 * INTERVAL})
     {
         TimeAdvance(50);
@@ -239,6 +242,30 @@ TEST_F(ChCliAgents, IdsBeyondTheTablesAreRefused)
     EXPECT_EQ(s_client->definitions.Count() + s_client->players.Count() + s_client->agents.Count() +
                   s_client->titles.Count() + s_client->titleTiers.Count(),
               0u);
+}
+
+// Records move to let another one in, so a server that names all agents would hold up the client.
+TEST_F(ChCliAgents, OnlySoManyHaveRecords)
+{
+    constexpr uint32_t MANY = 10000, MOST = 5000;
+    constexpr HeroId HERO{3};
+    Receive(In::HeroDataAdd{.data = {.hero = HERO}});
+    for (uint32_t i = 1; i <= MANY; ++i)
+    {
+        const AgentId agent{i};
+        Receive(In::HeroActivate{.hero = HERO, .agent = agent});
+        Receive(In::PetAdd{.pet = agent});
+        Receive(In::HenchmanAdd{.agent = agent});
+        Receive(In::ProfessionSet{.agent = agent});
+        Receive(In::AttributePoints{.agent = agent});
+        Receive(In::SkillBarLoad{.agent = agent, .isNew = 1});
+        Receive(In::BuffSourceAdd{.target = agent, .source = agent, .skill = SkillId{1}, .buff = BuffId{1}});
+        Receive(In::BuffTargetAdd{.target = agent, .source = agent, .skill = SkillId{1}, .buff = BuffId{1}});
+    }
+    for (const size_t count : {s_client->heroes.active.Count(), s_client->pets.Count(), s_client->henchmen.Count(),
+                               s_client->professions.Count(), s_client->attributes.Count(),
+                               s_client->skills.bars.Count(), s_client->buffs.Count()})
+        EXPECT_TRUE(count > 0 && count < MOST) << count;
 }
 
 TEST(ChCliRelation, FollowsTagsAndFlags)

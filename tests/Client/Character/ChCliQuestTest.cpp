@@ -63,6 +63,18 @@ using ChCliCounter = ClientRun;
 using ChCliVendor = ClientRun;
 }
 
+// The window shows all of them, and joins the objectives to one text.
+TEST_F(ChCliQuest, TheLogHasAnEnd)
+{
+    for (uint32_t i = 1; i <= 5000; ++i)
+    {
+        Add(QuestId{i});
+        Receive(In::ObjectiveAdd{.objective = i, .text = Coded(TEXT_GUILD).c_str()});
+    }
+    EXPECT_LT(CharCliQuestLogEnum().size(), 1000u);
+    EXPECT_LT(CharCliMissionObjectiveEnum().size(), 1000u);
+}
+
 TEST_F(ChCliQuest, TheLogFollowsTheServer)
 {
     Add(QUEST, 8);
