@@ -22,7 +22,8 @@ constexpr uint32_t AGENTS_MOST = 65536;
 constexpr uint32_t PLAYERS_MOST = 65536;
 constexpr uint32_t DEFINITIONS_MOST = 65536;
 constexpr uint32_t MARKERS_MOST = 4096;
-constexpr uint32_t TITLES_MOST = 4096;
+constexpr uint32_t TITLES_MOST = 256;     // the window shows all of them
+constexpr uint32_t TITLE_TIERS_MOST = 4096;
 constexpr size_t RECORDS_MOST = 4096;     // agents with skills, with professions and so on
 constexpr size_t QUESTS_MOST = 512;       // in the log, which shows all of them; as many objectives
 constexpr size_t BUFFS_MOST = 256;        // on an agent
@@ -320,7 +321,7 @@ struct CharCliState
     SortedArray<AgentId> henchmen;
     Array<CharAgentPair> pairs;
     IdTable<CharCliTitle, TitleId> titles{TITLES_MOST};
-    IdTable<CharCliTitleTier> titleTiers{TITLES_MOST};
+    IdTable<CharCliTitleTier> titleTiers{TITLE_TIERS_MOST};
     std::u16string ownName;     // instead of the reported one, when there is any
     uint32_t ownTag = 0;
     uint32_t controlFlags = 0;     // CharControlFlags

@@ -236,7 +236,7 @@ TEST_F(ChCliAgents, IdsBeyondTheTablesAreRefused)
     Receive(In::AgentColor{.agent = AgentId(far)});
     Receive(In::HenchmanAdd{.agent = AgentId(far)});
     Receive(In::MinionAdd{.agent = AgentId(far), .definition = 0x20000001});
-    Receive(In::Title{.title = TitleId{4096}});
+    Receive(In::Title{.title = TitleId{256}});
     Receive(In::TitleTier{.tier = far});
     EXPECT_EQ(Events(), "");
     EXPECT_EQ(s_client->definitions.Count() + s_client->players.Count() + s_client->agents.Count() +
