@@ -4,7 +4,20 @@
 #include "Client/Friend/Friend.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Ui/Game/Chat/GmCharAction.h"
 #include "Ui/GameControls/UiControls.h"
+
+namespace
+{
+std::u16string s_whispered;     // to whom
+
+struct Listener : CtlInstance
+{
+    void Hear(const WhisperWanted& in) { s_whispered = in.name; }
+};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<WhisperWanted, &Listener::Hear>};
+constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
 
 class GmFriendsListTest : public GameWindowTest
 {
@@ -22,19 +35,33 @@ protected:
 
     static constexpr uint32_t FRIEND = 1, IGNORED = 2;
     static constexpr uint32_t OFFLINE = 0, ONLINE = 1;
+    static constexpr uint32_t PEOPLE = 2;     // in a group
 
-    static void SetFriend(uint32_t kind, const char16_t* name)
+    static void TellFriend(uint32_t kind, const char16_t* name)
     {
         GcFriendReply reply{.listKind = kind};
         StrCopyW(reply.name, name, std::size(reply.name));
         TellAccount(reply);
-        Settle();
     }
-    static void SetStatus(const char16_t* name, uint32_t status)
+    static void TellStatus(const char16_t* name, uint32_t status)
     {
         GcNamesNotice notice{.value = status};
         StrCopyW(notice.name, name, std::size(notice.name));
         TellAccount(notice);
+    }
+    void SetFriend(uint32_t kind, const char16_t* name)
+    {
+        TellFriend(kind, name);
+        Turn();
+    }
+    void SetStatus(const char16_t* name, uint32_t status)
+    {
+        TellStatus(name, status);
+        Turn();
+    }
+    void Turn()
+    {
+        m_user.Wait(0.1f);
         Settle();
     }
 
@@ -78,4 +105,51 @@ TEST_F(GmFriendsListTest, ATypedNameStaysWhileFriendsComeAndGo)
     EXPECT_EQ(FrGetKeyFocus(), box);
     m_user.Key(KEY_TAB);
     EXPECT_NE(FrGetKeyFocus(), FrameId{}) << "what is typed next would be played";
+}
+
+// Whoever plays would else wait for minutes until the game server is heard again.
+TEST_F(GmFriendsListTest, HundredsWhoComeOnlineAreListedTogether)
+{
+    constexpr uint32_t MANY = 500;
+    constexpr double MOST_SECONDS = 5;     // of the processor, with the sanitizers
+    const auto now = []
+    {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+    };
+    const double start = now();
+    for (uint32_t i = 0; i < 2 * MANY && now() - start < MOST_SECONDS; ++i)
+    {
+        char16_t name[FRIEND_NAME];
+        StrPrintfW(name, std::size(name), u"Friend %u", i % MANY);
+        if (i < MANY)
+            TellFriend(FRIEND, name);
+        else
+            TellStatus(name, ONLINE);
+    }
+    Turn();
+    EXPECT_LT(now() - start, MOST_SECONDS);
+    EXPECT_EQ(FrGetChildren(FrGetChild(Group(0), PEOPLE)).Count(), MANY);
+    EXPECT_EQ(ReadGroup(1), "");
+}
+
+// The list is drawn anew only with the next picture, and somebody else may have got the place meanwhile.
+TEST_F(GmFriendsListTest, AClickIsForWhoIsShown)
+{
+    SetFriend(FRIEND, u"Odo");
+    SetStatus(u"Odo", ONLINE);
+    FrCreate(FR_ROOT, {.id = 1, .proc = &LISTENER});
+    const FrameId people = FrGetChild(Group(0), PEOPLE);
+    const FrameId odo = FrGetChildren(people)[0];
+    const auto whisper = [&]
+    {
+        s_whispered.clear();
+        FrNotifyParent(odo, GmCharActionChosen{GmCharActionKind::WHISPER});
+        return s_whispered;
+    };
+    EXPECT_EQ(whisper(), u"Odo");
+    TellFriend(0, u"Odo");
+    TellFriend(FRIEND, u"Ana");
+    EXPECT_EQ(whisper(), u"");
 }

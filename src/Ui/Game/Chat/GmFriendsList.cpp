@@ -14,6 +14,7 @@
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Chat/GmCharAction.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiReauth.h"
 
@@ -175,11 +176,11 @@ bool IsBehind(FrameId a, FrameId b)
 constinit const FrClass NAME_FIELD = {.base = &GmEditFieldProc,
                                       .baseFlags = GM_EDIT_FIELD_KEEPS_ON_ENTER | GM_EDIT_FIELD_KEEPS_ON_TAB};
 
-class Group : public CtlInstance
+class Group : public GmPlain
 {
 public:
     void Create(const FrCreateMsg& in);
-    void Refresh();
+    void Refresh() override;
     void Arrange(FrRoom& in)
     {
         Margins room(in);
@@ -194,7 +195,7 @@ public:
     {
         if (const std::u16string name = std::exchange(m_asked, {}); !name.empty() && CtlEditGetText(Item(ADD)).empty())
             CtlEditSetText(Item(ADD), name.c_str());
-        Refresh();
+        Later();
     }
 
     static constexpr uint32_t LIST = 0;
@@ -211,7 +212,7 @@ private:
     FrameId Item(uint32_t id) const { return CtlFrameListGetItem(Child(LIST), id); }
     void Answer(const FriendEntry& entry, FriendKind before);
     void AddTyped();
-    static void Do(GmCharActionKind action, uint32_t slot);
+    void Do(GmCharActionKind action, uint32_t row) const;
 
     uint32_t m_group = 0;
     std::u16string m_asked;     // who was typed, until the server has answered
@@ -233,7 +234,6 @@ void Group::Create(const FrCreateMsg& in)
     }
     CtlFrameListAddItem(list, {.id = PEOPLE, .proc = &CtlFrameListProc});
     FrSendMessage(Item(PEOPLE), CtlFrameListOrderMsg{IsBehind});
-    Refresh();
 }
 
 // Whoever belongs here has a row, and nobody else.
@@ -270,7 +270,7 @@ void Group::Answer(const FriendEntry& entry, FriendKind before)
 {
     if (entry.kind == Row().kind && before != entry.kind)
         m_asked.clear();
-    Refresh();
+    Later();
 }
 
 void Group::AddTyped()
@@ -291,26 +291,24 @@ void Group::AddTyped()
         FriendListAdd(name, name, Row().kind);
 }
 
-void Group::Do(GmCharActionKind action, uint32_t slot)
+// Who is shown there: the slot may be somebody else's already.
+void Group::Do(GmCharActionKind action, uint32_t row) const
 {
-    const FriendEntry* entry = FriendListGet(slot);
+    const std::u16string name(FrSendMessage(FrGetChild(Item(PEOPLE), row), PersonGetNameMsg{}).name);
+    const FriendEntry* entry = FriendListFind(name.c_str());
     if (!entry)
         return;
     switch (action)
     {
     case WHISPER:
-    {
-        const std::u16string name = entry->name;     // the entry may change while the chat opens
-        GamePost(WhisperWanted{name.c_str()});
-        return;
-    }
+        return (void)GamePost(WhisperWanted{name.c_str()});
     case BEFRIEND:
-        return FriendListMove(slot, FriendKind::FRIEND);
+        return FriendListMove(entry->slot, FriendKind::FRIEND);
     case IGNORE:
-        return FriendListMove(slot, FriendKind::IGNORED);
+        return FriendListMove(entry->slot, FriendKind::IGNORED);
     case UNFRIEND:
     case STOP_IGNORING:
-        return FriendListRemove(slot);
+        return FriendListRemove(entry->slot);
     }
 }
 
@@ -331,10 +329,10 @@ void Group::HearItem(const CtlFrameListNote& in)
 }
 
 constexpr FrRow<Group> GROUP_ROWS[] = {
-    FrOn<FrCreateMsg, &Group::Create>,      FrOn<FrLayoutMsg, &Group::Arrange>,
-    FrOn<FrMeasureMsg, &Group::Arrange>,    FrFrom<Group::LIST, CtlFrameListNote, &Group::HearItem>,
-    FrHear<FriendAdded, &Group::HearNew>,   FrHear<FriendChanged, &Group::HearChange>,
-    FrHear<FriendRemoved, &Group::Refresh>, FrHear<FriendRefused, &Group::HearRefusal>,
+    FrOn<FrCreateMsg, &Group::Create>,    FrOn<FrLayoutMsg, &Group::Arrange>,
+    FrOn<FrMeasureMsg, &Group::Arrange>,  FrFrom<Group::LIST, CtlFrameListNote, &Group::HearItem>,
+    FrHear<FriendAdded, &Group::HearNew>, FrHear<FriendChanged, &Group::HearChange>,
+    FrHear<FriendRemoved, &Group::Later>, FrHear<FriendRefused, &Group::HearRefusal>,
 };
 constinit const FrClass GROUP_PROC = {.rows = GROUP_ROWS};
 
