@@ -92,7 +92,12 @@ void OnTexts(const GcTextsNotice& notice)
     if (text == TextId{})
         return;
     if (code == RESULT_LOG_IN_AGAIN)
-        return GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
+    {
+        // Once for all messages that came too early: the next log-in would end the connection of the one before it.
+        if (!GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
+            GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
+        return;
+    }
     if (code == RESULT_OTHER_NAME)
         CommCliShowText(CHAT_GAME, {TEXT_HAS_OTHER_NAME, Lit1(notice.text)});
     if (code == RESULT_OTHER_NAME || code == RESULT_NOT_ONLINE)

@@ -8,6 +8,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/FriendEvents.h"
 #include "Messages/ChatMsg.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/NetRun.h"
 #include "Platform/Install/InInstall.h"
@@ -268,6 +269,18 @@ TEST_F(Chat, WhoCanNotBeLoggedInAgainIsToldThatAWhisperIsLost)
     server.Greet({.serverValue = 77, .region = 4});
     server.Close();
     EXPECT_EQ(Hear<ChatLine>().channel, CHAT_ERROR);
+}
+
+// Each further log-in would end the connection of the one that is under way.
+TEST_F(Chat, ServersThatWantTheLoginAnewGetItOnce)
+{
+    for (const char16_t* name : {u"Mira", u"Ana", u"Odo"})
+        server.Send(In::AuthTextsNotice{.value1 = RESULT_LOG_IN_AGAIN, .text1 = name, .text2 = u""});
+    ASSERT_TRUE(server.Next<Out::AuthLogin>());
+    server.Send(In::AuthLogin{.request = server.Request(), .region = 4});
+    Done();
+    server.Send(In::AuthTextNotice{.name = u"Mira", .text = u"Hello"});
+    EXPECT_EQ(Hear<ChatLine>().channel, CHAT_WHISPER);
 }
 
 // Whoever logs in next might be somebody else.
