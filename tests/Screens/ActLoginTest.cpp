@@ -61,14 +61,18 @@ TEST_F(ActLoginTest, TheEndingOfALanguageStandsBehindTheName)
 
 TEST_F(ActLoginTest, AFailureIsToldAndThePasswordForgotten)
 {
-    LogIn();
-    Arrives(GcLoginReply{.result = 11});
-    Press(KEY_ENTER);     // the error's button
-    Settle();
-    EXPECT_TRUE(FrIsEnabled(At(u"Login")));
-    EXPECT_EQ(Read(Field(u"EditPassword")), "");
-    EXPECT_EQ(Read(Field(u"EditAccount")), "mira@example.org");
-    EXPECT_TRUE(FrHasKeyFocus(Field(u"EditPassword")));
+    for (const uint32_t result : {11u, GC_CONNECTION_ENDS})
+    {
+        SCOPED_TRACE(result);
+        LogIn();
+        Arrives(GcLoginReply{.result = result});
+        Press(KEY_ENTER);     // the error's button
+        Settle();
+        EXPECT_TRUE(FrIsEnabled(At(u"Login")));
+        EXPECT_EQ(Read(Field(u"EditPassword")), "");
+        EXPECT_EQ(Read(Field(u"EditAccount")), "mira@example.org");
+        EXPECT_TRUE(FrHasKeyFocus(Field(u"EditPassword")));
+    }
 
     for (const auto& [address, problem] :     // nobody is asked
          {std::pair(u"mira@@example.org", "can't contain the marked"), std::pair(u"mira.example", "isn't a valid")})

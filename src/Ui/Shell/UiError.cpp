@@ -340,7 +340,9 @@ class ReauthError : public ErrorDlg
 public:
     void Create()
     {
-        if (g_uiServices.loginDialog)
+        char16_t account[GC_ACCOUNT_NAME_SIZE];
+        GcGetAccountName(account, std::size(account));
+        if (g_uiServices.loginDialog && *account)     // which can't be typed there
             FrHandlerPush(
                 FrCreate(Frame(),
                          {.id = BOX, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
