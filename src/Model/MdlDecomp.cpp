@@ -15,6 +15,8 @@ constexpr size_t SHORTEST_CHUNK = 5;     // what is shorter holds nothing, and i
 constexpr size_t SHORTEST_OUTLINE = 8;
 constexpr size_t OUTLINE_RECORD_SIZE = 16;
 constexpr size_t LONGEST_GEOMETRY = 8 << 20;     // thirty times the largest: corners cost time in each frame, too
+constexpr size_t LONGEST_SKELETON =
+    2 << 20;     // a dozen times the largest: keys take five times the room once expanded
 constexpr MdlShape OBSTACLE = {8, {{{4, 4, 16}}}};
 
 // For log lines: two files with the same damage have the same one.
@@ -114,7 +116,8 @@ private:
         {
             flags = WordAt(compact, offsetof(MdlSkeletonHeader, skeletonFlags));
             MdlBloatedSkeleton skeleton;
-            if (ModelBloatSkeleton(compact, m_compact.Get(MDL_COMPACT_ANIMATION_FILES), m_name, m_findAnimation,
+            if (compact.size() <= LONGEST_SKELETON &&
+                ModelBloatSkeleton(compact, m_compact.Get(MDL_COMPACT_ANIMATION_FILES), m_name, m_findAnimation,
                                    skeleton))
             {
                 m_model.Write(MDL_SKELETON, skeleton.chunk);

@@ -9,9 +9,9 @@
 namespace
 {
 constexpr uint32_t REFERENCES_VERSION = 1;
-constexpr size_t MOST_SEQUENCES = 0xFFFF;
 constexpr size_t MOST_EVENTS = 0xFF;                          // sequences name theirs by bytes
 constexpr size_t MOST_SEEN = 2 * MDL_ANIMATION_FILES_MAX;     // files that are looked for, also in vain
+constexpr size_t MOST_BYTES = 32 << 20;                       // of the files together: each model loads them all
 
 uint32_t IdOf(const MdlFileSequence& sequence)
 {
@@ -82,7 +82,7 @@ private:
     // Null when it went well.
     const char* Take(std::span<const uint8_t> expanded)
     {
-        if (taken.size() == MDL_ANIMATION_FILES_MAX)
+        if (taken.size() == MDL_ANIMATION_FILES_MAX || (m_bytes += expanded.size()) > MOST_BYTES)
             return "too many anim files";
         const MdlSkeletonSections file = MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON));
         if (file.result != MDL_LOADED)
@@ -101,6 +101,7 @@ private:
     const char16_t* m_modelName;
     const ModelFindAnimation& m_find;
     std::vector<std::u16string> m_seen;
+    size_t m_bytes = 0;
 };
 }
 
@@ -135,10 +136,10 @@ bool MdlSequenceList::Add(uint8_t source, const MdlSkeletonSections& file)
     }
     m_sequences.insert(m_sequences.end(), added.begin(), added.end());
     Sort();
-    if (m_sequences.size() > MOST_SEQUENCES)
+    if (m_sequences.size() > MDL_SEQUENCES_MAX)
     {
         LogPrint(LOG_FAILURE, "skeleton exceeds maximum sequences after combination");
-        m_sequences.resize(MOST_SEQUENCES);
+        m_sequences.resize(MDL_SEQUENCES_MAX);
     }
     return true;
 }

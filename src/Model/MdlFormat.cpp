@@ -58,6 +58,8 @@ std::span<const uint8_t> MdlTakeRecords(ByteReader& in, const MdlShape& shape, u
 std::span<const uint8_t> MdlTakeSection(ByteReader& in, const MdlSection& section, uint32_t count)
 {
     ByteReader ahead = in;
+    if (count > section.most)
+        ahead.Fail();
     MdlTakeRecords(ahead, section.record, count);
     if (section.block.head)
         MdlTakeRecords(ahead, section.block, count);

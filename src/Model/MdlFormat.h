@@ -124,6 +124,14 @@ constexpr uint32_t MDL_SLOTS = 6;     // textures that each instance has for its
 constexpr uint32_t MDL_NO_SLOT = 6;
 constexpr uint32_t MDL_DETAIL_LEVELS = 3;
 
+// Forty times what the largest files have. Instances look at each record in every frame, and some for each other one.
+constexpr uint32_t MDL_RECORDS_MAX = 1024;     // of a section, unless its row says otherwise
+constexpr uint32_t MDL_SEQUENCES_MAX = 0xFFFF;
+constexpr uint32_t MDL_RANGES_MAX = 4096;     // of vertices, in all parts together: each has a matrix of its own
+constexpr uint32_t MDL_CLOTH_MAX = 32;
+constexpr uint32_t MDL_LIGHTNING_MAX = 256;          // also of their ends
+constexpr uint32_t MDL_CLOTH_WORK_MAX = 1 << 18;     // of all cloth together: constraints and collisions in one step
+
 // --- Headers ---
 
 // Pieces of one character fit together, and animation files fit a model, when these agree.
@@ -703,6 +711,7 @@ struct MdlSection
     MdlShape record;
     MdlShape block;     // some have their keys in blocks behind all records, one for each
     MdlResult failure;
+    uint32_t most = MDL_RECORDS_MAX;
 };
 
 // In the order of expanded chunks.
@@ -734,7 +743,7 @@ constexpr std::array<MdlSection, MDL_SKELETON_SECTIONS> MDL_SKELETON_TABLE = {{
     {0x10, 44, 4, {16}, {6, {{{0, 2, 16}, {2, 2, 20}, {4, 2, 16}}}}, MDL_BAD_BONES},
     {0x80, 56, 4, {12, {{{4, 4, 4}}}}, {}, MDL_BAD_DEFORMERS},
     {0x100, 60, 2, {5}, {}, MDL_BAD_EVENTS},
-    {0, 24, 4, {23}, {}, MDL_BAD_SEQUENCES},
+    {0, 24, 4, {23}, {}, MDL_BAD_SEQUENCES, MDL_SEQUENCES_MAX},
     {0x4000, 82, 2, {16, {{{12, 4, 4}}}}, {}, MDL_BAD_VISIBILITY_GROUPS},
     {0x200, 64, 4, {22}, {}, MDL_BAD_SOUNDS},
     {0x200, 68, 4, {12}, {}, MDL_BAD_SOUNDS},
@@ -744,7 +753,7 @@ constexpr std::array<MdlSection, MDL_SKELETON_SECTIONS> MDL_SKELETON_TABLE = {{
     {0x800, 85, 1, {8, {{{4, 4, 8}}}}, {}, MDL_BAD_FLOAT_TRACKS},
     {0x2000, 86, 1, {8, {{{4, 4, 5}}}}, {}, MDL_BAD_BYTE_TRACKS},
     {0x1000, 87, 1, {8, {{{4, 4, 20}}}}, {}, MDL_BAD_RGBA_TRACKS},
-    {0x8000, 62, 2, {12}, {}, MDL_BAD_ATTACHMENTS},
+    {0x8000, 62, 2, {12}, {}, MDL_BAD_ATTACHMENTS, UINT16_MAX},     // there is an end for all models together
 }};
 
 // Those sections of the geometry that are lists of records; the others have functions below, or in the loader.

@@ -245,14 +245,14 @@ public:
         const uint32_t size = m_in.U32();
         const uint32_t count = m_in.U32();
         ByteReader in(m_in.Bytes(size));
-        if (count == 0 || count > size / sizeof(MdlFileCloth))
+        if (count == 0 || count > MDL_CLOTH_MAX || count > size / sizeof(MdlFileCloth))
             return false;
         const std::span<MdlCloth> cloth = m_memory.New<MdlCloth>(count);
         for (MdlCloth& one : cloth)
             if (!ReadCloth(in, *::new (&one) MdlCloth{}))
                 return false;
         m_content.cloth = cloth;
-        return in.AtEnd();
+        return in.AtEnd() && m_clothWork <= MDL_CLOTH_WORK_MAX && m_rangeCount <= MDL_RANGES_MAX;
     }
 
     bool Lightning()
@@ -272,7 +272,8 @@ public:
         m_content.lightningSources = m_memory.Read<MdlLightningSource>(m_in, sources);
         m_content.lightningTargets = m_memory.Read<MdlLightningTarget>(m_in, targets);
         m_content.options |= MDL_GEOMETRY_WORLD_BONE;
-        return sources > 0 && targets > 0 && HasMaterial(0);     // with which it is drawn
+        return std::max({m_content.lightning.size(), sources, targets}) <= MDL_LIGHTNING_MAX && sources > 0 &&
+               targets > 0 && HasMaterial(0);     // with which it is drawn
     }
 
     bool Geosets()
@@ -331,6 +332,8 @@ public:
         for (auto& list : lists)
         {
             const uint32_t count = in.U32();
+            if (count > MDL_RECORDS_MAX)
+                return false;
             ::new (&list) std::span<const MdlVisibilityAction>(m_memory.Read<MdlVisibilityAction>(in, count));
         }
         m_content.visibilityActions = lists;
@@ -361,7 +364,7 @@ public:
                 !AddBone(emitter.bone) || !MarkForParticles(emitter.material))
                 return false;
         }
-        if (sourceCount != sources.size() || planeCount != planes.size())
+        if (sourceCount != sources.size() || sourceCount > MDL_RECORDS_MAX || planeCount != planes.size())
             return false;
         m_content.emitters = emitters;
         m_content.sources = SortSources(sources);
@@ -503,7 +506,8 @@ private:
                 return false;
             bones += count;
         }
-        if (bones == 0 || bones != geoset.bones.size() ||
+        m_rangeCount += geoset.rangeCounts.size();
+        if (bones == 0 || bones != geoset.bones.size() || m_rangeCount > MDL_RANGES_MAX ||
             !std::ranges::all_of(geoset.bones, [this](uint32_t bone) { return AddBone(bone); }))
             return false;
 
@@ -543,6 +547,9 @@ private:
             record.coarseVertexCount > record.vertexCount)
             return false;
 
+        m_rangeCount += record.rangeCount;
+        m_clothWork +=
+            record.iterations * (record.constraintCounts[0] + uint64_t{record.shapeCount} * record.vertexCount);
         constexpr uint32_t POSITION_FLOATS = 3;
         const bool isSkinned = record.flags & MDL_CLOTH_SKINNED;
         cloth.rangeCounts = m_memory.Read<uint32_t>(in, record.rangeCount);
@@ -680,6 +687,8 @@ private:
     MdlMemory& m_memory;
     std::span<MdlMaterial> m_materials;
     std::span<MdlBinaryMaterial> m_binaryMaterials;
+    uint64_t m_rangeCount = 0;
+    uint64_t m_clothWork = 0;
 };
 
 struct Step

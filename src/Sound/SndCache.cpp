@@ -95,7 +95,9 @@ bool IsWorthDecoding(const CSoundImp& sound)
 
 void ReadScript(CSndCacheImp& entry, const FileContent& content)
 {
-    const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, content.Bytes()));
+    constexpr size_t LONGEST = 256 << 10;     // jumps reach a quarter of it, and ready to run each byte takes eight
+    const Owned<HRiff> file(content.Bytes().size() <= LONGEST ? RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, content.Bytes())
+                                                              : nullptr);
     entry.isUsable = file != nullptr;
     if (!file)
         return;
@@ -107,7 +109,7 @@ void ReadScript(CSndCacheImp& entry, const FileContent& content)
 void Read(CSndCacheImp& entry)
 {
     auto content = std::make_shared<const FileContent>(std::move(entry.file));
-    entry.isUsable = !content->Bytes().empty();
+    entry.isUsable = !content->Bytes().empty() && content->Bytes().size() + s_state->bytes <= SND_MOST_BYTES;
     if (!entry.isUsable)
         return;
     if (RiffGetFileType(content->Bytes()) == SND_SCRIPT_FILE)

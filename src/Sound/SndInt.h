@@ -335,6 +335,10 @@ uint32_t SndSoundCount(SndStat kind);     // of the first three kinds
 
 // ---- SndCache: what was read and decoded, by name -------------------------------------------------------------------
 
+// All sounds together, of which the game's own take a tenth: small files can hold many frames without data, each as long as
+// any other, and what is heard can't be dropped.
+constexpr size_t SND_MOST_BYTES = 256 << 20;
+
 struct SndDecoded
 {
     SndBufferRef buffer;     // none when there was nothing to decode

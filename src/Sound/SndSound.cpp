@@ -18,6 +18,9 @@ namespace
 constexpr size_t MOST_SOUNDS = 256;       // that wait or play, when one more begins
 constexpr size_t MOST_WAITING = 1024;     // before they have begun: a server may ask for thousands of long ones
 constexpr size_t MOST_SCRIPTS = 1024;     // beyond this a script that plays itself would take all the time
+constexpr size_t MOST_RECORDS =
+    4096;     // of all kinds, with those that have ended in this frame: each new one looks at them
+constexpr uint32_t MOST_STREAMS = 64;     // each has its own ring, and the decode thread fills one after the other
 
 struct State
 {
@@ -28,7 +31,9 @@ struct State
     List<CSoundImp, &CSoundImp::inPlacedLoops> placedLoops;       // audible or not
     List<CSoundImp, &CSoundImp::inWaitingLoops> waitingLoops;     // for a free channel
     List<CSoundImp, &CSoundImp::inEnded> ended;
+    size_t records = 0;
     uint32_t ownData = 0;         // sounds with data of their own
+    uint32_t streams = 0;         // the same, and those that wait for their first data
     uint32_t sightTests = 0;      // in this frame
     Array<CSoundImp*> chosen;     // for the walks below, which reuse its room
     BlockPool<CSoundImp> sounds;
@@ -314,7 +319,7 @@ HSound SndSoundCreate(const char16_t* name, const SndPlayParams& wanted)
         object = s_handles->New();
         handle = HandleCreate(object, "HSound", SOUND_KEY);
     }
-    if (SndIsOff())
+    if (SndIsOff() || s_state->records >= MOST_RECORDS)
         return handle;
     if (params.range == 0)
         params.flags &= ~SND_OWN_RANGE;
@@ -416,6 +421,7 @@ void SndScriptSignal(HSound handle, uint32_t signal, uint32_t value)
 void SndSoundAdd(CSndCacheImp& entry, CSoundHandle* handle, const SndPlayParams& wanted)
 {
     CSoundImp& sound = *s_state->sounds.New();
+    ++s_state->records;
     SndPlayParams& params = sound.params;
     params = wanted;
     sound.entry = &entry;
@@ -458,12 +464,18 @@ bool SndSoundFetchOwnData(CSoundImp& sound)
     if (sound.buffer)
         return true;
     if (!sound.decode)
+    {
+        if (s_state->streams >= MOST_STREAMS)
+            return true;
         sound.decode = SndCacheStartOwnDecode(*sound.entry, sound.params.flags);
+        ++s_state->streams;
+    }
     SndDecoded decoded;
     if (!SndCachePollOwnDecode(*sound.entry, sound.decode, decoded))
         return false;
     if (!decoded.buffer)
     {
+        --s_state->streams;
         SndCacheMarkUnusable(*sound.entry);
         return true;
     }
@@ -478,6 +490,8 @@ bool SndSoundFetchOwnData(CSoundImp& sound)
 bool SndSoundStartVoice(CSoundImp& sound)
 {
     SndPlayParams& params = sound.params;
+    if (sound.entry->flags & SND_OWN_DATA && !sound.buffer)
+        return false;     // there are enough streams
     sound.started = sound.lastEnvelopeStep = sound.lastLevelStep = SndGetTime();
     if (params.flags & (SND_PLACED | SND_MOVABLE) && sound.entry->format.nChannels > 1)
     {
@@ -543,6 +557,7 @@ void SndSoundEnd(CSoundImp& sound)
         SndCacheReturnOwnBytes(*sound.entry, sound.ownBytes);
         --s_state->ownData;
     }
+    s_state->streams -= sound.decode != nullptr;
     sound.buffer = {};
     sound.script.reset();
     sound.decode.reset();
@@ -554,6 +569,7 @@ void SndSoundFreeEnded()
     {
         SndCacheRemoveSound(*sound->entry, *sound);
         s_state->sounds.Delete(sound);
+        --s_state->records;
     }
 }
 

@@ -186,9 +186,6 @@ public:
     }
 
 private:
-    // All sounds together, of which the game's own take a tenth: small files can hold many frames without data, each as long
-    // as any other, and what is heard can't be dropped.
-    static constexpr size_t MOST_BYTES = 256 << 20;
     static constexpr uint32_t OUTPUT_STEP = 64 << 10;     // of many frames, or each would copy all before it
 
     bool Open()
@@ -202,7 +199,7 @@ private:
     bool DecodeFrame()
     {
         const size_t size = m_output.Count();
-        if (s_decodingBytes + SndCacheGetBytes() > MOST_BYTES)
+        if (s_decodingBytes + SndCacheGetBytes() > SND_MOST_BYTES)
             return false;
         m_output.Resize(size + MOST_FRAME_BYTES);
         std::span<uint8_t> room(m_output.Data() + size, MOST_FRAME_BYTES);

@@ -2,12 +2,14 @@
 
 #include "Base/rtl/Log.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace
 {
 constexpr TimeMs KEPT_UNUSED = 60000;
-constexpr int MOST_EVICTIONS = 128;     // in one update
+constexpr int MOST_EVICTIONS = 128;          // in one update
+constexpr size_t LONGEST_FILE = 4 << 20;     // a hundred times the longest: dozens are kept at a time
 
 // At once, then every 32 ms, and after a while every 128 ms.
 constexpr FileRetry RETRY = {.archiveFilesCome = true, .step = 32, .laterStep = 128, .patience = 256};
@@ -92,7 +94,8 @@ std::optional<size_t> ReadRecordSize(std::span<const uint8_t> data)
     if (data.size() < sizeof(TextRecord))
         return std::nullopt;
     const TextRecord header = HeaderOf(data.data());
-    if (header.size < sizeof(TextRecord) || header.size > data.size() || header.bitsPerCharacter > RECORD_MOST_BITS)
+    if (header.size < sizeof(TextRecord) || header.size > data.size() || header.bitsPerCharacter > RECORD_MOST_BITS ||
+        8 * (header.size - sizeof(TextRecord)) > RECORD_MOST_CHARACTERS * std::max<size_t>(header.bitsPerCharacter, 1))
         return std::nullopt;
     return header.size;
 }
@@ -212,6 +215,8 @@ TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeReques
 void TextCacheStoreFile(TextCache& cache, TextFile& file, std::span<const uint8_t> data)
 {
     file.places.clear();
+    if (data.size() > LONGEST_FILE)
+        data = {};
     size_t next = 0;
     for (TextId text = file.first; text < file.end; text = text + 1)
     {

@@ -36,6 +36,9 @@ static_assert(sizeof(TextRecord) == 6);
 
 constexpr uint32_t RECORD_MOST_BITS = 16;
 
+// What a record holds that spends 16 bits on each. With one bit there could be half a million, on every label.
+constexpr size_t RECORD_MOST_CHARACTERS = 1 << 15;
+
 // One decode that waits for a text.
 struct TextWait
 {

@@ -383,11 +383,11 @@ TEST(GrTexLoad, HugePicturesHaveNoRoomTogether)
     {
         Data() : CIGrTextureData(0) {}
         GrTextureKind GetKind() const override { return GrTextureKind::FLAT; }
-        GrLoadError TakeFile(std::span<const uint8_t>) override { return JudgeFile(IMG_ARGB_8888, {4096, 4096}); }
+        GrLoadError TakeFile(std::span<const uint8_t>) override { return JudgeFile({4096, 4096}); }
         bool HasPixels() const override { return false; }
         void SetPlaceholder() override {}
     };
-    constexpr size_t FIT = 3;
+    constexpr size_t FIT = 8;
     std::vector<GrRef<Data>> all;
     for (size_t i = 0; i <= FIT; ++i)
     {

@@ -249,3 +249,19 @@ TEST(MdlDecompSkeleton, NotEveryFileOfAnEndlessListIsLookedFor)
     EXPECT_GE(asked, size_t{MDL_ANIMATION_FILES_MAX});
     EXPECT_LT(asked, 1000u);
 }
+
+TEST(MdlDecompSkeleton, AnimationFilesAreOnlySoLongTogether)
+{
+    const auto find = [](const std::u16string& name)
+    {
+        constexpr uint32_t SIZE = 10 << 20;
+        ModelAnimationFile file = AnimationFile({name.back()});
+        Append(file.expanded, BytesOf(uint32_t{MDL_SPARE}, SIZE));
+        file.expanded.resize(file.expanded.size() + SIZE);
+        return file;
+    };
+    MdlBloatedSkeleton skeleton;
+    ASSERT_TRUE(ModelBloatSkeleton(CompactSkeleton().Chunk(), References({u"1", u"2", u"3", u"4", u"5"}), MODEL, find,
+                                   skeleton));
+    EXPECT_EQ(skeleton.animationFiles.size(), 3u);
+}

@@ -178,6 +178,21 @@ TEST(MdlDecomp, ADamagedChunkIsLeftOut)
         EXPECT_TRUE(ModelExpand(other, u"x", {}).model.empty());
 }
 
+TEST(MdlDecomp, ASkeletonOfEndlessKeysIsLeftOut)
+{
+    constexpr uint16_t KEYS = 0xFFFF;
+    Bytes bone = BytesOf(MdlFileBone{}, std::array<uint16_t, 3>{0, KEYS, 0});
+    bone.resize(bone.size() + 4 * KEYS);     // a byte for each time and angle
+    for (const uint32_t bones : {2, 10})
+    {
+        CompactSkeleton skeleton;
+        skeleton.bones = BytesOf(bones, bones);
+        for (uint32_t i = 0; i < bones; ++i)
+            Append(skeleton.bones, bone);
+        EXPECT_EQ(ModelExpand(File({{MDL_COMPACT_SKELETON, skeleton.Chunk()}}), u"x", {}).isWhole, bones == 2);
+    }
+}
+
 TEST(MdlDecomp, FilesThatAreCutOffAreRefused)
 {
     const Bytes whole = WholeModel();

@@ -49,6 +49,21 @@ void AddEmitters(GeometryFile& file, uint32_t count, uint32_t sourcesOfEach)
     file.header.sourceCount = count * sourcesOfEach;
 }
 
+void AddCloth(GeometryFile& file, uint32_t count, uint16_t constraintsOfEach)
+{
+    MdlFileCloth cloth = {};
+    cloth.iterations = 31;
+    cloth.constraintCounts[0] = constraintsOfEach;
+    const size_t size = sizeof cloth + constraintsOfEach * (2 * sizeof(uint16_t) + sizeof(float));
+    file.header.flags = MDL_FILE_CLOTH;
+    file.cloth = BytesOf(static_cast<uint32_t>(count * size), count);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        Append(file.cloth, BytesOf(cloth));
+        file.cloth.resize(2 * sizeof(uint32_t) + (i + 1) * size);
+    }
+}
+
 // Two ranges of bones, a coarser level without any triangles, and a seam.
 Bytes SkinnedGeoset()
 {
@@ -242,6 +257,9 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
         {"emitter without its material", [](GeometryFile& f) { AddEmitter(f, 1); }, MDL_BAD_EMITTERS},
         {"too many emitters", [](GeometryFile& f) { AddEmitters(f, MDL_EMITTERS_MAX + 1, 1); }, MDL_BAD_EMITTERS},
         {"too many sources of one", [](GeometryFile& f) { AddEmitters(f, 1, MDL_SOURCES_MAX + 1); }, MDL_BAD_EMITTERS},
+        {"too many sources of all",
+         [](GeometryFile& f) { AddEmitters(f, MDL_RECORDS_MAX / MDL_SOURCES_MAX + 1, MDL_SOURCES_MAX); },
+         MDL_BAD_EMITTERS},
         {"too many planes of one",
          [](GeometryFile& f)
          {
@@ -254,6 +272,30 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
              f.header.emitterCount = 1;
          },
          MDL_BAD_EMITTERS},
+        {"too many pieces of cloth", [](GeometryFile& f) { AddCloth(f, MDL_CLOTH_MAX + 1, 0); }, MDL_BAD_CLOTH},
+        {"too many ranges",
+         [](GeometryFile& f)
+         {
+             constexpr uint32_t COUNT = MDL_RANGES_MAX + 1;
+             const MdlFileGeoset geoset = {0, 0, {3, 3, 3}, 3, 0x7, COUNT, COUNT, 0};
+             f.geosets = BytesOf(geoset, std::array<uint16_t, 3>{0, 1, 2}, std::array<float, 3 * 7>{});
+             for (uint32_t i = 0; i < 2 * COUNT; ++i)
+                 Append(f.geosets, BytesOf(uint32_t{i < COUNT}));
+         },
+         MDL_BAD_GEOSETS},
+        {"cloth that takes too long", [](GeometryFile& f) { AddCloth(f, 1, 0xFFFF); }, MDL_BAD_CLOTH},
+        {"too much lightning",
+         [](GeometryFile& f)
+         {
+             f.header.flags = MDL_FILE_LIGHTNING;
+             f.header.lightningCount = MDL_LIGHTNING_MAX + 1;
+             MdlLightning lightning = {};
+             lightning.sourceCount = lightning.targetCount = 1;
+             f.lightning = BytesOf(lightning);
+             f.lightning.resize(f.header.lightningCount * sizeof lightning);
+             Append(f.lightning, BytesOf(MdlLightningSource{}, MdlLightningTarget{}));
+         },
+         MDL_BAD_LIGHTNING},
         {"light whose time is no number",
          [](GeometryFile& f)
          {
@@ -262,6 +304,14 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
              f.lights = BytesOf(MdlLight{}, MdlFileLightAnimation{1, 0, 0, 1, 0, 0}, NAN, 1.0f);
          },
          MDL_BAD_LIGHTS},
+        {"too many actions at a time",
+         [](GeometryFile& f)
+         {
+             f.header.visibilityActionCount = 1;
+             f.visibility = BytesOf(MDL_RECORDS_MAX + 1);
+             f.visibility.resize(sizeof(uint32_t) + (MDL_RECORDS_MAX + 1) * sizeof(MdlVisibilityAction));
+         },
+         MDL_BAD_VISIBILITY_ACTIONS},
         {"action on nothing",
          [](GeometryFile& f)
          {

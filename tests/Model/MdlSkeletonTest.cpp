@@ -169,6 +169,13 @@ TEST(MdlSkeleton, RefusesWhatMakesNoSense)
                  f.AddBone({}, NO_KEYS);
          },
          MDL_BAD_BONES},
+        {"too many",
+         [](SkeletonFile& f)
+         {
+             while (f.header.boneCount <= MDL_RECORDS_MAX)
+                 f.AddBone({{}, 1}, NO_KEYS);
+         },
+         MDL_BAD_BONES},
         {"parent behind its child",
          [](SkeletonFile& f)
          {

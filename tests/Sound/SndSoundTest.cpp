@@ -203,11 +203,30 @@ TEST_F(Sounds, MakeRoomForMoreImportantOnes)
 TEST_F(Sounds, WaitForTheirFileOnlyAsLongAsTheyAreFew)
 {
     std::vector<Owned<HSound>> sounds;
-    for (int i = 0; i < 5000; ++i)
+    for (int i = 0; i < 3000; ++i)
         sounds.emplace_back(SndPlay(MONO, SND_CATEGORY_EFFECT));
     const Owned<HSound> click(SndPlay(MONO, SND_CATEGORY_INTERFACE));
     EXPECT_LT(std::ranges::count_if(sounds, [](const auto& sound) { return SndIsActive(sound.get()); }), 1100);
     EXPECT_TRUE(SndIsActive(click.get()));
+}
+
+// One model may ask for them all.
+TEST_F(Sounds, ThatLoopAreOnlySoMany)
+{
+    std::vector<Owned<HSound>> loops;
+    for (int i = 0; i < 6000; ++i)
+        loops.emplace_back(SndPlay3d(i < 200 ? RIVER : MONO, SND_LOOP, {}));
+    const auto active = [&]
+    { return std::ranges::count_if(loops, [](const auto& sound) { return SndIsActive(sound.get()); }); };
+    EXPECT_LT(active(), 5000);
+    ASSERT_TRUE(system.Until([] { return SndGetStat(SndStat::STREAMS) >= 60; }));
+    system.Step();
+    EXPECT_LT(SndGetStat(SndStat::STREAMS), 70u) << "each has a ring of its own";
+    loops.clear();
+    system.Step();
+    EXPECT_EQ(SndGetStat(SndStat::STREAMS), 0u);
+    const Owned<HSound> river(SndPlay3d(RIVER, SND_LOOP, {}));
+    EXPECT_TRUE(SndIsActive(river.get()));
 }
 
 TEST_F(Sounds, StayWithinTheLimitOfTheirCategory)

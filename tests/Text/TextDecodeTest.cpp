@@ -132,6 +132,18 @@ TEST_F(TextDecode, ReadsRecordsOfEveryKind)
         EXPECT_EQ(Decode(Coded(text)), expected[text]) << text;
 }
 
+TEST_F(TextDecode, TakesInNothingThatHoldsFarTooMuch)
+{
+    std::string record(0xFFFF, '\xFF');     // half a million characters of one bit
+    record.replace(0, 6, "\xFF\xFF\0\0\1\0"sv);
+    SetTexts(LANGUAGE_ENGLISH, {});
+    for (const std::string& file : {record, TextWriteRecord(u"short") + std::string(5 << 20, '\0')})
+    {
+        StoreFile(LANGUAGE_ENGLISH, file);
+        EXPECT_TRUE(Context().cache.groups[LANGUAGE_ENGLISH].files[0].places.empty());
+    }
+}
+
 TEST_F(TextDecode, DeciphersWithTheKeyThatTheServerSends)
 {
     // 0x0123456789ABCDEF, lowest byte first.

@@ -188,7 +188,7 @@ GrLoadError CIGrTexture2dData::TakeFile(std::span<const uint8_t> bytes)
     ImgView image;
     if (!GrImageDecode(bytes, image))
         return GR_LOAD_UNRECOGNIZED;
-    if (const GrLoadError error = JudgeFile(image.format, image.size); error != GR_LOAD_OK)
+    if (const GrLoadError error = JudgeFile(image.size); error != GR_LOAD_OK)
     {
         GrImageFree(image.levels);
         return error;

@@ -70,8 +70,7 @@ public:
         ImgCube cube;
         if (!GrImageLoadDds(bytes, cube))
             return GR_LOAD_UNRECOGNIZED;
-        const GrLoadError error =
-            IsSquare(cube.size) ? JudgeFile(cube.format, cube.size, IMG_CUBE_FACES) : GR_LOAD_UNRECOGNIZED;
+        const GrLoadError error = IsSquare(cube.size) ? JudgeFile(cube.size, IMG_CUBE_FACES) : GR_LOAD_UNRECOGNIZED;
         if (error != GR_LOAD_OK)
         {
             GrImageFree(cube.faces);

@@ -10,10 +10,11 @@ namespace
 constexpr uint32_t LEAST_SIDE = 4;
 constexpr uint32_t PLACEHOLDER_BYTES = 8;
 
-// What images from files may take together, without their smaller levels: three times what the whole game has. Small files
-// can say that they are large, and there can be any number of them.
-constexpr uint64_t MOST_FILE_BYTES = 192 << 20;
-constinit uint64_t s_fileBytes = 0;
+// Pixels that images from files may have together, without their smaller levels: nearly twice what the whole game has. Small
+// files can say that they are large, and there can be any number of them. Software devices keep four bytes for each pixel,
+// whatever the format.
+constexpr uint64_t MOST_FILE_PIXELS = 128 << 20;
+constinit uint64_t s_filePixels = 0;
 
 uint32_t NormalizeFlags(uint32_t flags)
 {
@@ -41,7 +42,7 @@ CIGrTextureData::CIGrTextureData(uint32_t flags) : GrIdObject(GR_ID_TEXTURE), m_
 
 CIGrTextureData::~CIGrTextureData()
 {
-    s_fileBytes -= m_fileBytes;
+    s_filePixels -= m_filePixels;
 }
 
 void CIGrTextureData::AttachTexture(CIGrTexture& texture, bool exclusive)
@@ -162,18 +163,18 @@ bool GrTextureCheckImage(ImgPixelFormat format, ImgSize size, uint32_t levelCoun
            ED_CHECK(size.width <= IMG_SIDE_LIMIT && size.height <= IMG_SIDE_LIMIT) && ED_CHECK(levelCount > 0);
 }
 
-GrLoadError CIGrTextureData::JudgeFile(ImgPixelFormat format, ImgSize size, uint32_t faces)
+GrLoadError CIGrTextureData::JudgeFile(ImgSize size, uint32_t faces)
 {
     if (size.width < LEAST_SIDE || size.height < LEAST_SIDE)
         return GR_LOAD_TOO_SMALL;
     if (!HasPowerOfTwoSides(size))
         return GR_LOAD_NOT_POWER_OF_TWO;
-    s_fileBytes -= std::exchange(m_fileBytes, 0);     // it may be loaded again
-    const uint64_t bytes = faces * ImgCalcLevelBytes(format, size, 0);
-    if (bytes > MOST_FILE_BYTES - s_fileBytes)
+    s_filePixels -= std::exchange(m_filePixels, 0);     // it may be loaded again
+    const uint64_t pixels = uint64_t{size.width} * size.height * faces;
+    if (pixels > MOST_FILE_PIXELS - s_filePixels)
         return GR_LOAD_TOO_MUCH;
-    m_fileBytes = bytes;
-    s_fileBytes += bytes;
+    m_filePixels = pixels;
+    s_filePixels += pixels;
     return GR_LOAD_OK;
 }
 

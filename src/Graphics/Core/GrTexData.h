@@ -75,7 +75,7 @@ protected:
     bool LoadNow();
 
     // What is wrong with an image from a file. What is right counts among all of them until the data ends.
-    GrLoadError JudgeFile(ImgPixelFormat format, ImgSize size, uint32_t faces = 1);
+    GrLoadError JudgeFile(ImgSize size, uint32_t faces = 1);
 
     // How many levels an image of the size gets when so many are wanted, and so many given.
     uint32_t CountLevels(ImgPixelFormat format, ImgSize size, uint32_t given, uint32_t wanted) const;
@@ -90,10 +90,10 @@ protected:
     uint32_t m_levelCount = 0;
     uint32_t m_users = 0;     // textures that show the data
     CIGrTexture* m_primary = nullptr;
-    uint64_t m_fileBytes = 0;     // of its file's image
-    bool m_isReady = false;       // the pixels are there, or left on purpose
-    bool m_isChanged = false;     // until a device asks
-    bool m_isValid = true;        // false once a load failed: changes then do nothing
+    uint64_t m_filePixels = 0;     // of its file's image
+    bool m_isReady = false;        // the pixels are there, or left on purpose
+    bool m_isChanged = false;      // until a device asks
+    bool m_isValid = true;         // false once a load failed: changes then do nothing
 };
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
