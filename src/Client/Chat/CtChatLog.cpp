@@ -50,6 +50,8 @@ struct ChatLog
     std::array<Line, LINES_KEPT> lines;     // a ring
     uint32_t next = 0;                      // to be written, and so the oldest
     std::vector<Whisperer> whisperers;      // who was silent for longest comes first
+    std::vector<std::u16string> dump;       // lines that are to be written down, once all are decoded
+    size_t undecoded = 0;                   // how many of them aren't yet
 };
 std::unique_ptr<ChatLog> s_log;
 
@@ -200,13 +202,11 @@ bool WriteDump(const char16_t* path, const char16_t* text)
     return isWritten;
 }
 
-void CtChatDumpWrite(uintptr_t, const char16_t* text)
+void CtChatDumpWrite(const char16_t* text)
 {
     char16_t folder[PATH_SIZE];
     InGetUserDir(folder, std::size(folder));
     PathJoin(folder, folder, u"ChatDumps", std::size(folder));
-    if (!ED_CHECK(text))
-        return;
     const bool isThere = PathCreateDirectory(folder, PATH_FOLDER_CHAIN) == PATH_FOLDER_OK;
     const std::optional<uint32_t> number = isThere ? PickDumpNumber(folder) : std::nullopt;
     char16_t name[16], path[PATH_SIZE], shown[PATH_SIZE];
@@ -217,6 +217,17 @@ void CtChatDumpWrite(uintptr_t, const char16_t* text)
         return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(shown)});
     PathForUser(shown, path, std::size(shown));
     CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(shown)});
+}
+
+void TakeDumped(uintptr_t line, const char16_t* text)
+{
+    s_log->dump[line] = text;
+    if (--s_log->undecoded)
+        return;
+    std::u16string all;
+    for (const std::u16string& each : std::exchange(s_log->dump, {}))
+        all.append(each).append(u"\n\n");
+    CtChatDumpWrite(all.c_str());
 }
 }
 
@@ -233,7 +244,8 @@ void CtChatExit()
     if (!s_log)
         return;
     EvtUnregisterHandler(EvtType::APPLICATION, CtChatLogOnAppEvent);
-    TextDecodeCancel(CtChatDumpWrite, 0);
+    for (size_t line = 0; line < s_log->dump.size(); ++line)
+        TextDecodeCancel(TakeDumped, line);
     s_log = nullptr;
     CtChatEditExit();
 }
@@ -307,17 +319,18 @@ bool CtChannelHidden(uint32_t channel)
     return flag != PR_FLAG_NONE && PrGetFlag(static_cast<PrFlag>(flag));
 }
 
+// Line after line: one text of all would be longer than any that may come of its parts.
 void CtChatDump()
 {
-    TextBuffer buffer;
+    if (!s_log || s_log->undecoded)
+        return;
+    std::vector<std::u16string> lines;
     uint32_t cursor = 0;
     for (CtChatLine line = CtChatLogNext(cursor); line.text; line = CtChatLogNext(cursor))
         if (!CtChannelHidden(line.channel))
-        {
-            TextBufferAppendCoded(buffer, line.text);
-            TextBufferAppendString(buffer, TEXT_LINE_BREAK);
-            TextBufferAppendString(buffer, TEXT_LINE_BREAK);
-        }
-    if (!buffer.IsEmpty())
-        TextDecodeStart(buffer.Data(), CtChatDumpWrite, 0);
+            lines.emplace_back(line.text);
+    s_log->dump.resize(lines.size());
+    s_log->undecoded = lines.size();
+    for (size_t line = 0; line < lines.size(); ++line)
+        TextDecodeStart(lines[line].c_str(), TakeDumped, line);
 }

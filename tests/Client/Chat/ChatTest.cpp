@@ -343,6 +343,7 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
             const FileContent content(path);
             const std::u16string text(reinterpret_cast<const char16_t*>(content.Bytes().data()),
                                       content.Bytes().size() / sizeof(char16_t));
+            EXPECT_TRUE(text.starts_with(u"3\r\n\r\n4\r\n\r\n"));
             EXPECT_NE(text.find(u"one\r\ntwo"), text.npos);
             EXPECT_EQ(text.find(u"hidden"), text.npos);
             EXPECT_TRUE(text.ends_with(u'\0'));
