@@ -101,8 +101,9 @@ def ask_for_line(host, port, other_host, other_port):
     """Whose line of this machine it is, and as which file they have it open, of which there is none once they have closed it; or None.
     The system finds it at once, however many there are."""
     SOCK_DIAG, SOCK_DIAG_BY_FAMILY, REQUEST, ANY, FOUND_AT = 4, 20, 1, 0xFFFFFFFF, 80
+    LOOPBACK = 1        # the device: it also finds lines that were bound to it, which no other question does
     question = struct.pack('=4BI', socket.AF_INET, socket.IPPROTO_TCP, 0, 0, ANY) + struct.pack('>2H', port, other_port)
-    question += b''.join(socket.inet_aton(each).ljust(16, b'\0') for each in (host, other_host)) + struct.pack('=3I', 0, ANY, ANY)
+    question += b''.join(socket.inet_aton(each).ljust(16, b'\0') for each in (host, other_host)) + struct.pack('=3I', LOOPBACK, ANY, ANY)
     with socket.socket(socket.AF_NETLINK, socket.SOCK_DGRAM, SOCK_DIAG) as system:
         system.send(struct.pack('=I2H2I', 16 + len(question), SOCK_DIAG_BY_FAMILY, REQUEST, 0, 0) + question)
         answer = system.recv(4096)

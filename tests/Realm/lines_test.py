@@ -176,10 +176,15 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 async with asyncio.timeout(60):
                     self.assertEqual(await reader.read(), b"")
         await self.log_in()
-        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1), socket.socket(socket.AF_INET6) as hidden:
-            hidden.connect(("::ffff:127.0.0.1", self.ports[AuthenticationConnection]))      # which the system lists elsewhere
-            hidden.settimeout(60)
-            self.assertEqual(await asyncio.to_thread(hidden.recv, 1), b"")
+        for family, address, device in (
+                (socket.AF_INET6, "::ffff:127.0.0.1", b""),         # which the system lists elsewhere
+                (socket.AF_INET, "127.0.0.1", b"lo"), (socket.AF_INET6, "::ffff:127.0.0.1", b"lo")):       # or tells only who asks for it
+            with (self.subTest(address, device=device), unittest.mock.patch("os.getuid", return_value=os.getuid() + 1),
+                  socket.socket(family) as hidden):
+                hidden.setsockopt(socket.SOL_SOCKET, socket.SO_BINDTODEVICE, device)
+                hidden.connect((address, self.ports[AuthenticationConnection]))
+                hidden.settimeout(10)
+                self.assertEqual(await asyncio.to_thread(hidden.recv, 1), b"")
         with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1), socket.socket() as listener:
             listener.connect(("127.0.0.1", self.ports[AuthenticationConnection]))
             listener.sendall(bytes(16) + b"\0\x42" + bytes(63) + b"\1")
