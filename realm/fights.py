@@ -245,6 +245,9 @@ class Fights:
             messages += self.show_state(victim, 'AgentStateFlagsLater')
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
         self.provoke(victim, agent)
+        if agent.master and agent.master.agent:         # for whom others fight is there, though they do nothing themselves
+            leader = agent.master.agent
+            leader.spared_until = min(leader.spared_until, self.clock + SPARED)
         winner = agent.connection or agent.master
         if victim.is_dead and winner and not victim.connection:
             victim.winner = winner

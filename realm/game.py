@@ -18,11 +18,13 @@ from game_creation import Creation
 from game_equipment import Equipment
 from game_guild import Guilds
 from game_hero_gear import HeroGear
+from game_items import Items
 from game_looks import TREASURE_SEEKER, Looks
 from game_map import Maps
 from game_match import Matches
 from game_mission import Missions
 from game_quests import Quests
+from game_skills import Skills
 from game_trade import Merchants, Trades
 from motion import distance
 from place import FAR, FORWARD, LOOKS_ON
@@ -49,6 +51,10 @@ FIRST_ICON = 440000         # of skills, by their rows
 BEFORE_MAP = {'Leave', 'FrameRate', 'Ready', 'MapFilesDone', 'MapFailed', 'TextLanguageSet', 'PreferencesStore'}
 BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',
                *(function.message for function in vars(Creation).values() if hasattr(function, 'message'))}
+
+# What only those say who play on a map, and don't watch a match there: others would hear of somebody whom they don't know.
+AS_PLAYER = {function.message for part in (Items, Equipment, Looks, Skills) for function in vars(part).values()
+             if hasattr(function, 'message')}
 
 
 def pack_rising(ids):
@@ -164,6 +170,8 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             return self.log('refused: nobody plays here')
         if self.ticket.map is not CREATION and not self.agent and message not in BEFORE_MAP:
             return self.log('refused: the player is not there yet')
+        if self.ticket.observes and message in AS_PLAYER:
+            return self.log('refused: who only watches does nothing here')
         return await super().answer(function, message, fields)
 
     def refuse(self, code, message='', fields=()):
@@ -493,6 +501,10 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         except (Refused, TypeError, ValueError, LookupError, OverflowError) as reason:
             # Those of Python: too many words, no number, or none that there is.
             return f'{word}: {reason}'
+        except AttributeError:
+            if self.agent:
+                raise
+            return f'{word}: {self.name} still loads the map'
 
     @command('help')
     def help(self):

@@ -58,6 +58,7 @@ class Matches(Searches):
         self.name_parties(parties)
         self.place.match.show(self)
         self.introduce_party()
+        self.place.match.let_lie(self)
 
     def see_party(self, party, side):
         """Who only watches sees all who are in it."""

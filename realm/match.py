@@ -1,11 +1,12 @@
 """Matches: two parties of companions who fight each other without end, with their scores, for whoever takes part or watches."""
 
 import itertools
+import math
 from collections import Counter
 
 import coded
-from fights import Ground, Shot, Spirit
-from life import Player
+from fights import CALM, Ground, Shot, Spirit
+from life import LIES, Player
 from place import FOE, OWN_SIDE
 from texts import TEXT_TEAM_BLUE, TEXT_TEAM_RED
 from wire import fill
@@ -51,6 +52,7 @@ class Match:
         self.began = self.counted = self.place.clock
         self.played = Counter()         # for how many milliseconds, by the blocks of characters: a lost connection ends no part
         self.fled = {}                  # those who have gone while the others led, by the same
+        self.rise = {}                  # when those would who have gone as they were beaten
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
             self.show(viewer)
@@ -127,17 +129,19 @@ class Match:
             self.health[person] = agent.health
             if agent.health >= before or agent.tag not in TEAMS:
                 continue
-            others = 1 - TEAMS.index(agent.tag)
-            self.damage[others] += round((before - max(agent.health, 0)) * agent.most_health)
+            self.damage[1 - TEAMS.index(agent.tag)] += round((before - max(agent.health, 0)) * agent.most_health)
             if agent.is_dead and before > 0:
-                self.points[others] += 1
-                self.tell(*self.describe_scores())
+                self.count_defeat(agent)
         self.lead()
         if self.place.clock >= self.next_row:
             self.add_row()
         if max(self.points) >= WINS or self.place.clock >= self.ends:
             self.tell_end()
             self.begin()
+
+    def count_defeat(self, agent):
+        self.points[1 - TEAMS.index(agent.tag)] += 1
+        self.tell(*self.describe_scores())
 
     @property
     def shown(self):
@@ -149,15 +153,26 @@ class Match:
         return 2 * self.played[person.ticket.character.block] >= self.counted - self.began
 
     def forget(self, agent):
-        """Who goes. Whoever does so while the others lead has lost, unless they come back before the end."""
+        """Who goes. Whoever does so in a fight has been beaten: else nobody would beat those who lose the connection each time. Whoever
+        does so while the others lead has lost, unless they come back before the end."""
         person = agent.connection
-        self.health.pop(person, None)
+        has_stood = self.health.pop(person, 0) > 0
+        if person and agent.tag in TEAMS and (agent.is_dead or agent.health < 1 and self.place.clock < agent.struck_at + CALM):
+            self.rise[person.ticket.character.block] = self.place.clock + LIES
+            if has_stood:
+                self.count_defeat(agent)
         if person and agent.tag in TEAMS and self.takes_part(person):
             own = TEAMS.index(agent.tag)
             if self.points[own] < self.points[1 - own]:
                 self.fled[person.ticket.character.block] = person.ticket.character
         if agent is self.followed:
             self.followed, self.looks = None, 0
+
+    def let_lie(self, person):
+        """Whoever has gone as they were beaten, and is back already."""
+        if self.place.clock < self.rise.pop(person.ticket.character.block, 0):
+            self.health[person] = person.agent.spared_until = 0
+            self.place.hurt(person.agent, person.agent, math.inf)
 
     def lead(self):
         """Whoever watches is led to where something happens."""

@@ -11,7 +11,8 @@ import coded
 import mastery
 from connection import Refused
 from deeds import find_skill
-from fights import Effect, Spirit
+from fights import SPARED, Effect, Spirit
+from game import LOADS
 from game_fights import Combat
 from game_quests import QUESTS
 from inventory import KINDS, Inventory, Item
@@ -944,6 +945,16 @@ class Fights(PlaceTest):
         self.assertIsNone(wolf.victim)
         self.live(2)
         self.assertIs(wolf.victim, ahead)
+
+    def test_nobody_is_spared_for_long_while_heroes_fight_for_them(self):
+        """Else one could stand there for minutes, and lose no match."""
+        ahead = self.bring((300.0, 0.0), tag=self.hero.agent.tag)
+        ahead.master, self.hero.agent.spared_until = self.hero, self.place.clock + LOADS
+        for seconds, is_hurt in (30, False), (SPARED // 1000 + 1, True):
+            self.live(seconds)
+            self.place.hurt(self.foe, self.hero.agent, 10)
+            self.assertEqual(self.hero.agent.health < 1, is_hurt)
+            self.place.hurt(ahead, self.foe, 1)
 
     def test_who_is_spared_sees_bad_tempers_go(self):
         """And not stand there until they strike."""

@@ -102,6 +102,39 @@ class Matches(PlayersTest):
             await carry_out(hero, deed)
         self.assertEqual((hero.inventory.gold, self.friend.take("AgentTurn"), self.friend.take("AgentMove")), (0, [], []))
 
+    async def test_what_others_would_see_is_refused_to_whoever_watches(self):
+        """They know nobody who drops things, or looks otherwise now."""
+        watcher, asked = GameConnection(self.realm, None, None), []
+        watcher.ticket, watcher.agent = self.hero.ticket, self.hero.agent
+        with unittest.mock.patch.multiple(GameConnection, log=lambda *_: None), \
+                unittest.mock.patch("connection.MessageConnection.answer", side_effect=lambda _, message, __: asked.append(message)):
+            for watcher.ticket.observes in False, True:
+                for message in "GoldDrop", "ItemDrop", "AppearanceChange", "TitleClear", "ProfessionSet", "ChatSend", "TravelToMap":
+                    await watcher.answer(None, message, ())
+        self.assertEqual(asked[7:], ["ChatSend", "TravelToMap"])
+
+    async def test_who_leaves_a_fight_of_a_match_has_been_beaten(self):
+        """Else nobody would beat those who lose the connection each time, or two would arrange ten victories in a minute."""
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        match = arena.match = Match(arena)
+        foe = Client(self.realm, arena, "Foe")
+        foe.agent.tag = TEAMS[1]
+        for name, points, counted in ("Whole", 0, 0), ("Wounded", 50, 1), ("Fallen", 10000, 2), ("Fallen Before", 10000, 3):
+            person = Client(self.realm, arena, name)
+            match.live()
+            if points:
+                arena.hurt(foe.agent, person.agent, points)
+            if name == "Fallen Before":
+                match.live()
+            await person.leave()
+            self.assertEqual(match.points, [0, counted], name)
+            back = Client(self.realm, arena, name)
+            back.ticket.character.block = person.ticket.character.block
+            back.take_part()
+            match.live()
+            self.assertEqual((back.agent.is_dead, match.points), (counted > 0, [0, counted]), "they lie there as long as others")
+
     async def test_nobody_wins_by_coming_at_the_end_or_by_leaving_before_it(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())

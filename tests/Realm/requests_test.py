@@ -37,6 +37,12 @@ class Requests(unittest.TestCase):
         told.assert_called_once()
         client.answer_other.assert_called_once()
 
+    def test_whoever_still_loads_the_map_keeps_no_command_from_others(self):
+        """realm/say tells it to all who play, one after the other."""
+        client = GameConnection(None, None, None)
+        client.ticket = Ticket(Account(), Character("Ada"), CREATION)
+        self.assertEqual(client.obey("scene"), "scene: Ada still loads the map")
+
     def test_what_is_no_place_leads_nobody_there(self):
         """An altered client may send it."""
         _, fields = wire.Messages("game").from_client["Walk"]
