@@ -9,7 +9,7 @@ from game_items import Items
 from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
 from inventory import KINDS, NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
-from texts import TEXT_IMPROVEMENT_IS_UNKNOWN, TEXT_NOTHING_MORE_TO_LEARN
+from texts import TEXT_FOR_OTHER_PROFESSION, TEXT_IMPROVEMENT_IS_UNKNOWN, TEXT_NOTHING_MORE_TO_LEARN, TEXT_TOURNAMENT_FIGHTER
 from wire import pack_bits
 from words import ItemModifierKind as Modifier, ItemType, ItemTypeGroups
 
@@ -81,6 +81,13 @@ class Equipment(Items):
         """Skills that heroes and tomes can have: also those that heroes bring along."""
         heroes = self.realm.world.heroes.values()
         return SKILLS_UNLOCKED.union(self.ticket.account.skills, *(hero.skills for hero in heroes))
+
+    def check_is_made_for(self, kind):
+        """What costs nothing is for matches: it may lie in the storage, or somebody may have given it away."""
+        if isinstance(kind, MatchKind) and self.ticket.character.chapter:
+            self.tell_why_not(TEXT_FOR_OTHER_PROFESSION, coded.text(TEXT_TOURNAMENT_FIGHTER))
+            raise Refused(f'{kind.name} is for matches only')
+        super().check_is_made_for(kind)
 
     def identify(self, item):
         """Each weapon or piece of armour tells about one more way to improve such things for matches."""

@@ -66,6 +66,7 @@ class HeroGear(Heroes, Skills):
         source = next(gear for gear in gears if item in gear.items)
         target, place, slot = wearer.inventory, (item.container, item.slot), item.kind.body_slot
         expect(slot < HANDS and source is not target, f'{wearer.name} can not wear {item.kind.name} now')
+        self.check_is_made_for(item.kind)
         former = target.equipment.slots[slot]
         source.give(item)
         if former:

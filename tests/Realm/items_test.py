@@ -126,6 +126,21 @@ class Items(PlayersTest):
         self.assertEqual((price, title), (0, coded.text(ITEMS[BLADE].called)))
         self.assertNotIn(ItemModifierKind.UPGRADES, [word >> 20 for word, in modifiers], "it isn't the hilt itself")
 
+    async def test_what_is_made_for_matches_is_for_nobody_else(self):
+        """It costs nothing, and may lie in the storage."""
+        hero, CLUB, WEAPON = self.hero, 1, 0
+        hero.add(1)
+        club, edric = Item(ITEMS[CLUB]), hero.heroes[0].agent
+        hero.inventory.receive(club)
+        for deed in hero.equip(club.id), hero.move_item(club.id, hero.inventory.equipment.id, WEAPON), hero.equip_hero(edric.id, club.id):
+            with self.assertRaises(Refused):
+                await deed
+        self.assertEqual(read(hero.take("ChatPiece")[0][0]), "This was made for another profession: Tournament fighter.")
+        hero.ticket.character.chapter = 0
+        await hero.equip(club.id)
+        await hero.equip_hero(edric.id, club.id)
+        self.assertIs(edric.inventory.equipment.slots[WEAPON], club)
+
     async def test_what_is_made_for_matches_does_what_its_tip_says(self):
         """A blade with four of its hilts and the last inscription, a piece of clothes, a tome and a staff."""
         hero, BLADE, COAT, TOME, STAFF, HAND = self.hero, 11, 102, 81, 61, 0

@@ -13,7 +13,7 @@ from game import GameConnection
 from game_items import BOOK_GOLD
 from game_quests import QUESTS
 from game_skills import SKILLS
-from game_trade import ANSWERS, MOST_OFFERED, Trade
+from game_trade import ANSWERS, CRAFTED, MOST_OFFERED, Trade
 from inventory import KINDS, MOST_GOLD, Item
 from life import populate
 from place import Agent
@@ -341,7 +341,7 @@ class Trades(PlayersTest):
         self.place.map = Map(1, 410000, keeper=[{"name": "Trader", "model": 420030, "at": (0.0, 0.0), "trade": "trader", "sells": ["iron"]}])
         populate(self.place)
         iron = next(agent for agent in self.place.agents.values() if agent.name == "Trader").goods[0].id
-        self.hero.inventory.gold = 25
+        self.hero.inventory.gold = 35
         self.hero.speak_from_afar("trader")
         await self.hero.ask_price(DealKind.TRADE_BUY, 0, 0, [], 0, [iron])
         [(_, price)] = self.hero.take("VendorPrice")
@@ -349,6 +349,20 @@ class Trades(PlayersTest):
             await carry_out(self.hero, self.hero.deal(DealKind.TRADE_BUY, price, [], 0, [iron]))
         self.assertEqual(([(item.kind.name, item.quantity) for item in self.hero.inventory.items], self.hero.inventory.gold),
                          ([("iron", 10)], 5))
+
+    def test_nobody_earns_gold_with_crafters_or_keys(self):
+        """In any week, with materials and keys that they have bought."""
+        maps = self.realm.world.maps.values()
+        made = {thing for place in maps for keeper in place.keeper if keeper.get("trade") == "crafter" for thing in keeper["sells"]}
+        values = {kind.material: kind.value for kind in KINDS.values()}
+        chests = [chest for place in maps for chest in place.chest]
+        for event in week.CRAFTERS, week.TRADERS, week.TREASURES:
+            with unittest.mock.patch.object(week, "factor", lambda other: 1 + (other == event)):
+                for kind in map(KINDS.get, made):
+                    gold, needs = CRAFTED[kind.made]
+                    cost = gold + sum(values[material] * count for material, count in needs.items())
+                    self.assertLessEqual(Item(kind).worth * week.factor(week.CRAFTERS), cost, (kind.name, event))
+        self.assertLessEqual(max(chest.get("gold", 0) for chest in chests), KINDS["key"].value)
 
     def test_nobody_earns_gold_with_books(self):
         """By taking them apart, or by handing in whole ones."""
