@@ -128,6 +128,7 @@ constexpr uint32_t MDL_DETAIL_LEVELS = 3;
 constexpr uint32_t MDL_RECORDS_MAX = 1024;     // of a section, unless its row says otherwise
 constexpr uint32_t MDL_SEQUENCES_MAX = 0xFFFF;
 constexpr uint32_t MDL_RANGES_MAX = 4096;     // of vertices, in all parts together: each has a matrix of its own
+constexpr uint32_t MDL_SEAMS_MAX = 2048;      // of a file: those of all pieces of a character may meet at one place
 constexpr uint32_t MDL_CLOTH_MAX = 32;
 constexpr uint32_t MDL_LIGHTNING_MAX = 256;          // also of their ends
 constexpr uint32_t MDL_CLOTH_WORK_MAX = 1 << 18;     // of all cloth together: constraints and collisions in one step

@@ -493,8 +493,9 @@ private:
         geoset.rangeCounts = m_memory.Read<uint32_t>(m_in, record.rangeCount);
         geoset.bones = m_memory.Read<uint32_t>(m_in, record.boneCount);
         geoset.seams = m_memory.Read<MdlSeam>(m_in, record.seamCount);
-        return !m_in.HasFailed() && HasMaterial(geoset.material) && (geoset.format & GR_FVF_POSITION) &&
-               AreRangesWhole(geoset) && AreSeamsInOrder(geoset);
+        m_seamCount += record.seamCount;
+        return !m_in.HasFailed() && m_seamCount <= MDL_SEAMS_MAX && HasMaterial(geoset.material) &&
+               (geoset.format & GR_FVF_POSITION) && AreRangesWhole(geoset) && AreSeamsInOrder(geoset);
     }
 
     bool AreRangesWhole(const MdlGeoset& geoset)
@@ -688,6 +689,7 @@ private:
     std::span<MdlMaterial> m_materials;
     std::span<MdlBinaryMaterial> m_binaryMaterials;
     uint64_t m_rangeCount = 0;
+    uint64_t m_seamCount = 0;
     uint64_t m_clothWork = 0;
 };
 

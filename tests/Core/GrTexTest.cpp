@@ -387,7 +387,7 @@ TEST(GrTexLoad, HugePicturesHaveNoRoomTogether)
         bool HasPixels() const override { return false; }
         void SetPlaceholder() override {}
     };
-    constexpr size_t FIT = 8;
+    constexpr size_t FIT = 6;
     std::vector<GrRef<Data>> all;
     for (size_t i = 0; i <= FIT; ++i)
     {

@@ -245,6 +245,17 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
         {"index without its vertex", [](GeometryFile& f) { f.geosets[INDICES] = 3; }, MDL_BAD_GEOSETS},
         {"five bones in a range", [&](GeometryFile& f) { setGeoset(f, RANGES, 5); }, MDL_BAD_GEOSETS},
         {"bone of no model", [&](GeometryFile& f) { setGeoset(f, RANGES + 4, 0x10000); }, MDL_BAD_GEOSETS},
+        {"too many seams",
+         [](GeometryFile& f)
+         {
+             constexpr uint32_t COUNT = MDL_SEAMS_MAX + 1;
+             const MdlFileGeoset geoset = {0, 0, {3, 3, 3}, COUNT, 0x1, 1, 1, COUNT};
+             f.geosets =
+                 BytesOf(geoset, std::array<uint16_t, 3>{0, 1, 2}, std::array<Vec3, COUNT>{}, uint32_t{1}, uint32_t{0});
+             for (uint32_t vertex = 0; vertex < COUNT; ++vertex)
+                 Append(f.geosets, BytesOf(MdlSeam{vertex, {1, 2}}));
+         },
+         MDL_BAD_GEOSETS},
         {"vertex of no range",
          [](GeometryFile& f)
          {

@@ -10,10 +10,10 @@ namespace
 constexpr uint32_t LEAST_SIDE = 4;
 constexpr uint32_t PLACEHOLDER_BYTES = 8;
 
-// Pixels that images from files may have together, without their smaller levels: nearly twice what the whole game has. Small
+// Pixels that images from files may have together, without their smaller levels: a third more than the whole game has. Small
 // files can say that they are large, and there can be any number of them. Software devices keep four bytes for each pixel,
 // whatever the format.
-constexpr uint64_t MOST_FILE_PIXELS = 128 << 20;
+constexpr uint64_t MOST_FILE_PIXELS = 96 << 20;
 constinit uint64_t s_filePixels = 0;
 
 uint32_t NormalizeFlags(uint32_t flags)
