@@ -7,7 +7,13 @@ namespace
 constexpr uint32_t CELL_UNIT = 96;      // world units
 constexpr uint32_t MAX_CELLS = 255;     // along each side
 constexpr uint32_t FINEST_LEVEL = 4;
-constexpr int32_t WINDOW_MARGIN = 8;     // coarse cells before the origin
+constexpr int32_t WINDOW_MARGIN = 8;      // coarse cells before the origin
+constexpr size_t MOST_TAGS = 1 << 21;     // 100 MB: as many as a hundred objects need that cover the largest map
+
+size_t CountCells(const PartitionRange& range)
+{
+    return range.IsEmpty() ? 0 : static_cast<size_t>(range.x1 - range.x0) * static_cast<size_t>(range.y1 - range.y0);
+}
 }
 
 PartitionRange PartitionCellWindow(const PartitionRange& range, int32_t originX, int32_t originY, uint32_t level)
@@ -94,8 +100,10 @@ void PartitionGrid::Update(PartitionEntry& entry, const Rect& bounds)
     if (!ED_CHECK(m_cellsPerUnit > 0))
         return;
     const PartitionRange range = RectToCells(bounds);
-    if (range != entry.m_range)
-        SetRange(entry, range);
+    if (range == entry.m_range)
+        return;
+    const bool fits = m_tagCount - CountCells(entry.m_range) + CountCells(range) <= MOST_TAGS;
+    SetRange(entry, fits ? range : PartitionRange());
 }
 
 void PartitionGrid::Remove(PartitionEntry& entry)
@@ -114,6 +122,7 @@ void PartitionGrid::SetRange(PartitionEntry& entry, const PartitionRange& range)
         entry.markers[0] = entry.markers[1] = -1;
 
     const PartitionRange old = std::exchange(entry.m_range, range);
+    m_tagCount = m_tagCount - CountCells(old) + CountCells(range);
     for (int32_t row = range.y0; row < range.y1; ++row)
         for (int32_t column = range.x0; column < range.x1; ++column)
         {

@@ -5,6 +5,8 @@
 //
 // An object is linked into every cell that its bounds cover, and must be removed before it ends. Column 0 lies at the
 // left edge of the world, row 0 at its top edge, where y is largest.
+//
+// Objects may come from files and servers: those that would cover too many cells, together with all others, are found in none.
 #pragma once
 
 #include "Base/rtl/Array.h"
@@ -126,6 +128,7 @@ private:
     Array<PartitionCell> m_cells;     // row by row from the top
     Array<const PartitionCell*> m_found;
     BlockPool<PartitionTag> m_tags;
+    size_t m_tagCount = 0;
     uint32_t m_queries = 0;
 };
 

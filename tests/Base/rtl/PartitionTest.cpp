@@ -78,6 +78,22 @@ TEST(Partition, StaysInTheGridWhenTheWorldIsNotAWholeNumberOfCells)
     EXPECT_FALSE(tree.place.IsLinked());
 }
 
+// Each may cover the whole world: their links would outgrow any memory.
+TEST(Partition, ObjectsHaveSoManyCellsTogether)
+{
+    Forest forest;
+    const Rect world = {0, 0, 255 * 192, 255 * 192};
+    forest.Init(world, 2);
+    std::vector<std::unique_ptr<Tree>> trees;
+    for (int i = 0; i < 40; ++i)
+        forest.Update(*trees.emplace_back(std::make_unique<Tree>(i)), world);
+    EXPECT_EQ(TreesIn(forest, {0, 0, 1, 1}).size(), 32u);
+    forest.Remove(*trees.front());
+    forest.Update(*trees.back(), world);
+    EXPECT_TRUE(trees.back()->place.IsLinked()) << "there is room again";
+    forest.RemoveAll();
+}
+
 TEST(Partition, AgreesWithAPlainSearch)
 {
     std::mt19937 random(1);
