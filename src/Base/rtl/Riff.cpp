@@ -8,6 +8,8 @@ namespace
 {
 constexpr uint32_t MAGIC = FourCc("ffhd");
 constexpr ArrayStep BODY_STEP{256};
+constexpr size_t MOST_CHUNKS =
+    1024;     // files have some dozens: with millions, each would take longer than the one before
 }
 
 struct RiffChunk
@@ -64,8 +66,10 @@ bool RiffFile::ReadChunks(std::span<const uint8_t> image)
             return false;
         if (body.empty())
             LogPrint(LOG_INFO, "Riff: Discarding zero byte chunk %u", id);
-        else
+        else if (chunks.Count() < MOST_CHUNKS || chunks.Find(id))
             FindOrAdd(id).body = body;
+        else
+            return false;
     }
     return true;
 }

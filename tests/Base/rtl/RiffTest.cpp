@@ -57,6 +57,19 @@ TEST(Riff, ReadsChunksInPlaceAndStopsAtACutOne)
     EXPECT_FALSE(RiffOpen(RIFF_IN_PLACE | RIFF_WHOLE, BytesOf(image)));
 }
 
+TEST(Riff, RefusesFilesOfCountlessChunks)
+{
+    std::string image = "ffhd\3";
+    for (uint32_t id = 0; id < 1024; ++id)
+        image += Chunk(id, "x");
+    image += Chunk(7, "y");
+    const Owned<HRiff> file(RiffOpen(RIFF_WHOLE, BytesOf(image)));
+    ASSERT_TRUE(file);
+    EXPECT_EQ(TextOf(RiffGetChunk(file.get(), 7)), "y");
+    RiffReleaseChunk(file.get(), 7);
+    EXPECT_FALSE(RiffOpen(RIFF_WHOLE, BytesOf(image + Chunk(1024, "x"))));
+}
+
 TEST(Riff, WritesChunksInTheOrderInWhichTheyCame)
 {
     const HRiff file = RiffOpen(RIFF_WRITABLE, BytesOf("ffhd\2" + Chunk(1, "one") + Chunk(2, "two")));
