@@ -120,6 +120,19 @@ TEST(MapData, NamesAreWholeOrRefused)
     }
 }
 
+TEST(MapData, NamesAreAsManyAsNumbersForThem)
+{
+    MapBytes bytes;
+    ByteWriter out(bytes);
+    out.Write(MapNamesHeader());
+    for (uint32_t i = 0; i < MS_NO_NAME; ++i)
+        out.Text(std::u16string_view(u"same"));
+    MsNames names;
+    EXPECT_TRUE(MapPath(bytes, names));
+    out.Text(std::u16string_view(u"same"));
+    EXPECT_FALSE(MapPath(bytes, names));
+}
+
 TEST(MapData, ExpandedMapsAreReadLikeTheirSource)
 {
     const MapBytes compact = MapFileMaker(MsMode::STRIPPED)

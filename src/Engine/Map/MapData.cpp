@@ -217,7 +217,7 @@ bool MapPath(std::span<const uint8_t> bytes, MsNames& names)
     while (in.Left())
     {
         const std::u16string name = BufReadStrW(in);
-        if (in.HasFailed() || name.empty() || name.size() > MAP_NAME_LENGTH)
+        if (in.HasFailed() || name.empty() || name.size() > MAP_NAME_LENGTH || found.Count() == MS_NO_NAME)
         {
             LogPrintW(LOG_FAILURE, u"MapPath: Invalid filename '%s'", name.c_str());
             return false;

@@ -2,23 +2,20 @@
 
 #include "Base/rtl/Str.h"
 
+#include <set>
 #include <string>
-#include <unordered_set>
 
 namespace
 {
-struct NameHash
-{
-    size_t operator()(const std::u16string& name) const { return StrHashIW(name.c_str()); }
-};
-struct NameEqual
+// In order, and not by their hashes: files may hold any number with the same one.
+struct NameLess
 {
     bool operator()(const std::u16string& a, const std::u16string& b) const
     {
-        return !StrCompareIW(a.c_str(), b.c_str());
+        return StrCompareIW(a.c_str(), b.c_str()) < 0;
     }
 };
-using Names = std::unordered_set<std::u16string, NameHash, NameEqual>;
+using Names = std::set<std::u16string, NameLess>;
 }
 
 const char16_t* MsNameIntern(std::u16string_view name)
