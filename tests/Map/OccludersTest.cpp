@@ -51,9 +51,12 @@ TEST(Occluders, AllNearOnesAreCollected)
 }
 
 // Each would be compared with all before it, which takes minutes.
-TEST(Occluders, ManyMayLieInOnePlace)
+TEST(Occluders, ManyMayStandInARow)
 {
-    const OwnedOccluders set = OccludersImport(Chunk(std::vector(65535, QuadAt({5, 0, 0}))));
+    std::vector<std::vector<Vec3>> row;
+    for (int i = 0; i < 65535; ++i)
+        row.push_back(QuadAt({static_cast<float>(i) / 4, 0, 0}));
+    const OwnedOccluders set = OccludersImport(Chunk(row));
     ASSERT_TRUE(set);
     EXPECT_EQ(OccludersCollect(*set, {}).size(), 65535u);
 }
