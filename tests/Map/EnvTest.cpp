@@ -98,6 +98,7 @@ TEST(EnvData, RefusesWhatIsDamaged)
         {.tags = {{9, 0}}},                       // of an environment that isn't there
         {.polygons = {{0, {{0, 0}}}}},            // of an environment that isn't there
         {.placed = {Place(0, 1, 2)}, .polygons = {{0, {{0, 1e30f}}}}},
+        {.placed = {Place(0, 1, 2)}, .polygons = std::vector(300, EnvWriter::Polygon{0, std::vector<Vec2>(255)})},
         {.water = {.kind = 4}},
     };
     for (const Chunk& chunk : damaged)
@@ -161,6 +162,14 @@ TEST(Env, BlendsWhatLiesOverAPoint)
     EXPECT_NEAR(at({Place(0, 0, 200)}, 100), 1000 + 0.75f * 2000, 0.1f);
     EXPECT_NEAR(at({Place(0, 0, 200), Place(0, 0, 200)}, 100), 3000, 0.1f);     // 1.5 in all
     EXPECT_NEAR(at({Place(0, 0, 200), Place(0, 100, 200, 0)}, 100), 1000 + 0.75f / 1.75f * 2000, 0.1f);
+}
+
+// All of them in each frame would take seconds.
+TEST(Env, BlendsSoManyAtOnce)
+{
+    std::vector<EnvStoredPlaced> placed(64, Place(0, 100, 100));
+    placed.resize(1000, Place(0, 100, 100, 0));
+    EXPECT_EQ(FogAt({.placed = std::move(placed)}, {}), 3000);
 }
 
 TEST(Env, WeightsOfTheSkySumUp)

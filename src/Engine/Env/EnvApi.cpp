@@ -110,11 +110,15 @@ EnvValues Blend(EnvSet& set, const Vec2& focus)
         water{&set.fallback, ENV_GROUP_WATER};
     set.clouds.weights.Clear();
     set.sky.weights.Clear();
+    constexpr uint32_t MOST = 64;     // usually there are two or three; a file may have them all in one place
+    uint32_t count = 0;
     for (const Environment* environment : set.found)
     {
         const std::optional<float> weight = environment->isOff ? std::nullopt : EnvWeightAt(*environment, focus);
         if (!weight)
             continue;
+        if (++count > MOST)
+            break;
         for (Winner* winner : {&clouds, &sky, &water})
             winner->Meet(*environment, *weight);
         const auto indexFor = [&](EnvGroup group)

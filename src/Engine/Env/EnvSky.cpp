@@ -92,11 +92,16 @@ Owned<HGrTexture> LoadTexture(const EnvValues& values, uint32_t layer)
 // So that nobody waits for them at a border.
 void KeepPanoramas(EnvSet& set)
 {
+    constexpr size_t MOST = 32;     // a file may name all textures that there are
+    std::vector<const char16_t*> names;
     const auto keep = [&](const Environment& environment)
     {
-        if (const char16_t* name = environment.values.names[ENV_SKY_TEXTURES];
-            name && environment.groups & ENV_GROUP_SKY)
-            set.sky.textures.emplace_back(GrTextureLoad(name));
+        const char16_t* name = environment.values.names[ENV_SKY_TEXTURES];
+        if (!name || !(environment.groups & ENV_GROUP_SKY) || names.size() == MOST ||
+            std::ranges::find(names, name) != names.end())
+            return;
+        names.push_back(name);
+        set.sky.textures.emplace_back(GrTextureLoad(name));
     };
     keep(set.fallback);
     for (const Environment& environment : set.placed)
