@@ -1,8 +1,10 @@
 // The small layers: places, cube textures, shores, and the water.
 #include "../../tools/Support/MapWriter.h"
+#include "Base/rtl/Log.h"
 #include "Core/TestDevice.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Graphics/Core/DdiCaps.h"
+#include "Graphics/Core/GrLightInt.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
@@ -70,23 +72,57 @@ TEST(CubeMap, AnswersTheNearest)
     EXPECT_EQ(CubeMapFindNearest(*none, {9, 9, 9}), grey);
 }
 
+// Whatever is drawn looks through all of them.
+TEST(MapLayers, HoldSoManyLightsAndPicturesOfTheSky)
+{
+    constexpr uint16_t MOST = 1024;
+    const TestDevice device;
+    MapBytes pictures = MapJoin(CUBE_MAP_HEADER, uint8_t{0}, uint16_t{MOST + 1});
+    MapBytes lights = MapJoin(MapStoredLights{.count = MOST + 1});
+    for (int32_t i = 0; i <= MOST; ++i)
+    {
+        const int32_t x = i == MOST ? 5000 : 0;
+        ByteWriter(pictures).Write(CubeMapStoredSample{0, Vec3{static_cast<float>(x), 0, 0}, 1});
+        ByteWriter(lights).Write(MapStoredLight{.x = x, .nearRange = 1, .farRange = 10});
+    }
+    ByteWriter(pictures).Write(MS_CHUNK_END);
+    const OwnedCubeMaps cubes = CubeMapImport(pictures);
+    ASSERT_TRUE(cubes);
+    EXPECT_EQ(CubeMapFindNearest(*cubes, {5000, 0, 0}), CubeMapFindNearest(*cubes, {}));
+
+    const OwnedLights held = MapLightImport(lights);
+    ASSERT_TRUE(held);
+    const auto reached = [](const Vec3& place)
+    {
+        uint32_t part = 0, batch = 0;
+        GrLightAssign(GrDeviceGetDefaultId(), nullptr, nullptr, {.centre = place, .radius = 1}, part, batch);
+        return part != 0;
+    };
+    EXPECT_TRUE(reached({}));
+    EXPECT_FALSE(reached({5000, 0, 0}));
+}
+
 namespace
 {
 struct ShoreFile
 {
     ShoreStoredChain chain = {.alpha = 1, .waveSpeed = 0.1f};
     std::vector<Vec2> points;
+    uint32_t chains = 1;     // alike
 
     OwnedShore Import()
     {
         MsNames names;
         names.Add(u"C:\\waves.dds");
-        MapBytes bytes = MapJoin(SHORE_HEADER, uint32_t{1});
+        MapBytes bytes = MapJoin(SHORE_HEADER, chains);
         ByteWriter out(bytes);
         chain.points = static_cast<uint32_t>(points.size());
-        out.Write(chain);
-        out.WriteList(points);
-        out.U32(0);
+        for (uint32_t i = 0; i < chains; ++i)
+        {
+            out.Write(chain);
+            out.WriteList(points);
+            out.U32(0);
+        }
         MsChunkBegin(MsMode::BLOATED, MS_CHUNK_END, 0, out);
         return ShrImport(MAP, bytes, names);
     }
@@ -121,6 +157,25 @@ TEST(Shore, HasWavesWhereItRuns)
     file.chain.alpha = 1;
     file.points = {{0, 0}, {3'000'000, 0}};
     EXPECT_FALSE(file.Import());
+}
+
+TEST(Shore, ReadsATextureOnceForAllChains)
+{
+    const TestRoot root;
+    const TestDevice device;
+    ShoreFile file = {.points = {{100, 100}, {100, 4000}}, .chains = 5};
+    static int s_lacking;
+    s_lacking = 0;
+    const LogSink count = [](uint32_t, const char16_t* text)
+    { s_lacking += std::u16string_view(text).find(u"texture dimensions") != std::u16string_view::npos; };
+    LogAddSink(count);
+    EXPECT_EQ(CountModels(*file.Import(), {}), 2u);
+    LogRemoveSink(count);
+    EXPECT_EQ(s_lacking, 1);
+
+    file.points.assign(0x3FFF, {});
+    file.chains = 17;
+    EXPECT_FALSE(file.Import()) << "each block would look through all of them";
 }
 
 TEST(MapWater, RisesAndFallsAroundItsLevel)

@@ -142,9 +142,11 @@ OwnedLights MapLightImport(std::span<const uint8_t> bytes)
     const auto header = in.Read<MapStoredLights>();
     if (header.magic != MapStoredLights().magic || header.version != MapStoredLights().version)
         return nullptr;
-    const auto stored = in.ReadList<MapStoredLight>(header.count);
+    std::vector<MapStoredLight> stored = in.ReadList<MapStoredLight>(header.count);
     if (in.HasFailed())
         return nullptr;
+    constexpr size_t MOST = 1024;     // in each frame, all that is drawn looks for those that reach it
+    stored.resize(std::min(stored.size(), MOST));
 
     OwnedLights lights = MapLightCreate();
     for (const MapStoredLight& light : stored)

@@ -18,14 +18,16 @@
 
 #include <cmath>
 #include <numbers>
+#include <unordered_map>
 
 namespace
 {
-constexpr int32_t REACH = 5;               // blocks around that of the camera
-constexpr uint32_t BLOCK_LEVEL = 4;        // of visibility
-constexpr float TEXEL = 6.0f / 7;          // in units of the world
-constexpr size_t MOST_POINTS = 0x3FFF;     // up to four vertices each, with indices of 16 bits
-constexpr size_t MOST_STRIPS = 64;         // in a block, as many as a model has transforms for
+constexpr int32_t REACH = 5;                  // blocks around that of the camera
+constexpr uint32_t BLOCK_LEVEL = 4;           // of visibility
+constexpr float TEXEL = 6.0f / 7;             // in units of the world
+constexpr size_t MOST_POINTS = 0x3FFF;        // up to four vertices each, with indices of 16 bits
+constexpr size_t MOST_TOGETHER = 1 << 18;     // of all chains, which are looked through for each block
+constexpr size_t MOST_STRIPS = 64;            // in a block, as many as a model has transforms for
 constexpr uint32_t SORT_ORDER = 6;
 constexpr float SECOND_SHIFT = -0.65f;     // of the second copy, along the shore
 
@@ -38,7 +40,6 @@ struct Chain
     float period = 0;     // of its waves, in seconds; 0: they stand still
     const char16_t* texture = nullptr;
     Rect bounds;
-    ImgSize textureSize{};     // from when it is first needed
 
     size_t SegmentCount() const { return points.size() - !isClosed; }
 };
@@ -64,7 +65,10 @@ constexpr uint32_t CLEAR = 0xFFFFFF;
 class StripMaker
 {
 public:
-    StripMaker(const Chain& chain, const Rect& block) : m_chain(chain), m_block(block) {}
+    StripMaker(const Chain& chain, const ImgSize& texture, const Rect& block)
+        : m_chain(chain), m_texture(texture), m_block(block)
+    {
+    }
 
     Owned<HGrGeoset> Make()
     {
@@ -80,7 +84,7 @@ public:
                     m_indices.push_back(static_cast<uint16_t>(index));
             }
             const float length = std::sqrt(Vec2LengthSquared(m_chain.points[next] - m_chain.points[i]));
-            m_u += length / TEXEL / static_cast<float>(m_chain.textureSize.width);
+            m_u += length / TEXEL / static_cast<float>(m_texture.width);
             if (IsInside(i) && (i + 1 == segments || !IsInside(next)))
                 AddPair(next);
         }
@@ -121,7 +125,7 @@ private:
     void AddPair(size_t point)
     {
         const Vec2& at = m_chain.points[point];
-        const Vec2 out = at + NormalAt(point) * (static_cast<float>(m_chain.textureSize.height) * TEXEL);
+        const Vec2 out = at + NormalAt(point) * (static_cast<float>(m_texture.height) * TEXEL);
         const bool isEnd = !m_chain.isClosed && (point == 0 || point + 1 == m_chain.points.size());
         const uint32_t color = CLEAR | static_cast<uint32_t>(m_chain.alpha * 255) << 24;
         m_vertices.push_back({{out.x, out.y, m_chain.z / 2}, CLEAR, {m_u, 1}});
@@ -142,24 +146,20 @@ private:
     }
 
     const Chain& m_chain;
+    const ImgSize m_texture;
     const Rect m_block;
     std::vector<Vertex> m_vertices;
     std::vector<uint16_t> m_indices;
     float m_u = 0;
 };
 
-void FindTextureSize(Chain& chain)
+ImgSize ReadTextureSize(const char16_t* texture)
 {
-    if (chain.textureSize.width)
-        return;
     ImgView image;
-    if (chain.texture && GrImageLoadFile(chain.texture, image, GrImageWant::NOTHING) && image.size.width)
-        chain.textureSize = image.size;
-    else
-    {
-        LogPrint(LOG_FAILURE, "Could not get texture dimensions for shore texture.");
-        chain.textureSize = {128, 128};
-    }
+    if (texture && GrImageLoadFile(texture, image, GrImageWant::NOTHING) && image.size.width)
+        return image.size;
+    LogPrint(LOG_FAILURE, "Could not get texture dimensions for shore texture.");
+    return {128, 128};
 }
 
 // --- How waves run ---
@@ -194,6 +194,7 @@ struct ShoreSet
 {
     Rect map;
     std::vector<Chain> chains;
+    std::unordered_map<const char16_t*, ImgSize> textureSizes;     // of those that were needed
     MsWindow<Block> blocks{2 * REACH, 2 * REACH};
     double seconds = 0;
     uint32_t color = 0xFFFFFF;
@@ -202,10 +203,19 @@ struct ShoreSet
     int32_t Columns() const { return static_cast<int32_t>(std::lround((map.x1 - map.x0) / MAP_BLOCK)); }
     int32_t Rows() const { return static_cast<int32_t>(std::lround((map.y1 - map.y0) / MAP_BLOCK)); }
 
+    const ImgSize& SizeOf(const char16_t* texture);
     HGrMaterial MakeMaterial(const Chain& chain, uint32_t strip);
     void Build(Block& block, int32_t column, int32_t row);
     void Move(Block& block, float z);
 };
+
+const ImgSize& ShoreSet::SizeOf(const char16_t* texture)
+{
+    const auto [known, isNew] = textureSizes.try_emplace(texture);
+    if (isNew)
+        known->second = ReadTextureSize(texture);
+    return known->second;
+}
 
 // The waves take the colour of their vertices and that of the strip. Where stages can't do that, they only move.
 HGrMaterial ShoreSet::MakeMaterial(const Chain& chain, uint32_t strip)
@@ -238,14 +248,13 @@ void ShoreSet::Build(Block& block, int32_t column, int32_t row)
     std::vector<Owned<HGrMaterial>> materials;
     std::vector<HGrGeoset> lentGeosets;
     std::vector<HGrMaterial> lentMaterials;
-    for (Chain& chain : chains)
+    for (const Chain& chain : chains)
     {
         const Rect& bounds = chain.bounds;
         if (bounds.x0 >= rect.x1 || bounds.x1 < rect.x0 || bounds.y0 >= rect.y1 || bounds.y1 < rect.y0 ||
             geosets.size() == MOST_STRIPS)
             continue;
-        FindTextureSize(chain);
-        Owned<HGrGeoset> strip = StripMaker(chain, rect).Make();
+        Owned<HGrGeoset> strip = StripMaker(chain, SizeOf(chain.texture), rect).Make();
         if (!strip)
             continue;
         materials.emplace_back(MakeMaterial(chain, static_cast<uint32_t>(geosets.size())));
@@ -296,15 +305,16 @@ OwnedShore ShrCreate(const Rect& map)
 
 namespace
 {
-bool ReadChain(ByteReader& in, const MsNames& names, std::vector<Chain>& chains)
+bool ReadChain(ByteReader& in, const MsNames& names, std::vector<Chain>& chains, size_t& total)
 {
     const auto stored = in.Read<ShoreStoredChain>();
     Chain chain;
     chain.points = in.ReadList<Vec2>(stored.points);
+    total += chain.points.size();
     const uint32_t name = in.U32();
     const float alpha = stored.alpha, speed = stored.waveSpeed;
     if (in.HasFailed() || !(alpha >= 0 && alpha <= 1) || !std::isfinite(speed) || !MapIsPlace({0, 0, stored.level}) ||
-        !names.Has(name) || chain.points.size() > MOST_POINTS ||
+        !names.Has(name) || chain.points.size() > MOST_POINTS || total > MOST_TOGETHER ||
         !std::ranges::all_of(chain.points, [](const Vec2& point) { return MapIsPlace(point); }))
         return false;
     if (chain.points.size() < 2)
@@ -330,8 +340,9 @@ OwnedShore ShrImport(const Rect& map, std::span<const uint8_t> bytes, const MsNa
     const auto header = in.Read<MapLayerHeader>();
     if (header.magic != SHORE_HEADER.magic || header.version != SHORE_HEADER.version)
         return nullptr;
+    size_t total = 0;
     for (uint32_t count = in.U32(); count; --count)
-        if (!ReadChain(in, names, shore->chains))
+        if (!ReadChain(in, names, shore->chains, total))
             return nullptr;
     return MsChunkExpect(MsMode::BLOATED, in, MS_CHUNK_END) ? std::move(shore) : nullptr;
 }
