@@ -177,6 +177,17 @@ TEST_F(Props, AreSeenOnceWhereverTheyReach)
     EXPECT_TRUE(PropsGetModelName(*set, 0)) << "models stay";
 }
 
+TEST_F(Props, AreDrawnByTheThousandAtMost)
+{
+    FullProps file;
+    for (int i = 0; i < 3000; ++i)
+        file.Add({0, 0, 0}, i % 2 ? MAP_PROP_ALWAYS_NEAR : 0);
+    const OwnedProps set = file.Import();
+    PropsUpdate(*set, {100, 100, -50}, {200, 100, -50}, 1000);
+    for (const std::vector<Prop*>& seen : set->seen)
+        EXPECT_EQ(seen.size(), 1024u);
+}
+
 TEST_F(Props, FadeWhileTheyHideThePlayer)
 {
     FullProps file;

@@ -88,6 +88,24 @@ TEST_F(Sight, FindsTheFirstOfManyBoxes)
     EXPECT_LT(blocked, 2500);
 }
 
+// Models may have thousands of hulls, and thousands of them stand in one place: then one sees through the last ones.
+TEST_F(Sight, PassesSoManySides)
+{
+    const auto sidesAt = [](float x)
+    {
+        return std::vector<GrPlane>{{1, 0, 0, -x - 5}, {-1, 0, 0, x - 5}, {0, 1, 0, -5},
+                                    {0, -1, 0, -5},    {0, 0, 1, -5},     {0, 0, -1, -5}};
+    };
+    for (const auto& [hulls, blocks] : {std::pair(1'000, true), {15'000, false}})
+    {
+        std::vector<std::vector<GrPlane>> beside(static_cast<size_t>(hulls), sidesAt(50));
+        beside.push_back(sidesAt(0));
+        SaveHulls(beside);
+        const Box box;
+        EXPECT_EQ(StQuerySegment(*Build({&box, 1}), {0, -100, 0}, {0, 100, 0}, 0, 0) < 1, blocks) << hulls;
+    }
+}
+
 TEST_F(Sight, DependsOnWhoLooksAndHow)
 {
     SaveModel({0});

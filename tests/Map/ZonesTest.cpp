@@ -171,6 +171,19 @@ TEST_F(Zones, TreesStandWhereTheyHaveAlwaysStood)
     }
 }
 
+// Each place would try millions of kinds.
+TEST_F(Zones, OfferSoManyKindsInOnePlace)
+{
+    ZonesFile file = {.zones = {Square({-1000, -1000, 1000, 1000})}};
+    for (const auto& [kinds, grows] : {std::pair(4096, true), {4097, false}})
+    {
+        file.plants.assign(static_cast<size_t>(kinds), Plant{20});
+        const OwnedZones zones = Import(file);
+        ASSERT_TRUE(zones);
+        EXPECT_EQ(!PlantsOf(*zones).empty(), grows) << kinds;
+    }
+}
+
 TEST_F(Zones, GrowTheSameForEverybody)
 {
     const OwnedZones zones = Import({.plants = {{.radius = 80, .gap = 60, .density = 0.8f, .noise = ZONE_NOISE_LIGHT},

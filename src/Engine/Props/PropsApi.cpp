@@ -11,6 +11,9 @@ constexpr uint32_t CELL_LEVEL = 3;     // of visibility
 constexpr float FURTHEST = 21504;
 constexpr float UNKNOWN_RADIUS = 200;
 
+// Of them in each view. A file may have thousands in one place, which take minutes to draw.
+constexpr size_t MOST_SEEN = 1024;
+
 int32_t CellsOf(float length)
 {
     return MathFloorToInt(length / CELL);
@@ -33,7 +36,8 @@ void Collect(PropSet& set, const PartitionCell& cell)
     for (uint32_t view = 0; view < MAP_VIEWS; ++view)
         if (views >> view & 1)
             for (const PartitionTag& tag : cell.tags)
-                if (std::exchange(tag.entry->markers[view], set.collection) != set.collection)
+                if (set.seen[view].size() < MOST_SEEN &&
+                    std::exchange(tag.entry->markers[view], set.collection) != set.collection)
                     set.seen[view].push_back(&set.partition.ObjectOf(tag));
 }
 }
@@ -75,7 +79,10 @@ void PropsUpdate(PropSet& set, const Vec3& eye, const Vec3& target, float viewDi
         for (const PartitionCell* cell : set.partition.QueryCells(cells))
             Collect(set, *cell);
     for (std::vector<Prop*>& seen : set.seen)
-        seen.insert(seen.end(), set.alwaysNear.begin(), set.alwaysNear.end());
+    {
+        const size_t room = std::min(set.alwaysNear.size(), MOST_SEEN - seen.size());
+        seen.insert(seen.end(), set.alwaysNear.begin(), set.alwaysNear.begin() + static_cast<ptrdiff_t>(room));
+    }
 }
 
 void PropsSetFadeEnabled(PropSet& set, bool enable)

@@ -11,6 +11,9 @@
 
 namespace
 {
+// Of hulls, that one query passes. A line meets hundreds; but a file may have all of a hundred million in one place.
+constexpr uint32_t MOST_SIDES = 100'000;
+
 // A part of an array.
 struct Range
 {
@@ -63,6 +66,7 @@ struct SightSet
     std::unordered_map<uint32_t, uint32_t> byId;
 
     uint32_t query = 0;
+    uint32_t looked = 0;     // how many sides of hulls the query has passed
     std::vector<Step> steps;
 };
 
@@ -271,8 +275,13 @@ float EnterBlocker(SightSet& set, const Blocker& blocker, const Query& query)
     const float radius = query.radius > 0 ? query.radius * std::hypot(row[0], row[1], row[2]) : 0;
     float fraction = 1;
     for (const Hull& hull : blocker.hulls.Of(set.hulls))
+    {
+        if (set.looked > MOST_SIDES)
+            break;
+        set.looked += 1 + hull.planes.count;
         if (IsThere(hull, blocker.state, query.kinds))
             fraction = std::min(fraction, EnterHull(hull.planes.Of(set.planes), from, to, radius));
+    }
     return fraction;
 }
 
@@ -328,6 +337,7 @@ float StQuerySegment(SightSet& set, const Vec3& from, const Vec3& to, uint32_t f
     constexpr uint32_t KINDS = ST_BLOCKS_A | ST_BLOCKS_B;
     const Query query = {from, to, flags ? flags & KINDS : uint32_t{ST_BLOCKS_B}, std::max(radius, 0.0f)};
     ++set.query;
+    set.looked = 0;
     float fraction = 1;
     if (!set.nodes.empty())
         set.steps.push_back({0, false, 0, 1});

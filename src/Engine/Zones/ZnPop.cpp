@@ -317,11 +317,13 @@ void ZnPopulateCell(ZoneSet& zones, const ZoneLevels& levels, uint32_t level, in
     const float size = ZnCellSize(level);
     const Rect square = RectFromPosSize({static_cast<float>(x) * size, static_cast<float>(y) * size}, {size, size});
     Partition<Zone, &Zone::place>& partition = zones.content->partition;
+    constexpr size_t MOST_KINDS = 4096;     // of plants: usually dozens, but a file may have millions in one place
+    size_t kinds = 0;
     partition.QueryObjects(partition.RectToCells(square),
                            [&](const Zone& zone)
                            {
                                const ZoneCover cover = ZnZoneCoverage(zone.mask, level, x, y);
-                               if (cover == ZONE_COVERS_NONE)
+                               if (cover == ZONE_COVERS_NONE || (kinds += zone.definition->entries.size()) > MOST_KINDS)
                                    return;
                                for (ZoneDefEntry& entry : zone.definition->entries)
                                    if (entry.level == level)
