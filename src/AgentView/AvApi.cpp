@@ -399,7 +399,7 @@ void AvCharResetRecord(AgentId agent)
 
 void AvCharRebuildModel(AgentId agent)
 {
-    WithChar(agent, &CharView::RefreshAppearance);
+    WithChar(agent, &CharView::RefreshAppearanceLater);
 }
 
 void AvCharUpdateAllResolutions()

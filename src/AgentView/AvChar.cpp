@@ -71,6 +71,7 @@ void CharView::Update(float seconds)
     if (isViewAgent)
         AvManagerSetViewPoint(position);
     UpdateWater();
+    RefreshStaleLook();
     ProcessUnboundEvents();
     if (isDeathPending)
         CompleteDeath();
@@ -91,6 +92,7 @@ void CharView::Update(float seconds)
 
 void CharView::BeginDeeds()
 {
+    RefreshStaleLook();
     ProcessUnboundEvents();
     if (!isDeathPending)
         ProcessActions();

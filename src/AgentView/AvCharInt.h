@@ -157,8 +157,14 @@ public:
     const CharDefinition& Definition() const;
     uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void RebuildDressed();        // the model, and what the character holds and wears
-    void RefreshAppearance();     // all of these, and it looks at itself
+    void RebuildDressed();                                    // the model, and what the character holds and wears
+    void RefreshAppearance();                                 // all of these, and it looks at itself
+    void RefreshAppearanceLater() { isLookStale = true; }     // once a picture, however often a server wants it
+    void RefreshStaleLook()
+    {
+        if (std::exchange(isLookStale, false))
+            RefreshAppearance();
+    }
     void UpdateResolution();
     void TransformInto(DefinitionId form);
     void RevertForm();
@@ -281,6 +287,7 @@ public:
     bool isViewAgent = false;
     bool isPartyMember = false;
     bool isInCombat = false;
+    bool isLookStale = false;
     bool isDead = false, isDeathPending = false;
     bool isFlashing = false;
     std::optional<uint32_t> bang;     // the number of the mark over its head

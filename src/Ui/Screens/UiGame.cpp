@@ -347,7 +347,17 @@ public:
         if (in.text)
             UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text), {.style = DLG_MSG_SIGN_0});
     }
-    void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.missionWord); }
+    // The last one counts: each takes a request to the log-in server, and a game server may send thousands.
+    void StoreSoon(const SummaryWanted& in)
+    {
+        m_wanted = {in.map, in.missionWord};
+        FrMsgSubscribe<FrUpdateMsg>(*this);
+    }
+    void StoreWanted()
+    {
+        FrMsgUnsubscribe<FrUpdateMsg>(*this);
+        UiWorldStoreCharacter(m_character, m_wanted.map, m_wanted.missionWord);
+    }
     // Now and then, as this client or the servers may end without a word.
     void StoreOften()
     {
@@ -481,6 +491,11 @@ private:
     UiTravel m_travel;                 // the last one, to try it again
     MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
+    struct
+    {
+        MapId map{};
+        uint32_t missionWord = 0;
+    } m_wanted;     // what it is to know besides
 
     DnMode m_downloads = DnMode::START;     // to be
     uint32_t m_ticks = 0;                   // since that is wanted
@@ -849,7 +864,8 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<PartyText, &UiGame::ShowText>,
     FrHear<PartyNotice, &UiGame::AskTravel>,
     FrFrom<TRAVEL_QUESTION, UiAnswered, &UiGame::AnswerTravel>,
-    FrHear<SummaryWanted, &UiGame::StoreCharacter>,
+    FrHear<SummaryWanted, &UiGame::StoreSoon>,
+    FrHearWhile<FrUpdateMsg, &UiGame::StoreWanted>,
     FrOn<FrTimerMsg, &UiGame::HearTimer>,
     FrHear<SkillFilesListed, &UiGame::PreloadIcons>,
 };

@@ -1,5 +1,6 @@
 // Whatever a server says and the player does, in whatever order, the view in play goes on: as a player and as somebody who
 // only watches, while it is made and when it ends.
+#include "../../../tools/Support/Pockets.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -8,6 +9,7 @@
 #include "Net/Client/GcConn.h"
 #include "Net/Client/GcRequest.h"
 #include "Net/Msg/AnyMessage.h"
+#include "Support/Allocations.h"
 #include "Text/ActionNames.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
@@ -162,3 +164,29 @@ TEST_F(AnyViewTest, NoKindOfMessageHoldsItUp)
         EXPECT_LT(made, frames + MOST_FRAMES);
     }
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// However many messages come between two pictures, windows read what has changed once. Memory shows who works.
+TEST_F(AnyViewTest, WindowsDoTheirWorkOnceAPicture)
+{
+    constexpr AgentId OWN{1};
+    constexpr uint32_t MOST = 60;     // for ten messages
+    m_server.Enter(InstanceKind::TOWN, MapId(1));
+    const Pockets pockets(m_server);
+    OpenView();
+    TakePart();
+    m_server.Say(In::SkillBarLoad{.agent = OWN, .isNew = true});
+    OpenWindows();
+    ShowFrame(0.1f);
+    uint32_t last = 1;
+    const auto cost = [&](const std::function<void(uint32_t)>& say)
+    { return CountSteadyAllocations([&] { say(last = 3 - last); }); };
+    const auto resize = [&](uint32_t number)
+    { m_server.Say(In::ContainerResize{.agent = OWN, .container = Pockets::BACKPACK, .slots = 20 + number}); };
+    const auto earn = [&](uint32_t number) { m_server.Say(In::PointCounterAdd{.amount = number}); };
+    const auto learn = [&](uint32_t number) { m_server.Say(In::KnownSkillAdd{.skill = SkillId{number}, .count = 1}); };
+    EXPECT_LT(cost(resize), MOST);
+    EXPECT_LT(cost(earn), MOST);
+    EXPECT_LT(cost(learn), MOST);
+}
+#endif
