@@ -11,7 +11,8 @@ constexpr double HURRIED = 0.05;          // how old an action is at least that 
 constexpr double STUCK = 6;               // what it waits for never came
 constexpr double CONGESTED = 5;           // anybody's: everybody hurries
 constexpr double CALM_AT_START = 30;      // as long as much is loaded
-constexpr uint32_t MOST_PASSES = 100;     // until nothing waits any more
+constexpr uint32_t MOST_PASSES = 100;     // of all that waits at an end; servers can let more wait than anybody does
+constexpr uint32_t MOST_NEW = 1000;       // actions of one character in a frame
 
 struct State
 {
@@ -65,6 +66,11 @@ CharQueue::~CharQueue()
 
 void CharQueue::QueueAction(const CharAction& action)
 {
+    if (!std::holds_alternative<ActAwait>(action) && ++m_new > MOST_NEW)
+    {
+        s_state.context = nullptr;
+        return;
+    }
     QueuedAction& queued = NewAction(this, action);
     m_actions.Append(queued);
     const bool owns = std::visit([](const auto& is) { return is.owns; }, action);
@@ -143,6 +149,7 @@ void CharQueue::ShowOne(QueuedEvent& event)
 
 void CharQueue::ProcessActions()
 {
+    m_new = 0;
     const auto age = [this] { return AvTriggerGetClock() - m_actions.First()->queuedAt; };
     if (m_actions.IsEmpty())
         return;
@@ -258,7 +265,7 @@ void CharQueue::FlushActions()
 {
     if (!isWaiting)
         DispatchActions();
-    for (uint32_t pass = 0; (HasTriggers() || !m_actions.IsEmpty()) && ED_CHECK(pass < MOST_PASSES); ++pass)
+    for (uint32_t pass = 0; (HasTriggers() || !m_actions.IsEmpty()) && pass < MOST_PASSES; ++pass)
     {
         SettleTriggers();
         DispatchActions();

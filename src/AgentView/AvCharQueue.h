@@ -59,6 +59,7 @@ private:
     void ShowOne(QueuedEvent& event);
 
     List<QueuedAction, &QueuedAction::inQueue> m_actions, m_active;
+    uint32_t m_new = 0;     // actions since the last frame
     List<QueuedEvent, &QueuedEvent::inQueue> m_events;
 };
 

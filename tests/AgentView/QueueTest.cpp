@@ -174,6 +174,23 @@ TEST_F(QueueTest, WoundsShowWhenTheBladeArrives)
     }
 }
 
+TEST_F(QueueTest, ServersLetNobodyDoThingsWithoutEnd)
+{
+    constexpr int MANY = 5000;
+    for (int i = 0; i < MANY; ++i)
+        Do('e');
+    Do('.');
+    EXPECT_LT(s_seen.size(), size_t{MANY} / 2);
+    s_seen.clear();
+    for (int i = 0; i < 300; ++i)
+        Do('m'), Do('s');
+    Do('!');
+    s_seen.clear();
+    Do('e');
+    Do('.');
+    EXPECT_EQ(s_seen, ".e");
+}
+
 TEST_F(QueueTest, ProceduresRunOnceAtTheEnd)
 {
     for (const char step : {'m', 'p', 'q'})
