@@ -335,12 +335,14 @@ TEST(GrMatData, ComesFromFiles)
     TestRoot root;
     root.Write("a.amat", TestMaterialData().AddHeader({.textures = 0, .sortOrder = 11}).String());
     root.Write("b.amat", "AMAT but no more");
+    root.Write("endless.amat", TestMaterialData().AddHeader({.textures = 0}).String() + std::string(2 << 20, '\0'));
     const Owned<HGrMaterial> first(GrMaterialCreateFromFile(u"C:\\a.amat", {})),
         same(GrMaterialCreateFromFile(u"C:\\a.amat", {})), damaged(GrMaterialCreateFromFile(u"C:\\b.amat", {})),
+        endless(GrMaterialCreateFromFile(u"C:\\endless.amat", {})),
         missing(GrMaterialCreateFromFile(u"C:\\c.amat", {}));
     EXPECT_EQ(&ObjectOf(first), &ObjectOf(same));
     EXPECT_EQ(InfoOf(first).sortOrder, 9);     // waits for the file
-    for (const auto* material : {&damaged, &missing})
+    for (const auto* material : {&damaged, &endless, &missing})
     {
         InfoOf(*material);
         EXPECT_FALSE(GrMaterialIsReady(material->get()));

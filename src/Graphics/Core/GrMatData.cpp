@@ -114,6 +114,9 @@ PendingFiles& Pending()
 // What is wrong with a file, or null.
 const char* Judge(std::span<const uint8_t> bytes)
 {
+    constexpr size_t LONGEST = 1 << 20;     // whoever seeks a chunk walks all before it
+    if (bytes.size() > LONGEST)
+        return "Too much data";
     ByteReader in(bytes);
     const uint32_t signature = in.U32(), version = in.U32();
     if (in.HasFailed())
