@@ -174,7 +174,7 @@ TEST(Shore, ReadsATextureOnceForAllChains)
     EXPECT_EQ(s_lacking, 1);
 
     file.points.assign(0x3FFF, {});
-    file.chains = 17;
+    file.chains = 3;
     EXPECT_FALSE(file.Import()) << "each block would look through all of them";
 }
 

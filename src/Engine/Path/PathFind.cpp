@@ -371,7 +371,7 @@ private:
             const PathPortal* door = PathGetDoor(m_paths, node.plane, trapezoid, side);
             if (!door || door->sides & PATH_PORTAL_CLOSED)
                 continue;
-            for (const uint32_t beyond : PathGetBeyond(m_paths, *door))
+            for (const uint32_t beyond : FindBeside(trapezoid, PathGetBeyond(m_paths, *door)))
             {
                 const PathStretch stretch = PathPortalEnds(trapezoid, side, At(beyond));
                 if (!IsDone(beyond) && stretch.upper.y >= stretch.lower.y)
@@ -379,6 +379,19 @@ private:
                           door->otherPlane, CrossDoor(node.entry, stretch));
             }
         }
+    }
+
+    // What lies behind a door follows each other from its top to its bottom. This finds the part of it beside a trapezoid: a
+    // long door may have thousands on both sides.
+    std::span<const uint32_t> FindBeside(const PathTrapezoid& trapezoid, std::span<const uint32_t> behind) const
+    {
+        constexpr float MARGIN = 0.05f;     // their heights are that exact
+        const auto first = std::ranges::partition_point(
+            behind, [&](uint32_t other) { return At(other).y[PATH_BOTTOM] > trapezoid.y[PATH_TOP] + MARGIN; });
+        const auto end = std::partition_point(first, behind.end(),
+                                              [&](uint32_t other)
+                                              { return At(other).y[PATH_TOP] >= trapezoid.y[PATH_BOTTOM] - MARGIN; });
+        return {first, end};
     }
 
     bool IsDone(uint32_t trapezoid) const
