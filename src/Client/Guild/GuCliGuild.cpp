@@ -11,6 +11,13 @@
 
 namespace
 {
+constexpr size_t GUILDS_MOST = 2048;     // of a place; whatever ends an alliance looks at all of them
+
+bool HasRoomFor(GuildId guild)
+{
+    return guild != GuildId{} && (s_guild->guilds.size() < GUILDS_MOST || s_guild->guilds.contains(guild));
+}
+
 void KeepPlayerName()
 {
     const char16_t* name = MsCliGetCharacterName();
@@ -91,7 +98,7 @@ struct Receiver
 {
     static void On(const In::GuildDescribe& in)
     {
-        if (in.guild == GuildId{})
+        if (!HasRoomFor(in.guild))
             return ClientRefuse(in);
         GuGuild& guild = s_guild->guilds[in.guild];
         if (guild.guid != in.guid)
@@ -102,7 +109,7 @@ struct Receiver
     }
     static void On(const In::GuildDescribeInFull& in)
     {
-        if (in.guild == GuildId{})
+        if (!HasRoomFor(in.guild))
             return ClientRefuse(in);
         GuGuild& guild = s_guild->guilds[in.guild] = {};
         guild.region = std::min<uint32_t>(in.region, REGION_UNKNOWN);

@@ -133,6 +133,13 @@ TEST_F(GuCli, MembersChangeAtOnce)
 }
 
 // The open window lists them all anew with each change.
+TEST_F(GuCli, AServerDescribesSoManyGuildsAndNoMore)
+{
+    for (uint32_t i = 1; i < 10000; ++i)
+        Describe(GuildId{i}, THIRD_GUID);
+    EXPECT_LT(GuCliGuildEnum().size(), 5000u);
+}
+
 TEST_F(GuCli, AServerNamesSoManyMembersAndNoMore)
 {
     for (char16_t i = 0; i < 2000; ++i)
