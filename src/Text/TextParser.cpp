@@ -245,6 +245,7 @@ public:
             if (reference.text == m_text && IsLeaf(reference.params))
             {
                 enclosing.replaced = true;
+                m_most += CODED_SHORT_TEXT;
                 Write(CONCAT_LITERAL);
                 data = WriteFormatted(reference.params);
                 Write(TERM_INTERMEDIATE);
@@ -390,7 +391,7 @@ private:
     const TextTemplate& m_template;
     Array<char16_t>& m_target;
     Array<TextId>& m_newLeaves;
-    const size_t m_most;     // words of the result
+    size_t m_most;     // words of the result
     bool m_isTooLong = false;
 };
 

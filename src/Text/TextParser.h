@@ -64,9 +64,11 @@ constexpr uint32_t CODED_MOST_NESTING_OUTSIDE = 64;
 
 // A string that grows by more at a time, or beyond a length, is no longer shown: a hostile one can name texts inside one
 // another that repeat what they are given, and each window would take long for it. What is long as it comes is shown, and
-// so is a long text of our own.
+// so is a long text of our own. As much as a line break or a colour adds may come with each text that it names, or else
+// long lists would be empty.
 constexpr size_t CODED_MOST_GROWTH = 1 << 11;
 constexpr size_t CODED_MOST_GROWN = 1 << 12;
+constexpr size_t CODED_SHORT_TEXT = 32;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.

@@ -188,8 +188,17 @@ TEST_F(TextDecode, RefusesTextsThatGrowWithoutEnd)
 TEST_F(TextDecode, ShowsATextOfAnyLength)
 {
     const u16string text(20'000, u'a');
-    SetTexts(LANGUAGE_ENGLISH, {text});
+    SetTexts(LANGUAGE_ENGLISH, {text, u"[b]\n", u"* %str1%"});
     EXPECT_EQ(Decode(u"\x100"), text);
+
+    u16string lines, shown;
+    for (int i = 0; i < 100; ++i)
+    {
+        const u16string line(100, static_cast<char16_t>(u'a' + i % 26));
+        lines += (i ? u"\x2\x101\x2\x102\x107" : u"\x102\x107") + line + u"\x1";
+        shown += (i ? u"\n* " : u"* ") + line;
+    }
+    EXPECT_EQ(Decode(lines.c_str()), shown);
 }
 
 TEST_F(TextDecode, KeepsTheLanguageAndSexThatItBeganWith)

@@ -229,6 +229,12 @@ void TakeDumped(uintptr_t line, const char16_t* text)
         all.append(each).append(u"\n\n");
     CtChatDumpWrite(all.c_str());
 }
+
+void GiveUpDump()
+{
+    for (size_t line = 0; line < s_log->dump.size(); ++line)
+        TextDecodeCancel(TakeDumped, line);
+}
 }
 
 void CtChatInit()
@@ -244,8 +250,7 @@ void CtChatExit()
     if (!s_log)
         return;
     EvtUnregisterHandler(EvtType::APPLICATION, CtChatLogOnAppEvent);
-    for (size_t line = 0; line < s_log->dump.size(); ++line)
-        TextDecodeCancel(TakeDumped, line);
+    GiveUpDump();
     s_log = nullptr;
     CtChatEditExit();
 }
@@ -319,17 +324,19 @@ bool CtChannelHidden(uint32_t channel)
     return flag != PR_FLAG_NONE && PrGetFlag(static_cast<PrFlag>(flag));
 }
 
-// Line after line: one text of all would be longer than any that may come of its parts.
+// Line after line: one text of all would be longer than any that may come of its parts. One that is still to be written
+// may wait for a text that never comes, so it begins anew.
 void CtChatDump()
 {
-    if (!s_log || s_log->undecoded)
+    if (!s_log)
         return;
+    GiveUpDump();
     std::vector<std::u16string> lines;
     uint32_t cursor = 0;
     for (CtChatLine line = CtChatLogNext(cursor); line.text; line = CtChatLogNext(cursor))
         if (!CtChannelHidden(line.channel))
             lines.emplace_back(line.text);
-    s_log->dump.resize(lines.size());
+    s_log->dump.assign(lines.size(), {});
     s_log->undecoded = lines.size();
     for (size_t line = 0; line < lines.size(); ++line)
         TextDecodeStart(lines[line].c_str(), TakeDumped, line);

@@ -301,10 +301,13 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
     Do(
         [&]
         {
-            static constexpr const char16_t* FILES[] = {u"C:\\texts"};
-            TextSetLoadCallback(nullptr, 9);
+            static constexpr const char16_t* FILES[] = {u"C:\\texts", u"C:\\none"};
+            constexpr uint32_t IN_EACH = 9;
+            TextSetLoadCallback(nullptr, IN_EACH);
             TextSetGroupFiles(TextGetLanguage(), FILES);
             PrInitialize();
+            CtChatLogAdd(CHAT_GAME, TextId{IN_EACH});
+            CtChatDump();     // for whose text it waits in vain, and keeps no later one from being written
             for (uint32_t i = 0; i < 257; ++i)
                 CtChatLogAdd(CHAT_GAME, CodedText(Line(i).c_str()));
             CtChatLogAdd(CHAT_ERROR, TEXT_OK);
