@@ -8,6 +8,7 @@ import itertools
 import os
 import signal
 import time
+from pathlib import Path
 
 import ledger
 from words import FriendStatus
@@ -181,8 +182,17 @@ class Keeper:
         places = (self.path.with_name(f'{self.path.name}.unreadable-{number}') for number in itertools.count(1))
         return next(place for place in places if not place.exists())
 
+    def follow_lock(self):
+        """Somebody may have moved the files, or their folder, while everybody plays."""
+        lock = Path(f'/proc/self/fd/{self.lock.fileno()}')
+        with contextlib.suppress(OSError):          # it was deleted
+            place = lock.readlink()
+            if place.samefile(lock):
+                self.path, self.new = place.with_name(self.path.name), place.with_name(self.new.name)
+
     def begin_file(self):
         """Which is locked until it has taken the former one's place."""
+        self.follow_lock()
         self.new.unlink(missing_ok=True)
         file = open(self.new, 'w', opener=open_private)
         fcntl.flock(file, fcntl.LOCK_EX)

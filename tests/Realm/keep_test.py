@@ -7,6 +7,7 @@ import os
 import pickle
 import re
 import resource
+import shutil
 import signal
 import subprocess
 import tempfile
@@ -424,6 +425,19 @@ class Kept(unittest.TestCase):
         self.end(keeper)
         self.assertIn("ada@example.test", (disk / "players").read_text())
 
+    def test_what_is_moved_while_everybody_plays_is_kept_where_it_is(self):
+        """With its folder or without."""
+        self.path = self.folder / "realm/players"
+        world, keeper = self.begin()
+        keeper.save()
+        (self.folder / "realm").rename(self.folder / "other")
+        for name, folder in ("Ada", self.folder / "other"), ("Bea", self.folder):
+            for file in (self.folder / "other").iterdir():
+                file.rename(folder / file.name)
+            world.accounts[0].characters[0].name = name
+            keeper.save()
+            self.assertEqual([name in (folder / "players").read_text(), *self.folder.glob("realm")], [True])
+
     def test_nobody_else_reads_the_files(self):
         """Not even those of a realm that let them."""
         names = "players", "players.new", "players.lock", "players.unreadable-1"
@@ -494,17 +508,19 @@ class Kept(unittest.TestCase):
         self.assertEqual(self.begin()[0].accounts[0].friends, world.accounts[0].friends)
 
     def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
-        """Also where its log says nothing, as that stands on the same full disk."""
+        """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted the folder."""
         settings, network = self.folder / "Ky.ini", f"127.{os.getpid() % 200 + 20}.{os.getpid() // 200 % 250}"
         settings.write_text((PROJECT / "data/settings/Ky.ini").read_text())
-        self.path.with_name("players.new").mkdir()
-        realm = subprocess.Popen([PROJECT / "realm/run", settings, "--network", network, "--keys", self.folder / "keys.json",
-                                  "--content", self.folder / "none", "--keep", self.path], stdout=subprocess.PIPE, text=True)
-        with realm:
-            while "The realm is ready" not in realm.stdout.readline():
-                self.assertIsNone(realm.poll())
-            realm.terminate()
-        self.assertEqual(realm.returncode, load_run().LOSES)
+        state = self.folder / "state"
+        for hinder in (state / "players.new").mkdir, lambda: shutil.rmtree(state):
+            realm = subprocess.Popen([PROJECT / "realm/run", settings, "--network", network, "--keys", state / "keys.json",
+                                      "--content", self.folder / "none", "--keep", state / "players"], stdout=subprocess.PIPE, text=True)
+            with realm:
+                while "The realm is ready" not in realm.stdout.readline():
+                    self.assertIsNone(realm.poll())
+                hinder()
+                realm.terminate()
+            self.assertEqual(realm.returncode, load_run().LOSES)
 
     def test_everybody_plays_on_while_the_realm_writes(self):
         """What is kept is how things were as it began, or else what one gives another could be with both or with nobody."""
