@@ -64,6 +64,11 @@ def say(words):
     return text(KNOWN[words]) if words in KNOWN else plain(words)
 
 
+def list_names(name):
+    """What somebody is called in any language."""
+    return {name, *(without_tags(read_texts(language).get(KNOWN[name], name)) for language in LANGUAGES.values() if name in KNOWN)}
+
+
 def plain(words):
     """Any words, in no language's texts."""
     return text(TEXT_STRING, words)

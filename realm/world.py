@@ -15,6 +15,7 @@ from collections import Counter
 from dataclasses import dataclass, field
 
 import ciphers
+import coded
 from inventory import KINDS, Inventory, Item, armour
 from life import populate
 from place import Place, count_round, shows_piece
@@ -411,7 +412,8 @@ class World:
                            for map in self.maps.values() for companion in map.companion]
         people = *self.companions, *self.heroes.values()
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
-        self.reserved = {name.lower() for name in (*values.get('reserved', []), *(one.name for one in people), *living)}
+        reserved = *values.get('reserved', []), *(one.name for one in people), *living
+        self.reserved = {known.lower() for name in reserved for known in coded.list_names(name)}
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
         self.begin_anew()
         check_names('account', self.described_accounts)

@@ -293,6 +293,7 @@ class Names(PlayersTest):
                              (client.rename_character_paid(1, "Ada", "The Keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "storage keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "Edric Vale"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "\u30DE\u30FC\u30EC\u30F3"), ServerResult.NAME_IS_RESERVED),
                              *((client.rename_character_paid(1, "Ada", name), ServerResult.NAME_IS_FORBIDDEN)
                                for name in ("Ada\nbeats all", "<c=@red>Ada", "Ada  Lee", "\u3164\u3164",
                                             "Test H\u0435ro", "TeSt Lee", "Test Her0", "llva", "\uFF21da")),     # as others look
