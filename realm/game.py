@@ -279,8 +279,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             self.place.match.show_time(self)
 
     @answers('Ready')
-    async def languages(self, *spoken):
+    async def languages(self, shown, spoken):
         """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
+        self.language = shown
         listed, most = 1, 1024
         self.send('ManifestBuffer', listed)
         manifest = pack_rising(self.list_files())

@@ -29,6 +29,8 @@ def invitation(guild, inviter, kind=GuildInvitationKind.MEMBER):
 
 
 class Guilds(Person):
+    language = 0                    # English, unless the client says otherwise
+
     @property
     def guild(self):
         return self.realm.world.find_guild(self.name)
@@ -90,9 +92,7 @@ class Guilds(Person):
     @answers('TextLanguageSet')
     async def change_language(self, language):
         """What is said of the guild doesn't travel as numbers, as most texts do."""
-        client = self.realm.world.find_client(self.name)
-        if client:
-            client.language = language
+        self.language = language
         if self.party or self.ticket.observes:      # else the player is told of the guild on entering
             self.show_guild()
 
@@ -106,8 +106,7 @@ class Guilds(Person):
     def read(self, news):
         """What the realm tells, in the player's language. What people write stays as it is, but for the world's file."""
         entry, name = news if isinstance(news, tuple) else (coded.KNOWN.get(news), '')
-        client = self.realm.world.find_client(self.name)
-        return coded.translate(client.language if client else 0, entry, name) if entry else news
+        return coded.translate(self.language, entry, name) if entry else news
 
     def tell_news(self, guild, entry, name):
         guild.news = [*guild.news, (entry, name)][-MOST_NEWS:]

@@ -254,7 +254,9 @@ class Guilds(PlayersTest):
         self.assertEqual(self.hero.guild.emblem[-1], 2)
 
     async def test_everybody_reads_of_the_guild_in_their_language(self):
-        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        """Whatever another client speaks, in which the same character is chosen."""
+        await self.hero.change_language(3)
+        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=5))
         guild = Guild("Ropes", "Rope", [self.hero.name], "Mira comes along with whoever invites her")
         self.realm.world.guilds.append(guild)
         self.friend.join_guild(guild)

@@ -89,7 +89,7 @@ class Parties(PlayersTest):
 
     async def test_everybody_reads_of_battles_in_their_language(self):
         self.hero.party.absorb(self.friend.party)
-        self.realm.world.clients.append(unittest.mock.Mock(character=self.hero.ticket.character, language=3))
+        self.hero.language = 3
         await self.hero.open_battles()
         self.assertEqual([name for player in (self.hero, self.friend) for _, _, name, *_ in player.take("BattleAdd")],
                          ["Der Übungshof", "The Sparring Yard"])

@@ -105,6 +105,13 @@ class Requests(unittest.TestCase):
         client.ticket = Ticket(Account(), Character(""), CREATION)
         asyncio.run(client.change_language(3))
 
+    def test_each_map_begins_in_the_language_that_its_player_reads(self):
+        client = GameConnection(Realm(), None, None)
+        client.realm.library, client.place = unittest.mock.Mock(ids=set(), table_version=1), unittest.mock.Mock(definitions=[], chests=[])
+        client.send, client.ticket = unittest.mock.Mock(), Ticket(Account(), Character("Ada"), client.realm.world.maps[1])
+        asyncio.run(client.languages(3, 0))
+        self.assertEqual(client.read("Mira comes along with whoever invites her"), "Mira kommt mit, wenn man sie einl\u00E4dt")
+
     def test_a_message_is_filled_by_names(self):
         self.assertEqual(wire.fill("ScoreSet", index=1, text2="b"), ("ScoreSet", 1, 0, 0, "", 0, "b", 0, 0, 0))
         *_, teams = wire.fill("MatchEntry", teams=[{"name": "Ana", "a": range(7)}])

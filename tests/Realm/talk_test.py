@@ -6,6 +6,7 @@ import unittest.mock
 from players import Client, PlayersTest, read     # it finds the realm, too
 import coded
 from authentication import AuthenticationConnection
+from companion import Companion
 from connection import Refused, carry_out
 from game import GameConnection
 from inventory import Item, Kind
@@ -168,6 +169,14 @@ class Talks(PlayersTest):
         third.ticket.party = hero.party.number
         self.assertEqual(await hear("#We wait"), ("H",))
         self.assertEqual(third.take("ChatSenderLine"), [(ChatChannel.PARTY, "Hero", "")])
+
+    async def test_companions_answer_in_each_client_of_the_account(self):
+        mira, hero = Companion(self.realm, self.place, (50.0, 0.0), name="Mira"), self.hero.ticket
+        clients = [unittest.mock.Mock(character=hero.character, account=hero.account, language=language) for language in (3, 0)]
+        self.realm.world.clients += clients
+        await mira.answer("Hero", "hello")
+        self.assertEqual([client.hear.call_args.args for client in clients],
+                         [("Mira", "Ihr habt gesagt: hello"), ("Mira", "You said: hello")])
 
     async def test_who_is_ignored_asks_in_vain(self):
         """With whichever character."""
