@@ -177,15 +177,21 @@ TEST_F(Props, AreSeenOnceWhereverTheyReach)
     EXPECT_TRUE(PropsGetModelName(*set, 0)) << "models stay";
 }
 
-TEST_F(Props, AreDrawnByTheThousandAtMost)
+TEST_F(Props, AreDrawnByTheThousandNearestFirst)
 {
     FullProps file;
-    for (int i = 0; i < 3000; ++i)
-        file.Add({0, 0, 0}, i % 2 ? MAP_PROP_ALWAYS_NEAR : 0);
+    for (int i = 0; i < 5000; ++i)
+        file.Add({0, 3000, 0});
+    file.Add({100, 200, 0});
+    file.Add({0, 9000, 0}, MAP_PROP_ALWAYS_NEAR);
     const OwnedProps set = file.Import();
-    PropsUpdate(*set, {100, 100, -50}, {200, 100, -50}, 1000);
+    PropsUpdate(*set, {100, 100, -50}, {200, 100, -50}, 5000);
     for (const std::vector<Prop*>& seen : set->seen)
-        EXPECT_EQ(seen.size(), 1024u);
+    {
+        EXPECT_EQ(seen.size(), 2048u);
+        for (size_t i = 5000; i < set->props.size(); ++i)
+            EXPECT_EQ(std::ranges::count(seen, &set->props[i]), 1) << i;
+    }
 }
 
 TEST_F(Props, FadeWhileTheyHideThePlayer)

@@ -8,8 +8,9 @@ namespace
 {
 constexpr uint32_t MAGIC = FourCc("ffhd");
 constexpr ArrayStep BODY_STEP{256};
-constexpr size_t MOST_CHUNKS =
-    1024;     // files have some dozens: with millions, each would take longer than the one before
+
+// Files have some dozens. With millions, each would take longer than the one before.
+constexpr size_t MOST_CHUNKS = 1024;
 }
 
 struct RiffChunk

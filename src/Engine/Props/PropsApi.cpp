@@ -11,8 +11,8 @@ constexpr uint32_t CELL_LEVEL = 3;     // of visibility
 constexpr float FURTHEST = 21504;
 constexpr float UNKNOWN_RADIUS = 200;
 
-// Of them in each view. A file may have thousands in one place, which take minutes to draw.
-constexpr size_t MOST_SEEN = 1024;
+// Of them in each view. Large maps have hundreds; a file may have 65,535 in one place, which take minutes to draw.
+constexpr size_t MOST_SEEN = 2048;
 
 int32_t CellsOf(float length)
 {
@@ -36,9 +36,19 @@ void Collect(PropSet& set, const PartitionCell& cell)
     for (uint32_t view = 0; view < MAP_VIEWS; ++view)
         if (views >> view & 1)
             for (const PartitionTag& tag : cell.tags)
-                if (set.seen[view].size() < MOST_SEEN &&
-                    std::exchange(tag.entry->markers[view], set.collection) != set.collection)
+                if (std::exchange(tag.entry->markers[view], set.collection) != set.collection)
                     set.seen[view].push_back(&set.partition.ObjectOf(tag));
+}
+
+// Whoever stands among too many sees those around him.
+void KeepNearest(std::vector<Prop*>& seen, const Vec3& eye)
+{
+    if (seen.size() <= MOST_SEEN)
+        return;
+    const auto distance = [&](const Prop* prop)
+    { return prop->flags & MAP_PROP_ALWAYS_NEAR ? 0 : Vec3LengthSquared(prop->position - eye); };
+    std::ranges::nth_element(seen, seen.begin() + MOST_SEEN, {}, distance);
+    seen.resize(MOST_SEEN);
 }
 }
 
@@ -80,8 +90,8 @@ void PropsUpdate(PropSet& set, const Vec3& eye, const Vec3& target, float viewDi
             Collect(set, *cell);
     for (std::vector<Prop*>& seen : set.seen)
     {
-        const size_t room = std::min(set.alwaysNear.size(), MOST_SEEN - seen.size());
-        seen.insert(seen.end(), set.alwaysNear.begin(), set.alwaysNear.begin() + static_cast<ptrdiff_t>(room));
+        seen.insert(seen.end(), set.alwaysNear.begin(), set.alwaysNear.end());
+        KeepNearest(seen, set.view.eye);
     }
 }
 

@@ -10,9 +10,9 @@ namespace
 constexpr uint32_t LEAST_SIDE = 4;
 constexpr uint32_t PLACEHOLDER_BYTES = 8;
 
-// Pixels that images from files may have together, without their smaller levels: a third more than the whole game has. Small
-// files can say that they are large, and there can be any number of them. Software devices keep four bytes for each pixel,
-// whatever the format.
+// Pixels that images from files may have together, without their smaller levels: a third more than the whole game has.
+// Small files can say that they are large, and there can be any number of them. Software devices keep four bytes for
+// each pixel, whatever the format.
 constexpr uint64_t MOST_FILE_PIXELS = 96 << 20;
 constinit uint64_t s_filePixels = 0;
 
