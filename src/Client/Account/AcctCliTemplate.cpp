@@ -58,6 +58,19 @@ std::u16string BuildPath(AcctTemplateKind kind, const std::u16string& name)
     return path.size() < PATH_SIZE ? path : std::u16string();
 }
 
+// Some systems measure the name of each file and folder in bytes. A letter that many players type may take three.
+bool FitsEverywhere(std::u16string path)
+{
+    constexpr size_t MOST_BYTES = 255;
+    size_t bytes = 0;
+    return std::ranges::none_of(path += EXTENSION,
+                                [&](char16_t c)
+                                {
+                                    bytes = c == SEPARATOR ? 0 : bytes + (c < 0x80 ? 1 : c < 0x800 ? 2 : 3);
+                                    return bytes > MOST_BYTES;
+                                });
+}
+
 // The names of all that the folder and those below it hold. Players also get files whose names nobody could type here.
 std::vector<std::u16string> ListNames(AcctTemplateKind kind, const char16_t* pattern, uint32_t what)
 {
@@ -197,7 +210,7 @@ AcctTemplateResult Save(AcctTemplateKind kind, const char16_t* text, std::option
                         void (*encode)(const Body&, Array<char16_t>&), const Body& body)
 {
     std::u16string name = FindName(kind, text);
-    if (name.empty())
+    if (name.empty() || !FitsEverywhere(name))
         return AcctTemplateResult::NO_NAME;
     Array<char16_t> code;
     encode(body, code);
@@ -323,7 +336,7 @@ AcctTemplateResult AcctCliTemplateRename(uint32_t id, const char16_t* text)
 {
     AcctTemplate* entry = Store().templates.Get(id);
     std::u16string name = CleanName(text);
-    if (name.empty())
+    if (name.empty() || !FitsEverywhere(name))
         return AcctTemplateResult::NO_NAME;
     const AcctTemplate* known = entry ? FindByName(Store().templates, entry->kind, name) : nullptr;
     const bool isFree = entry && (!known || known == entry);     // only capitals may change, too

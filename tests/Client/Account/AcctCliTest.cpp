@@ -95,6 +95,7 @@ TEST_F(AcctCliTemplates, AreFilesInFolders)
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"Old\\Arena\\Frost", BUILD), DONE);
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"..\\..\\\\out", BUILD), DONE) << "it stays inside";
     EXPECT_EQ(AcctCliTemplateSaveSkill(u" .. ", BUILD), NO_NAME);
+    EXPECT_EQ(AcctCliTemplateSaveSkill(std::u16string(84, u'火').c_str(), BUILD), NO_NAME) << "no disk here takes it";
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"fire", OTHER), DONE);
     EXPECT_EQ(Events(), "TemplateCreated TemplateCreated TemplateCreated TemplateCreated TemplateSaved");
 

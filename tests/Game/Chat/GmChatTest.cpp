@@ -344,6 +344,19 @@ TEST_F(GmChatWindowTest, EnterSendsWhatAnotherWindowPutsThere)
     EXPECT_EQ(TakeSaid(), u"![Mine;OQ]");
 }
 
+// Strangers are spared what they couldn't read, whichever tab is open.
+TEST_F(GmChatWindowTest, WhoReadsALineDecidesInWhichScriptItMayBe)
+{
+    GamePost(ChatTextWanted{u"\"강감찬, hello"});
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"강감찬, hello");
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Mira"});
+    GamePost(ChatTextWanted{u"!안녕"});
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"");
+}
+
 // What was typed survives the next map; texts of others never push it out.
 TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
 {

@@ -590,6 +590,8 @@ void Chat::Check(GmChatTab tab)
 {
     constexpr uint32_t OPEN_TO_STRANGERS = 1 << CHAT_ALL | 1 << CHAT_PARTY | 1 << CHAT_TRADE;
     const std::u16string typed = GetText(MESSAGE);
+    if (!typed.empty())
+        tab = GmChatTabFind(typed.front()).value_or(tab);
     const bool allowsAll =
         !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliIsObserving() || MsCliGetChatRule();
     std::vector<char16_t> taken(typed.size() + 1);
