@@ -109,13 +109,23 @@ struct ShoreFile
     ShoreStoredChain chain = {.alpha = 1, .waveSpeed = 0.1f};
     std::vector<Vec2> points;
     uint32_t chains = 1;     // alike
+    uint32_t unseen = 0;     // before them: as long as they may be, around all blocks, and in none
 
     OwnedShore Import()
     {
         MsNames names;
         names.Add(u"C:\\waves.dds");
-        MapBytes bytes = MapJoin(SHORE_HEADER, chains);
+        MapBytes bytes = MapJoin(SHORE_HEADER, unseen + chains);
         ByteWriter out(bytes);
+        std::vector<Vec2> around(0x3FFF, Vec2{-90'000, -90'000});
+        around.back() = {90'000, 90'000};
+        chain.points = static_cast<uint32_t>(around.size());
+        for (uint32_t i = 0; i < unseen; ++i)
+        {
+            out.Write(chain);
+            out.WriteList(around);
+            out.U32(0);
+        }
         chain.points = static_cast<uint32_t>(points.size());
         for (uint32_t i = 0; i < chains; ++i)
         {
@@ -172,10 +182,20 @@ TEST(Shore, ReadsATextureOnceForAllChains)
     EXPECT_EQ(CountModels(*file.Import(), {}), 2u);
     LogRemoveSink(count);
     EXPECT_EQ(s_lacking, 1);
+}
 
-    file.points.assign(0x3FFF, {});
-    file.chains = 3;
-    EXPECT_FALSE(file.Import()) << "each block would look through all of them";
+// Large maps have any number of chains elsewhere.
+TEST(Shore, BlocksLookThroughSoManyPointsAroundThem)
+{
+    const TestRoot root;
+    const TestDevice device;
+    for (const auto& [unseen, models] : {std::pair(1u, 2u), {2u, 0u}})
+    {
+        ShoreFile file = {.points = {{100, 100}, {100, 200}, {100, 300}}, .unseen = unseen};
+        const OwnedShore shore = file.Import();
+        ASSERT_TRUE(shore);
+        EXPECT_EQ(CountModels(*shore, {}), models) << unseen;
+    }
 }
 
 TEST(MapWater, RisesAndFallsAroundItsLevel)

@@ -26,7 +26,7 @@ constexpr int32_t REACH = 5;                  // blocks around that of the camer
 constexpr uint32_t BLOCK_LEVEL = 4;           // of visibility
 constexpr float TEXEL = 6.0f / 7;             // in units of the world
 constexpr size_t MOST_POINTS = 0x3FFF;        // up to four vertices each, with indices of 16 bits
-constexpr size_t MOST_TOGETHER = 1 << 15;     // of all chains, which are looked through for each block
+constexpr size_t MOST_TOGETHER = 1 << 15;     // of all chains around a block, which it looks through
 constexpr size_t MOST_STRIPS = 64;            // in a block, as many as a model has transforms for
 constexpr uint32_t SORT_ORDER = 6;
 constexpr float SECOND_SHIFT = -0.65f;     // of the second copy, along the shore
@@ -248,12 +248,16 @@ void ShoreSet::Build(Block& block, int32_t column, int32_t row)
     std::vector<Owned<HGrMaterial>> materials;
     std::vector<HGrGeoset> lentGeosets;
     std::vector<HGrMaterial> lentMaterials;
+    size_t total = 0;
     for (const Chain& chain : chains)
     {
         const Rect& bounds = chain.bounds;
         if (bounds.x0 >= rect.x1 || bounds.x1 < rect.x0 || bounds.y0 >= rect.y1 || bounds.y1 < rect.y0 ||
             geosets.size() == MOST_STRIPS)
             continue;
+        total += chain.points.size();
+        if (total > MOST_TOGETHER)
+            break;
         Owned<HGrGeoset> strip = StripMaker(chain, SizeOf(chain.texture), rect).Make();
         if (!strip)
             continue;
@@ -305,16 +309,15 @@ OwnedShore ShrCreate(const Rect& map)
 
 namespace
 {
-bool ReadChain(ByteReader& in, const MsNames& names, std::vector<Chain>& chains, size_t& total)
+bool ReadChain(ByteReader& in, const MsNames& names, std::vector<Chain>& chains)
 {
     const auto stored = in.Read<ShoreStoredChain>();
     Chain chain;
     chain.points = in.ReadList<Vec2>(stored.points);
-    total += chain.points.size();
     const uint32_t name = in.U32();
     const float alpha = stored.alpha, speed = stored.waveSpeed;
     if (in.HasFailed() || !(alpha >= 0 && alpha <= 1) || !std::isfinite(speed) || !MapIsPlace({0, 0, stored.level}) ||
-        !names.Has(name) || chain.points.size() > MOST_POINTS || total > MOST_TOGETHER ||
+        !names.Has(name) || chain.points.size() > MOST_POINTS ||
         !std::ranges::all_of(chain.points, [](const Vec2& point) { return MapIsPlace(point); }))
         return false;
     if (chain.points.size() < 2)
@@ -340,9 +343,8 @@ OwnedShore ShrImport(const Rect& map, std::span<const uint8_t> bytes, const MsNa
     const auto header = in.Read<MapLayerHeader>();
     if (header.magic != SHORE_HEADER.magic || header.version != SHORE_HEADER.version)
         return nullptr;
-    size_t total = 0;
     for (uint32_t count = in.U32(); count; --count)
-        if (!ReadChain(in, names, shore->chains, total))
+        if (!ReadChain(in, names, shore->chains))
             return nullptr;
     return MsChunkExpect(MsMode::BLOATED, in, MS_CHUNK_END) ? std::move(shore) : nullptr;
 }
