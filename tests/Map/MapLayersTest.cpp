@@ -75,7 +75,7 @@ TEST(CubeMap, AnswersTheNearest)
 // Whatever is drawn looks through all of them.
 TEST(MapLayers, HoldSoManyLightsAndPicturesOfTheSky)
 {
-    constexpr uint16_t MOST = 1024;
+    constexpr uint16_t MOST = 4096;
     const TestDevice device;
     MapBytes pictures = MapJoin(CUBE_MAP_HEADER, uint8_t{0}, uint16_t{MOST + 1});
     MapBytes lights = MapJoin(MapStoredLights{.count = MOST + 1});

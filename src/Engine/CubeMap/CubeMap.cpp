@@ -65,7 +65,7 @@ OwnedCubeMaps CubeMapImport(std::span<const uint8_t> bytes)
         const std::span<const uint8_t> image = in.Bytes(stored.imageSize);
         if (in.HasFailed() || !MapIsPlace(stored.place))
             return nullptr;
-        constexpr size_t MOST = 1024;     // whatever mirrors the map looks for the nearest
+        constexpr size_t MOST = 4096;     // whatever mirrors the map looks for the nearest
         if (cubes->samples.size() < MOST)
             cubes->samples.push_back({stored.place, stored.flags, MakeCube(image)});
     }

@@ -145,7 +145,7 @@ OwnedLights MapLightImport(std::span<const uint8_t> bytes)
     std::vector<MapStoredLight> stored = in.ReadList<MapStoredLight>(header.count);
     if (in.HasFailed())
         return nullptr;
-    constexpr size_t MOST = 1024;     // in each frame, all that is drawn looks for those that reach it
+    constexpr size_t MOST = 4096;     // in each frame, all that is drawn looks for those that reach it
     stored.resize(std::min(stored.size(), MOST));
 
     OwnedLights lights = MapLightCreate();
