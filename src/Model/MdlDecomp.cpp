@@ -15,8 +15,7 @@ constexpr size_t SHORTEST_CHUNK = 5;     // what is shorter holds nothing, and i
 constexpr size_t SHORTEST_OUTLINE = 8;
 constexpr size_t OUTLINE_RECORD_SIZE = 16;
 constexpr size_t LONGEST_GEOMETRY = 8 << 20;     // thirty times the largest: corners cost time in each frame, too
-constexpr size_t LONGEST_SKELETON =
-    2 << 20;     // a dozen times the largest: keys take five times the room once expanded
+constexpr size_t LONGEST_SKELETON = 2 << 20;     // a dozen times the largest: expanded, keys take five times the room
 constexpr MdlShape OBSTACLE = {8, {{{4, 4, 16}}}};
 
 // For log lines: two files with the same damage have the same one.

@@ -18,8 +18,7 @@ namespace
 constexpr size_t MOST_SOUNDS = 256;       // that wait or play, when one more begins
 constexpr size_t MOST_WAITING = 1024;     // before they have begun: a server may ask for thousands of long ones
 constexpr size_t MOST_SCRIPTS = 1024;     // beyond this a script that plays itself would take all the time
-constexpr size_t MOST_RECORDS =
-    4096;     // of all kinds, with those that have ended in this frame: each new one looks at them
+constexpr size_t MOST_RECORDS = 4096;     // with those that have ended in this frame: each new one looks at them
 constexpr uint32_t MOST_STREAMS = 64;     // each has its own ring, and the decode thread fills one after the other
 
 struct State

@@ -74,6 +74,20 @@ TEST_F(ChCliBuff, LieOnWhomTheyWereCastOn)
     EXPECT_EQ(CharCliBuffEnumTarget(TARGET).size(), BUFFS_MOST) << "no server fills the memory with them";
 }
 
+// A place may be open for days, and foes come back as other agents.
+TEST_F(ChCliBuff, LieOnTheTenThousandthToo)
+{
+    for (uint32_t i = 1; i <= 10000; ++i)
+    {
+        const AgentId foe{i};
+        Receive(In::BuffTargetAddTimed{.target = foe, .skill = SkillId(5), .buff = BUFF, .seconds = 1});
+        ASSERT_EQ(CharCliBuffEnumTarget(foe).size(), 1u) << i;
+        if (foe != TARGET)
+            Receive(In::BuffTargetRemove{.target = foe, .buff = BUFF});
+    }
+    EXPECT_EQ(CharCliBuffEnumTarget(TARGET).size(), 1u);
+}
+
 TEST_F(ChCliBuff, CanLastLonger)
 {
     AddTimed(BUFF, 10);

@@ -2,6 +2,7 @@
 #include "Events/CharEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Item/Inv.h"
 #include "Ui/Game/Item/InvAccount.h"
 #include "Ui/Game/Item/InvBags.h"
@@ -377,6 +378,25 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
     }
     EXPECT_GT(server.moved, ROUNDS * DRAGS / 4) << "the drags did nothing";
     EXPECT_EQ(server.destroyed, 0);
+}
+
+// Whoever reads about an item isn't disturbed by what happens to others.
+TEST_F(InventoryTest, OnlyTheTipOfWhatHasChangedIsNew)
+{
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE}), arrows = m_pockets.Add({.quantity = 7});
+    Open(InvBagProc, 0, 0u);
+    m_user.Move(At(FIRST_SLOT));
+    const auto tip = [&](ItemId changed)
+    {
+        m_server.Say(In::ItemQuantity{.item = changed, .quantity = 3});
+        m_user.Wait(0.1f);
+        return FrGetChild(FR_ROOT, FR_TIP_WINDOW);
+    };
+    const FrameId first = FrGetChild(FR_ROOT, FR_TIP_WINDOW);
+    ASSERT_TRUE(FrIsValid(first));
+    EXPECT_EQ(tip(arrows), first);
+    EXPECT_EQ(FrSendMessage(At(FIRST_SLOT + 1), GmItemImageGetCountMsg{}).count, 3u);
+    EXPECT_NE(tip(blade), first);
 }
 
 TEST_F(InventoryTest, OnLowScreensTheOpenBagLiesBeside)

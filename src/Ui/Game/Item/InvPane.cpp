@@ -78,7 +78,7 @@ public:
     void Refresh() override
     {
         if (ItCliOwnBagGetSlotCount(Bag()) == m_slots)
-            return ShowAll();
+            return InvPane::Refresh();
         FrDestroyChildren(Frame());
         CreateSlots();
         FrUpdateRect(Frame());
@@ -186,11 +186,27 @@ void InvPane::ShowAll()
         Show(slot, items[slot]);
 }
 
+void InvPane::ShowLater(uint32_t slot, uint32_t count)
+{
+    for (const uint32_t end = slot + count; slot < end; ++slot)
+        m_changed.SetBits(slot, 1, 1);
+    Later();
+}
+
+void InvPane::Refresh()
+{
+    const BitSet changed = std::exchange(m_changed, {});
+    const std::vector<ItemId> items = ItCliOwnBagListItems(m_bag);
+    for (uint32_t slot = 0; slot < items.size(); ++slot)
+        if (changed.Test(slot))
+            Show(slot, items[slot]);
+}
+
 namespace
 {
 constexpr FrRow<InvPane> PANE_ROWS[] = {
-    FrHear<ItemPlaced, &InvPane::HearBag<ItemPlaced>>,
-    FrHear<ItemLeft, &InvPane::HearBag<ItemLeft>>,
+    FrHear<ItemPlaced, &InvPane::HearMoved<ItemPlaced>>,
+    FrHear<ItemLeft, &InvPane::HearMoved<ItemLeft>>,
     FrHear<BagCompacted, &InvPane::HearBag<BagCompacted>>,
     FrHear<ItemChanged, &InvPane::HearItem<ItemChanged>>,
     FrHear<ItemWeaponSetsChanged, &InvPane::HearItem<ItemWeaponSetsChanged>>,

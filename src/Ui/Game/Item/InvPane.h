@@ -1,6 +1,7 @@
 // The slots of a bag, and the shelf of materials.
 #pragma once
 
+#include "Base/rtl/BitSet.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Ui/Frame/Frame.h"
@@ -19,7 +20,7 @@ FR_MESSAGE(64, InvPanePutMsg, ItemId item; bool splits;);     // the item, where
 FR_MESSAGE(6, InvPaneDragDone);     // one that began here
 FR_MESSAGE(7, InvPaneResized);
 
-// What windows that show a container derive from. They keep no items: whatever happens to one, the slots are shown anew.
+// What windows that show a container derive from. They keep no items: whatever happens to one, its slot is shown anew.
 class InvPane : public GmLate
 {
 public:
@@ -29,15 +30,21 @@ public:
     void HearBag(const Event& in)
     {
         if (IsMine(in.agent, in.position))
-            Later();
+            ShowLater(0, ItCliOwnBagGetSlotCount(m_bag));
+    }
+    template <typename Event>
+    void HearMoved(const Event& in)
+    {
+        if (IsMine(in.agent, in.position))
+            ShowLater(in.slot);
     }
     template <typename Event>
     void HearItem(const Event& in)
     {
         if (ItCliItemGetBagIndex(in.item) == m_bag && ItCliItemGetOwner(in.item) == ItCliGetOwnInventoryAgent())
-            Later();
+            ShowLater(ItCliItemGetSlotIndex(in.item));
     }
-    void Refresh() override { ShowAll(); }
+    void Refresh() override;
 
 protected:
     void SetBag(uint32_t bag) { m_bag = bag; }
@@ -48,5 +55,8 @@ protected:
     virtual void Show(uint32_t slot, ItemId item) = 0;     // none for an empty slot
 
 private:
+    void ShowLater(uint32_t slot, uint32_t count = 1);
+
     uint32_t m_bag = 0;
+    BitSet m_changed;     // slots; the others keep their tips and pictures
 };

@@ -285,8 +285,7 @@ private:
         LINKS
     };
     static constexpr float GAP = 4, MOST_WIDTH = 250;
-    static constexpr size_t MOST_ANSWERS =
-        256;     // of each kind: nobody reads as many, and all are measured anew with each
+    static constexpr size_t MOST_ANSWERS = 256;     // of each kind: all are measured anew with each
 
     FrameId Add(uint32_t id, const Choice& choice, CodedText text)
     {
