@@ -245,7 +245,8 @@ class Fights:
             messages += self.show_state(victim, 'AgentStateFlagsLater')
             messages += [message for effect in list(victim.effects) for message in self.end_effect(victim, effect)]
         self.provoke(victim, agent)
-        if agent.master and agent.master.agent:         # for whom others fight is there, though they do nothing themselves
+        # Who does nothing in a match while others fight for them is there all the same.
+        if self.match and agent.master and agent.master.agent:
             leader = agent.master.agent
             leader.spared_until = min(leader.spared_until, self.clock + SPARED)
         winner = agent.connection or agent.master

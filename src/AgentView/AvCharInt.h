@@ -160,11 +160,7 @@ public:
     void RebuildDressed();                                    // the model, and what the character holds and wears
     void RefreshAppearance();                                 // all of these, and it looks at itself
     void RefreshAppearanceLater() { isLookStale = true; }     // once a picture, however often a server wants it
-    void RefreshStaleLook()
-    {
-        if (std::exchange(isLookStale, false))
-            RefreshAppearance();
-    }
+    void RefreshStaleLook();
     void UpdateResolution();
     void TransformInto(DefinitionId form);
     void RevertForm();

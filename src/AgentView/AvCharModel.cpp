@@ -194,6 +194,15 @@ void CharView::RefreshAppearance()
     PlayKind(isDead ? ANIM_DEAD : ANIM_VARIATION);
 }
 
+void CharView::RefreshStaleLook()
+{
+    if (!std::exchange(isLookStale, false))
+        return;
+    RefreshAppearance();
+    if (isOwn)
+        GamePost(AgentShown{agent});     // windows copy what the player wears now
+}
+
 void CharView::UpdateResolution()
 {
     if (isPerson && !isOwn && AvMapIsTown())

@@ -358,6 +358,16 @@ TEST_F(CharTest, WhoeverChangesWeaponsOnTheWayWalksAsTheNewOnesWant)
     EXPECT_EQ(view.sequence.id, AvSeqGetId(WALK, STANCE_STAFF));
 }
 
+TEST_F(CharTest, WindowsHearOfThePlayersNewLookOnceItIsOn)
+{
+    Add().isOwn = true;
+    Posted();
+    AvCharRebuildModel(AGENT);
+    EXPECT_EQ(Posted(), "");
+    Play(0.02f);
+    EXPECT_EQ(Posted(), "AgentShown ");
+}
+
 TEST_F(CharTest, FiltersChoose)
 {
     CharView& view = Add();

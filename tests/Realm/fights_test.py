@@ -946,15 +946,19 @@ class Fights(PlaceTest):
         self.live(2)
         self.assertIs(wolf.victim, ahead)
 
-    def test_nobody_is_spared_for_long_while_heroes_fight_for_them(self):
-        """Else one could stand there for minutes, and lose no match."""
+    def test_nobody_is_spared_for_long_in_a_match_while_heroes_fight_for_them(self):
+        """Else one could stand there for minutes, and not lose. Elsewhere they may still be loading the map."""
         ahead = self.bring((300.0, 0.0), tag=self.hero.agent.tag)
-        ahead.master, self.hero.agent.spared_until = self.hero, self.place.clock + LOADS
-        for seconds, is_hurt in (30, False), (SPARED // 1000 + 1, True):
-            self.live(seconds)
+        match = SimpleNamespace(find_team=lambda agent: 0, bring_back=lambda life: None)
+        for self.place.match, is_hurt in (None, False), (match, True):
+            ahead.master, self.hero.agent.spared_until = self.hero, self.place.clock + LOADS
+            self.live(30)
+            self.place.hurt(self.foe, self.hero.agent, 10)
+            self.assertEqual(self.hero.agent.health, 1)
+            self.place.hurt(ahead, self.foe, 1)
+            self.live(SPARED // 1000 + 1)
             self.place.hurt(self.foe, self.hero.agent, 10)
             self.assertEqual(self.hero.agent.health < 1, is_hurt)
-            self.place.hurt(ahead, self.foe, 1)
 
     def test_who_is_spared_sees_bad_tempers_go(self):
         """And not stand there until they strike."""

@@ -403,11 +403,8 @@ struct Receiver
     }
     static void On(const In::AgentModelRebuild& in)
     {
-        if (in.agent == AgentId{})
-            return;
-        AvCharRebuildModel(in.agent);
-        if (in.agent == CharCliPlayerGetAgent())
-            GamePost(AgentShown{in.agent});
+        if (in.agent != AgentId{})
+            AvCharRebuildModel(in.agent);
     }
 
     // --- Projectiles, effects and sounds ---
